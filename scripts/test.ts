@@ -1,0 +1,39 @@
+// npm test              the quick check, then every test and journey
+// npm test -- FOLDER…   only the tests under these folders or files
+import { spawnSync } from 'node:child_process';
+import { globSync } from 'node:fs';
+import { availableParallelism } from 'node:os';
+import { resolve, sep } from 'node:path';
+
+const wanted = process.argv.slice(2);
+const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1;
+
+if (wanted.length === 0) {
+  const status = run(['scripts/check.ts']);
+  if (status !== 0) process.exit(status);
+}
+
+const every = globSync('**/*.test.{ts,tsx}', { exclude: name => name === 'node_modules' || name === 'dist' }).sort();
+const isUnder = (file: string, place: string) => {
+  const at = resolve(place);
+  return resolve(file) === at || resolve(file).startsWith(at + sep);
+};
+const files = wanted.length === 0 ? every : every.filter(file => wanted.some(place => isUnder(file, place)));
+if (files.length === 0) {
+  console.error(`No test was found under ${wanted.join(', ') || 'this folder'}.`);
+  process.exit(1);
+}
+
+const runner = ['--import', './scripts/loadTsx.mjs', '--test', '--test-reporter=./scripts/reporter.ts'];
+const journeys = files.filter(file => file.startsWith(`journeys${sep}`));
+const modules = files.filter(file => !journeys.includes(file));
+const rounds: [string[], number][] = [
+  [modules, availableParallelism()],
+  // Each journey starts a browser and the whole application.
+  [journeys, Math.max(1, Math.floor(availableParallelism() / 4))],
+];
+let status = 0;
+for (const [some, atOnce] of rounds) {
+  if (some.length > 0) status = run([...runner, `--test-concurrency=${atOnce}`, ...some]) || status;
+}
+process.exit(status);

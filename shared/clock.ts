@@ -1,0 +1,46 @@
+/** Time as an option: what waits or measures takes a clock, so that tests can own it. */
+export interface Clock {
+  /** Milliseconds since 1970. It may jump: people set clocks. */
+  now(): number;
+  /** Runs `work` once, `ms` from now. The wait never keeps the process alive. */
+  after(ms: number, work: () => void): Cancel;
+}
+
+export type Cancel = () => void;
+
+export const systemClock: Clock = {
+  now: () => Date.now(),
+  after(ms, work) {
+    // A timer takes 31 bits; a longer wait would fire at once.
+    const timer: unknown = setTimeout(work, Math.min(Math.max(0, ms), 2 ** 31 - 1));
+    if (typeof timer === 'object' && timer !== null && 'unref' in timer) (timer as { unref(): void }).unref();
+    return () => clearTimeout(timer as number);
+  },
+};
+
+/** Runs `work` every `ms`, first one `ms` from now. */
+export function every(clock: Clock, ms: number, work: () => void): Cancel {
+  let cancel: Cancel;
+  const next = () => {
+    cancel = clock.after(ms, () => {
+      next();
+      work();
+    });
+  };
+  next();
+  return () => cancel();
+}
+
+/** Resolves after `ms`, or at once when the signal aborts; it never rejects. */
+export function pause(clock: Clock, ms: number, signal?: AbortSignal): Promise<void> {
+  return new Promise(resolve => {
+    if (signal?.aborted) return resolve();
+    const end = () => {
+      cancel();
+      signal?.removeEventListener('abort', end);
+      resolve();
+    };
+    const cancel = clock.after(ms, end);
+    signal?.addEventListener('abort', end);
+  });
+}
