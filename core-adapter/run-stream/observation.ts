@@ -1,0 +1,71 @@
+/** Readers of the steps in which a run reports what it did: the event around them, and their place in the run. */
+import {
+  ENVELOPE_KEYS,
+  PROGRESS_STEP_EVENT,
+  type ProgressStepEvent,
+} from '../../core-contracts/assistant-run/envelope.ts';
+import { isRecord, own, type Reader, refuse } from '../../shared/reading/read.ts';
+import { canonical, int, time } from '../../shared/reading/values.ts';
+
+const sequence = int(1);
+const eventId = canonical(512);
+
+export interface EnvelopeRules {
+  /** Whether a ninth key refuses the event. */
+  keys: 'exact' | 'open';
+  /** The form of the four ids. */
+  id?: Reader<string>;
+  time?: Reader<string>;
+}
+
+/** The step event around a payload that is any record; null when it is none. */
+export function readStepEnvelope(
+  input: unknown,
+  { keys, id = eventId, time: instant = time }: EnvelopeRules,
+): ProgressStepEvent | null {
+  if (!isRecord(input) || input.type !== PROGRESS_STEP_EVENT || !isRecord(input.payload)) return null;
+  const reads =
+    id(input.eventId) !== undefined &&
+    sequence(input.seq) !== undefined &&
+    id(input.conversationId) !== undefined &&
+    id(input.runId) !== undefined &&
+    id(input.messageId) !== undefined &&
+    instant(input.createdAt) !== undefined &&
+    ENVELOPE_KEYS.every(key => Object.hasOwn(input, key));
+  if (!reads || (keys === 'exact' && Object.keys(input).length !== ENVELOPE_KEYS.length)) return null;
+  return input as unknown as ProgressStepEvent;
+}
+
+export interface ObservationRules<Payload> extends Partial<EnvelopeRules> {
+  stepIds: readonly string[];
+  /** One phase and the statuses that the step may report; left out where the payload's reader checks them. */
+  phase?: string;
+  statuses?: readonly string[];
+  payload: Reader<Payload>;
+  /** The input itself, or a new event of the eight keys with the payload as it was read. */
+  result: 'same' | 'rebuilt';
+}
+
+export type ObservationReader<Payload> = ((input: unknown) => ProgressStepEvent<Payload> | null) & {
+  readonly stepIds: readonly string[];
+};
+
+/** A reader of one family of steps. Most events are offered to many of these: refusing costs one look at the step id. */
+export function observation<Payload>(rules: ObservationRules<Payload>): ObservationReader<Payload> {
+  const { stepIds, phase, statuses, payload: read, result, keys = 'exact' } = rules;
+  const known = new Set<unknown>(stepIds);
+  const envelope: EnvelopeRules = { keys, ...(rules.id && { id: rules.id }), ...(rules.time && { time: rules.time }) };
+  const reader = (input: unknown): ProgressStepEvent<Payload> | null => {
+    const payload = isRecord(input) ? input.payload : undefined;
+    if (!isRecord(payload) || !known.has(own(payload, 'stepId'))) return null;
+    if (phase !== undefined && payload.phase !== phase) return null;
+    if (statuses && !statuses.includes(payload.status as string)) return null;
+    const event = readStepEnvelope(input, envelope);
+    const got = event && read(payload);
+    if (!event || got === undefined || got === null) return null;
+    if (result === 'same') return event as ProgressStepEvent<Payload>;
+    const { eventId, seq, conversationId, runId, messageId, type, createdAt } = event;
+    return { eventId, seq, conversationId, runId, messageId, type, createdAt, payload: got };
+  };
+  return Object.assign(reader, { stepIds });
+}
