@@ -1,0 +1,26 @@
+import { routes } from '../routes.ts';
+
+export const attachmentRoutes = routes('bff', {
+  register: { methods: ['POST'], path: '/api/chat/attachments' },
+  registerDeviceLocal: { methods: ['POST'], path: '/api/chat/attachments/device-local' },
+  get: { methods: ['GET'], path: '/api/chat/attachments/:attachmentId' },
+  delete: {
+    methods: ['DELETE'],
+    path: '/api/chat/attachments/:attachmentId',
+    needs: { conversationId: /^[A-Za-z0-9._:-]{1,512}$/ },
+  },
+  poster: { methods: ['GET'], path: '/api/chat/attachments/:attachmentId/poster' },
+  cloudParseConsent: { methods: ['POST', 'DELETE'], path: '/api/chat/attachments/:attachmentId/cloud-parse-consent' },
+  conversationCloudParseConsent: {
+    methods: ['DELETE'],
+    path: '/api/chat/conversations/:conversationId/cloud-parse-consent',
+  },
+  conversationCloudParseState: {
+    methods: ['GET'],
+    path: '/api/chat/conversations/:conversationId/cloud-parse-state',
+  },
+  limits: { methods: ['GET'], path: '/api/chat/attachment-limits' },
+  startUpload: { methods: ['POST'], path: '/api/chat/attachment-uploads' },
+  upload: { methods: ['GET'], path: '/api/chat/attachment-uploads/:uploadId' },
+  uploadContent: { methods: ['PUT'], path: '/api/chat/attachment-uploads/:uploadId/content' },
+});

@@ -1,0 +1,50 @@
+/** Letters, digits and `. _ : -`, as Core and this device write most of their ids. */
+const plain = (max: number) => new RegExp(`^[A-Za-z0-9._:-]{1,${max}}$`);
+
+/** A fixed prefix and lower-case hexadecimal digits, such as `command_` and 32 of them. */
+export const hexId = (prefix: string, digits = 32) => new RegExp(`^${prefix}_[a-f0-9]{${digits}}$`);
+
+/** The forms of the ids that stand in paths, by the name that the route tables give them. */
+export const ID_FORMS = {
+  appCapabilityGroup: plain(120),
+  approvalReviewId: plain(512),
+  approvalReviewKind: /^[a-z][a-z0-9_]{0,63}$/,
+  artifactId: plain(512),
+  artifactVersionId: plain(512),
+  attachmentId: plain(512),
+  bindingId: plain(512),
+  browserDispatchId: plain(512),
+  callId: plain(512),
+  commandId: hexId('command'),
+  componentId: plain(512),
+  consentId: plain(512),
+  contentReportId: hexId('crp'),
+  continuousTaskId: hexId('ctask'),
+  conversationId: plain(512),
+  conversionId: plain(512),
+  /** Of a device, not of its node: the SHA-256 of the raw public key. */
+  deviceId: plain(200),
+  evidenceRef: /^(?:runner_evidence|browser_attachment|device_attachment)_[a-f0-9]{32}$/,
+  handoffId: plain(512),
+  /** The run of a Local Runner, as the relay names it. */
+  localRunId: plain(128),
+  /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */
+  nodeId: plain(128),
+  notificationId: plain(512),
+  pendingConfirmationId: /^[A-Za-z0-9_-]{1,200}$/,
+  productSessionId: hexId('psess'),
+  projectId: hexId('workspace_project'),
+  projectUpdateCommandId: plain(512),
+  provider: /^(?:google|microsoft|apple)$/,
+  queueId: hexId('sq'),
+  runId: plain(512),
+  subtaskId: hexId('stask'),
+  taskId: plain(512),
+  tool: plain(128),
+  toolCallId: plain(512),
+  uploadId: plain(512),
+  vaultSourceId: plain(512),
+  workspaceFileId: hexId('workspace_file'),
+} satisfies Record<string, RegExp>;
+
+export type IdName = keyof typeof ID_FORMS;
