@@ -1,0 +1,18 @@
+/** Runs in the main window before any script of the page, sandboxed and isolated from it. */
+import { contextBridge, ipcRenderer } from 'electron';
+import { API_NAMES } from '../window-contract/api.ts';
+import { SANDBOX_ATTESTATION_CHANNEL } from '../window-contract/events.ts';
+import { createWindowApi } from './bridge.ts';
+
+const sandboxed = process.sandboxed === true;
+
+ipcRenderer.send(SANDBOX_ATTESTATION_CHANNEL, {
+  sandboxed,
+  contextIsolated: process.contextIsolated === true,
+  processType: process.type,
+  webdriver: navigator.webdriver === true,
+});
+
+const { argv, platform, arch } = process;
+const api = createWindowApi(ipcRenderer, { argv, platform, arch, sandboxed });
+for (const name of API_NAMES) contextBridge.exposeInMainWorld(name, api);

@@ -1,0 +1,81 @@
+/** Sign-in, the account and what it may use. */
+import { type IpcAnswer, request, unread } from '../request.ts';
+
+export interface SignedInUser {
+  id: string;
+  email?: string;
+  name?: string;
+  username?: string;
+  [fact: string]: unknown;
+}
+
+export type SignInAnswer = IpcAnswer & { user?: SignedInUser };
+
+export interface Registration {
+  email: string;
+  password: string;
+  name?: string;
+  emailCode?: string;
+  inviteCode?: string;
+}
+
+type AdminCall = [method: string, path: string, body?: unknown];
+
+export const accountRequests = {
+  'auth:login': request<[username: string, password: string], SignInAnswer>()(unread, unread),
+  'auth:register': request<[registration: Registration], SignInAnswer>()(unread),
+  'auth:requestSignupEmailCode': request<[email: string], IpcAnswer>()(unread),
+  'auth:loginOptions': request<[], { thirdPartySignIn: boolean }>()(),
+  'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(unread, unread),
+  'auth:logout': request<[], { success: true }>()(),
+  'auth:sessions': request<[], IpcAnswer>()(),
+  'auth:revokeSession': request<[sessionId: string], IpcAnswer>()(unread),
+  'auth:logoutAllSessions': request<[], IpcAnswer>()(),
+  'auth:getUser': request<
+    [],
+    { user: SignedInUser | null; token: ''; productContext: unknown; productContextFacts: unknown }
+  >()(),
+  'auth:getProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
+  'auth:getServiceProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
+  'auth:getUserInsights': request<[], IpcAnswer & { insights?: unknown }>()(),
+  'auth:updateUserInsightsTimezone': request<[timezone: string], IpcAnswer & { profile?: unknown }>()(unread),
+  'auth:getAccountUserPool': request<[], IpcAnswer & { userPool?: unknown }>()(),
+  'auth:getTokenUsage': request<[], IpcAnswer & { usage?: unknown }>()(),
+  'auth:getAccountBilling': request<[], IpcAnswer & { accountBilling?: unknown }>()(),
+  'auth:getCreditPackages': request<[], IpcAnswer & { packages?: unknown[] }>()(),
+  'auth:purchaseCredits': request<[packageId?: string | null], IpcAnswer & { result?: unknown; unavailable?: true }>()(
+    unread,
+  ),
+  'auth:purchasePlan': request<
+    [planId: string, interval: 'month' | 'year'],
+    IpcAnswer & { openedCheckout?: true; unavailable?: true; reason?: string | null }
+  >()(unread, unread),
+  'auth:openBillingPortal': request<
+    [flow?: string],
+    IpcAnswer & { openedPortal?: true; unavailable?: true; reason?: string | null }
+  >()(unread),
+
+  'veskllm:getInfo': request<[], unknown>()(),
+  'veskllm:test': request<[], unknown>()(),
+  'modelSelection:getOptions': request<[], unknown>()(),
+  'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
+  'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(unread),
+  'modelSelection:preference': request<[request: unknown], IpcAnswer>()(unread),
+
+  'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(unread, unread),
+
+  'admin:betaRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
+  'admin:usersRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
+  'admin:modelsRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
+  'admin:statusRequest': request<[path: string], IpcAnswer>()(unread),
+  'admin:moderationRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
+  'admin:usageRequest': request<[path: string], IpcAnswer>()(unread),
+  'admin:authRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
+  'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], IpcAnswer>()(unread),
+
+  /** One operation on where a session lives: the page names it, never a path. */
+  'sessionPlacement:request': request<
+    [operation: string, args?: Record<string, unknown>],
+    { ok: boolean; status: number; data: unknown }
+  >()(unread, unread),
+};

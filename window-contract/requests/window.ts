@@ -1,0 +1,98 @@
+/** The window itself, this computer and the application's own state. */
+import { type IpcAnswer, request, unread } from '../request.ts';
+
+export interface RendererSettings {
+  theme: 'light' | 'dark' | 'system';
+  autoLaunch: boolean;
+  minimizeToTray: boolean;
+  notificationsEnabled: boolean;
+  language: 'zh' | 'en';
+  showMenuBarIcon: boolean;
+}
+
+interface Summary<Mode extends string = string> {
+  mode: Mode;
+  label: string;
+  detail: string;
+}
+
+export interface AppState {
+  identity: { deviceId: string; publicKeyPem: string; privateKeyPem: '' };
+  pairing: { isPaired: false };
+  connectionState: string;
+  settings: RendererSettings;
+  operatingProfile: {
+    operating: string;
+    account: string;
+    memory: string;
+    node: string;
+    continuity: string;
+    label: string;
+    detail: string;
+  };
+  accountSummary: Summary;
+  memorySummary: Summary;
+  nodeSummary: Summary;
+  nextActionSummary: { action: string; label: string; detail: string };
+}
+
+export interface SystemInfo {
+  os: string;
+  osVersion: string;
+  arch: string;
+  cpuModel: string;
+  cpuCores: number;
+  totalMemory: number;
+  freeMemory: number;
+  hostname: string;
+  username: string;
+  homeDir: string;
+  uptime: number;
+  appVersion: string;
+  appPath: string;
+  userData: string;
+}
+
+export interface ConfirmChoice {
+  message: string;
+  confirmLabel: string;
+  cancelLabel?: string;
+  detail?: string;
+  destructive?: boolean;
+}
+
+export interface PageMenuItem {
+  id: string;
+  label: string;
+  enabled?: boolean;
+  separatorBefore?: boolean;
+}
+
+export interface CoreRequestRate {
+  enabled: boolean;
+  perMinute?: number;
+  bySource?: Record<string, number>;
+}
+
+export type IdentityFileAnswer = { success: boolean; path?: string; deviceId?: string; error?: string };
+
+export const windowRequests = {
+  'window:minimize': request<[], void>()(),
+  'window:maximize': request<[], void>()(),
+  'window:close': request<[], void>()(),
+  'window:quit': request<[], void>()(),
+  'system:getInfo': request<[], SystemInfo>()(),
+  'identity:get': request<[], { deviceId: string; publicKey: string }>()(),
+  'identity:export': request<[], IdentityFileAnswer>()(),
+  'identity:import': request<[], IdentityFileAnswer>()(),
+  'app:getState': request<[], AppState>()(),
+  'app:saveSettings': request<[settings: Partial<RendererSettings>], RendererSettings>()(unread),
+  'app:clearAllData': request<[], IpcAnswer & { cancelled?: boolean }>()(),
+  'app:uninstall': request<[], IpcAnswer & { cancelled?: boolean }>()(),
+  'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(unread),
+  'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(unread),
+  'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(unread),
+  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(unread),
+  'developer:coreRequestRate': request<[], CoreRequestRate>()(),
+  'developer:setTimelineDiagnosticsForwarding': request<[on: boolean], boolean>()(unread),
+};
