@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { buildChildEnv, type ChildEnvContext } from './childEnvironment.ts';
+
+const context: ChildEnvContext = {
+  platform: 'darwin',
+  env: {
+    PATH: '/evil',
+    HTTPS_PROXY: 'http://user:secret@proxy',
+    OPENAI_API_KEY: 'secret',
+    DYLD_INSERT_LIBRARIES: '/evil.dylib',
+    LANG: 'zh_CN.UTF-8',
+    LC_TIME: '$(evil)',
+    TZ: 'Asia/Shanghai',
+    DISPLAY: ':0',
+  },
+  home: '/Users/李 雷',
+  temp: '/var/folders/x/T',
+  user: 'lilei',
+};
+const base = {
+  PATH: '/usr/bin:/bin:/usr/sbin:/sbin',
+  HOME: '/Users/李 雷',
+  TMPDIR: '/var/folders/x/T',
+  USER: 'lilei',
+  LOGNAME: 'lilei',
+  LANG: 'zh_CN.UTF-8',
+  TZ: 'Asia/Shanghai',
+};
+
+test('a child gets the fixed path and well-formed facts of the user, and nothing else', () => {
+  assert.deepEqual(buildChildEnv('system-tool', {}, context), base);
+  assert.deepEqual(buildChildEnv('system-tool', { extra: { LC_ALL: 'C' } }, { ...context, platform: 'linux' }), {
+    ...base,
+    DISPLAY: ':0',
+    LC_ALL: 'C',
+  });
+  assert.deepEqual(buildChildEnv('system-tool', {}, { ...context, env: {}, temp: 'relative', user: 'a\nb' }), {
+    PATH: base.PATH,
+    HOME: base.HOME,
+    TMPDIR: '/tmp',
+  });
+});
+
+test('what cannot be built safely fails with a code, and its message shows no value', () => {
+  const cases: [string, Record<string, string>, Partial<ChildEnvContext>][] = [
+    ['child_env_home_unavailable', {}, { home: '' }],
+    ['child_env_home_unavailable', {}, { home: 'relative/home' }],
+    ['child_env_home_unavailable', {}, { home: '/Users/a:b' }],
+    ['child_env_home_unavailable', {}, { home: `/${'a'.repeat(1024)}` }],
+    ['child_env_name_not_allowed', { GITHUB_TOKEN: 'hidden' }, {}],
+    ['child_env_name_not_allowed', { 'LC_ALL=hidden': 'hidden' }, {}],
+    ['child_env_value_invalid', { LC_ALL: 'hidden\0' }, {}],
+    ['child_env_value_invalid', { LC_ALL: `hidden${'x'.repeat(4096)}` }, {}],
+  ];
+  for (const [code, extra, change] of cases) {
+    assert.throws(
+      () => buildChildEnv('system-tool', { extra }, { ...context, ...change }),
+      (error: Error & { code?: string }) => error.code === code && !error.message.includes('hidden'),
+      code,
+    );
+  }
+});

@@ -1,0 +1,117 @@
+import { homedir, tmpdir, userInfo } from 'node:os';
+import { DISPLAY_VARIABLES } from './processEnvironment.ts';
+
+const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
+const LOCALE_VARIABLES = [
+  'LANG',
+  'LC_ALL',
+  'LC_CTYPE',
+  'LC_COLLATE',
+  'LC_MESSAGES',
+  'LC_MONETARY',
+  'LC_NUMERIC',
+  'LC_TIME',
+];
+
+/** What one kind of child process is given beside the user's folders, name and locale. No other name gets in. */
+interface ChildEnvRule {
+  path: string;
+  /** Names that the caller may add. */
+  extras: readonly string[];
+}
+
+const PURPOSES = {
+  /** The fixed tools of the operating system. */
+  'system-tool': { path: SYSTEM_PATH, extras: ['LC_ALL'] },
+} satisfies Record<string, ChildEnvRule>;
+export type ChildEnvPurpose = keyof typeof PURPOSES;
+
+export interface ChildEnvContext {
+  platform: NodeJS.Platform;
+  env: NodeJS.ProcessEnv;
+  home: string;
+  temp: string;
+  /** Empty when it cannot be read. */
+  user: string;
+}
+
+export type ChildEnvErrorCode = 'child_env_name_not_allowed' | 'child_env_value_invalid' | 'child_env_home_unavailable';
+
+/** The child process is not started. The message names variables, never their values. */
+export class ChildEnvError extends Error {
+  override name = 'ChildEnvError';
+  readonly code: ChildEnvErrorCode;
+  constructor(code: ChildEnvErrorCode, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const FOLDER = /^\/[\p{L}\p{M}\p{N} _.\-/@+]{0,1023}$/u;
+const USER = /^[A-Za-z0-9_.@ -]{1,64}$/;
+const LOCALE = /^[A-Za-z0-9_.@-]{1,64}$/;
+const TIME_ZONE = /^:?[A-Za-z0-9_+/-]{1,64}$/;
+const VARIABLE = /^[A-Za-z_][A-Za-z0-9_]{0,127}$/;
+const MAX_VALUE = 4096;
+
+/** The environment of one child process, built from nothing. Throws a `ChildEnvError` rather than hand on our own. */
+export function buildChildEnv(
+  purpose: ChildEnvPurpose,
+  options: { extra?: Readonly<Record<string, string>> } = {},
+  context: ChildEnvContext = defaultChildEnvContext(),
+): Record<string, string> {
+  const rule: ChildEnvRule = PURPOSES[purpose];
+  if (!FOLDER.test(context.home)) {
+    throw new ChildEnvError(
+      'child_env_home_unavailable',
+      'The home directory is not available; the process is not started.',
+    );
+  }
+  const child: Record<string, string> = {
+    PATH: rule.path,
+    HOME: context.home,
+    TMPDIR: FOLDER.test(context.temp) ? context.temp : '/tmp',
+  };
+  if (USER.test(context.user)) child['USER'] = child['LOGNAME'] = context.user;
+  const copy = (names: readonly string[], accepted: (value: string) => boolean) => {
+    for (const name of names) {
+      const value = context.env[name];
+      if (value !== undefined && accepted(value)) child[name] = value;
+    }
+  };
+  copy(LOCALE_VARIABLES, value => LOCALE.test(value));
+  copy(['TZ'], value => TIME_ZONE.test(value));
+  if (context.platform === 'linux') copy(DISPLAY_VARIABLES, isPlainValue);
+
+  for (const [name, value] of Object.entries(options.extra ?? {})) {
+    if (!rule.extras.includes(name)) {
+      const shown = VARIABLE.test(name) ? name : 'A malformed name';
+      throw new ChildEnvError(
+        'child_env_name_not_allowed',
+        `${shown} is not allowed in the environment of a "${purpose}" process.`,
+      );
+    }
+    if (!isPlainValue(value)) {
+      throw new ChildEnvError('child_env_value_invalid', `The value of ${name} is not usable in an environment.`);
+    }
+    child[name] = value;
+  }
+  return child;
+}
+
+function isPlainValue(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= MAX_VALUE && !value.includes('\0');
+}
+
+export function defaultChildEnvContext(): ChildEnvContext {
+  return { platform: process.platform, env: process.env, home: homedir(), temp: tmpdir(), user: accountName() };
+}
+
+function accountName() {
+  try {
+    return userInfo().username;
+  } catch {
+    // An account that the system does not list, as in some containers.
+    return '';
+  }
+}

@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { globSync, readFileSync } from 'node:fs';
+import { test } from 'node:test';
+import { capturedMainProcessEnv, keptInMainProcess, scrubMainProcessEnv } from './processEnvironment.ts';
+
+test('the scrub keeps settings, system names and harness markers, and no credential', () => {
+  assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: null });
+  const kept = {
+    PATH: '/usr/bin',
+    LC_CTYPE: 'UTF-8',
+    DISPLAY: ':0',
+    VESKBRELL_CORE_GATEWAY_URL: 'http://127.0.0.1:1',
+    VESKBRELL_E2E: '1',
+    PW_TEST_ANYTHING: '1',
+  };
+  const env: NodeJS.ProcessEnv = {
+    ...kept,
+    SSH_AUTH_SOCK: '/tmp/agent',
+    VESK_CORE_GATEWAY_TOKEN: 'secret',
+    VESKBRELL_UNKNOWN: '1',
+    AWS_SECRET_ACCESS_KEY: 'secret',
+    HTTPS_PROXY: 'http://user:secret@proxy',
+    NODE_OPTIONS: '--inspect',
+    Path: 'other',
+  };
+  scrubMainProcessEnv(env, 'linux');
+  assert.deepEqual(env, kept);
+  assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
+
+  scrubMainProcessEnv(env, 'linux');
+  assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
+  assert.ok(keptInMainProcess('Path', 'win32'));
+});
+
+test('every variable that the application reads outlives the scrub', () => {
+  const sources = globSync('{main,core-adapter,core-contracts,shared,window-contract}/**/*.ts', {
+    exclude: name => name.endsWith('.test.ts'),
+  });
+  assert.ok(sources.length > 0);
+  const lost = sources.flatMap(file => {
+    const text = readFileSync(file, 'utf8');
+    const names = text.matchAll(
+      /\benv(?:ironment)?(?:\.|\[['"])([A-Z][A-Z0-9_]+)\b|['"](VESK(?:BRELL)?_[A-Z0-9_]+)['"]/g,
+    );
+    return [...names].map(([, read, named]) => (read ?? named)!).filter(name => !keptInMainProcess(name));
+  });
+  // Captured by the scrub itself.
+  assert.deepEqual(new Set(lost), new Set(['SSH_AUTH_SOCK']));
+});

@@ -1,0 +1,102 @@
+import { isAbsolute } from 'node:path';
+
+/** Our own settings. Whatever the application reads from the environment stands here, or the scrub removes it. */
+export const MAIN_PROCESS_ENV_ALLOW_CONFIG = [
+  // Endpoints and identity
+  'VESKBRELL_CORE_GATEWAY_URL',
+  'VESK_CORE_GATEWAY_URL',
+  'VESKBRELL_AUTH_API_BASE_URL',
+  'VESKBRELL_DESKTOP_AUTH_REALM',
+  'VESKBRELL_DESKTOP_PRODUCT_FORM',
+  'VESKBRELL_INSTANCE_NAME',
+  'VESKBRELL_USER_DATA_DIR',
+  // Local Runner
+  'VESKBRELL_LOCAL_RUNNER',
+  'VESKBRELL_LOCAL_RUNNER_DIR',
+  'VESKBRELL_LOCAL_RUNNER_ENTRY',
+  'VESKBRELL_LOCAL_RUNNER_NODE',
+  'VESKBRELL_LOCAL_RUNNER_TRANSPORT',
+  'VESKBRELL_LOCAL_RUNNER_STOP_ON_SIGNAL',
+  'VESKBRELL_RUNNER_CONTRACT_HANDSHAKE',
+  'VESKBRELL_RUNNER_ENGINE_MANAGER',
+  'VESKBRELL_RUNNER_FILE_CONVERT',
+  'VESKBRELL_RUNNER_KNOWLEDGE_CONVERT',
+  'VESKBRELL_RUNNER_MEDIA_TOOLS',
+  'VESKBRELL_RUNNER_SKILL_FFMPEG',
+  'VESKBRELL_RUNNER_SSH_SFTP_CLOSE',
+  'VESKBRELL_RUNNER_SSH_SHELL_COMPAT',
+  // Desktop features
+  'VESKBRELL_DESKTOP_APP_SCRIPT',
+  'VESKBRELL_DESKTOP_RUN_COMMAND_HOME',
+  'VESKBRELL_CARD_INLINE_IMAGES',
+  // Development and tests
+  'VESKBRELL_DEV_RENDERER_URL',
+  'VESKBRELL_RENDERER_SOURCE',
+  'VESKBRELL_DEV_SUPERVISOR_PID',
+  'VESKBRELL_DEV_EPHEMERAL_PAIRING',
+  'VESKBRELL_DEV_FORCE_SANDBOX_SELFCHECK_FAIL',
+  'VESKBRELL_OPEN_DEVTOOLS',
+  'VESKBRELL_LOCAL_UI_TEST_NO_KEYCHAIN',
+] as const;
+
+/** A harness must never pass for a person, so what gives it away stays. */
+export const AUTOMATION_MARKERS = [
+  'VESKBRELL_E2E',
+  'VESKBRELL_TEST_HARNESS',
+  'VESKBRELL_AUTOMATION',
+  'PLAYWRIGHT_TEST',
+  'PW_TEST_SOURCE_TRANSFORM',
+  'PW_TEST_REPORTER',
+  'NODE_TEST_CONTEXT',
+  'NODE_ENV',
+  'CI',
+] as const;
+const AUTOMATION_MARKER_PREFIX = 'PW_TEST_';
+
+/** What a Linux desktop program needs to reach the screen. */
+export const DISPLAY_VARIABLES = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY', 'XDG_RUNTIME_DIR'] as const;
+
+const SYSTEM_NAMES = [
+  'PATH HOME SHELL TMPDIR USER LOGNAME LANG LANGUAGE TZ __CF_USER_TEXT_ENCODING',
+  // The Linux desktop: its session, the keyring behind it, folders, and input methods for Chinese
+  'DBUS_SESSION_BUS_ADDRESS XDG_SESSION_TYPE XDG_CURRENT_DESKTOP XDG_CONFIG_HOME XDG_CACHE_HOME XDG_DATA_HOME',
+  'XDG_CONFIG_DIRS XDG_DATA_DIRS DESKTOP_SESSION XMODIFIERS GTK_IM_MODULE QT_IM_MODULE',
+  'SYSTEMROOT WINDIR SYSTEMDRIVE COMSPEC PATHEXT TEMP TMP USERNAME USERDOMAIN USERPROFILE HOMEDRIVE HOMEPATH',
+  'APPDATA LOCALAPPDATA PROGRAMDATA ALLUSERSPROFILE PUBLIC PROGRAMFILES PROGRAMFILES(X86) PROGRAMW6432',
+  'COMMONPROGRAMFILES COMMONPROGRAMFILES(X86) COMMONPROGRAMW6432 COMPUTERNAME OS NUMBER_OF_PROCESSORS',
+  'PROCESSOR_ARCHITECTURE',
+].flatMap(names => names.split(' '));
+
+const ALLOWED = new Set<string>([
+  ...MAIN_PROCESS_ENV_ALLOW_CONFIG,
+  ...AUTOMATION_MARKERS,
+  ...DISPLAY_VARIABLES,
+  ...SYSTEM_NAMES,
+]);
+
+/** Whether the main process keeps this variable. Windows writes `Path` and means `PATH`. */
+export function keptInMainProcess(name: string, platform: NodeJS.Platform = process.platform): boolean {
+  const known = platform === 'win32' ? name.toUpperCase() : name;
+  return ALLOWED.has(known) || known.startsWith('LC_') || known.startsWith(AUTOMATION_MARKER_PREFIX);
+}
+
+export interface CapturedMainProcessEnv {
+  /** The socket of the user's SSH agent. */
+  sshAuthSock: string | null;
+}
+
+let captured: CapturedMainProcessEnv | null = null;
+
+/** Removes from this process what it does not need, credentials above all. Must run before any module reads a setting. */
+export function scrubMainProcessEnv(env: NodeJS.ProcessEnv = process.env, platform = process.platform): void {
+  const agent = env['SSH_AUTH_SOCK'];
+  captured ??= Object.freeze({ sshAuthSock: agent && isAbsolute(agent) ? agent : null });
+  for (const name of Object.keys(env)) {
+    if (!keptInMainProcess(name, platform)) delete env[name];
+  }
+}
+
+/** What the scrub took out and somebody may still need: in memory only, never handed on as a whole. */
+export function capturedMainProcessEnv(): CapturedMainProcessEnv {
+  return captured ?? { sshAuthSock: null };
+}
