@@ -9,6 +9,8 @@ import { any } from '../shared/reading/values.ts';
 export interface RequestRow<Asked extends unknown[], Given extends unknown[], Answer> {
   /** The arguments as the handler gets them; undefined refuses the request. */
   readArguments(sent: readonly unknown[]): Given | undefined;
+  /** The page's promise rejects when the handler fails; else it is answered `{success: false, error}`. */
+  readonly rejects?: boolean;
   /** Only types: what the page passes, and what it is answered. */
   readonly asked?: Asked;
   readonly answer?: Answer;
@@ -37,6 +39,12 @@ export const request =
     },
   });
 
+/** For the few requests whose answer has no room for a failure. */
+export const rejecting = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
+  ...row,
+  rejects: true,
+});
+
 /** What a request answers that reaches Core, or that can fail. It never throws across the bridge. */
 export interface IpcAnswer<Payload = unknown> {
   success: boolean;
@@ -47,7 +55,6 @@ export interface IpcAnswer<Payload = unknown> {
   retryAfterMs?: number;
 }
 
-export type AnyRequestRow = RequestRow<never[], unknown[], unknown> | RequestRow<[], [], unknown>;
 export type Asked<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
 export type Answer<Row> = Row extends { readonly answer?: infer A } ? A : never;
 export type Arguments<Row> = Row extends { readArguments(sent: readonly unknown[]): infer G | undefined }
