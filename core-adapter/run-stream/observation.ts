@@ -4,7 +4,7 @@ import {
   PROGRESS_STEP_EVENT,
   type ProgressStepEvent,
 } from '../../core-contracts/assistant-run/envelope.ts';
-import { isRecord, own, type Reader, refuse } from '../../shared/reading/read.ts';
+import { isRecord, own, type Reader } from '../../shared/reading/read.ts';
 import { canonical, int, time } from '../../shared/reading/values.ts';
 
 const sequence = int(1);

@@ -1,0 +1,144 @@
+/**
+ * Everything known about the assistant runs of one conversation. The state is a value: a step gives a new one that
+ * shares what it did not change, and the very same one when it changed nothing. Who wants to know what changed
+ * compares identities.
+ */
+import type { DurableEnvelope } from '../../core-contracts/assistant-run/envelope.ts';
+import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../../core-contracts/assistant-run/values.ts';
+import { exact, type JsonRecord, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
+import { bool, int, text } from '../../shared/reading/values.ts';
+import { isAssistantRunTerminalStatusV1, isTerminalEvent } from './assistantRunStatus.ts';
+
+export { isTerminalEvent };
+
+type Fact = Readonly<JsonRecord>;
+type ByRunId<T> = ReadonlyMap<string, T>;
+
+/** A durable event as its reader left it. */
+export type AssistantRunEvent = Readonly<DurableEnvelope>;
+
+export interface AssistantRunMessage extends Fact {
+  readonly messageId: string;
+  readonly role: string;
+  readonly content: string;
+  readonly createdAt: string;
+  /** The run that wrote or answered the message. */
+  readonly runId?: string | null;
+  readonly artifactCard?: Fact | null;
+}
+
+export interface AssistantRunRecord {
+  readonly runId: string;
+  readonly conversationId: string;
+  readonly clientMessageId: string;
+  /** Live text, reply segments and component skeletons are taken for this message only. */
+  readonly assistantMessageId: string;
+  readonly status: AssistantRunStatus | null;
+  readonly createdAt: string | null;
+  readonly updatedAt: string | null;
+  readonly lastSnapshotSeq: number;
+  readonly lastSnapshotStatus: AssistantRunStatus | null;
+  readonly lastSnapshotTerminalEventType: AssistantRunTerminalEventType | null;
+  readonly lastSnapshotTerminalEventAt: string | null;
+  /** Every seq up to this one is held or known to be left out. */
+  readonly lastContiguousSeq: number;
+  readonly reconnectAfterSeq: number;
+  /** Not null while some seq below a known fact is missing. */
+  readonly replayNeededAfterSeq: number | null;
+  /** The run still takes live frames. */
+  readonly pending: boolean;
+  readonly terminalEventType: AssistantRunTerminalEventType | null;
+  readonly terminalEventAt: string | null;
+  readonly events: readonly AssistantRunEvent[];
+}
+
+export interface AssistantRunState {
+  readonly conversationId: string;
+  readonly messages: readonly AssistantRunMessage[];
+  readonly runs: ByRunId<AssistantRunRecord>;
+  readonly pendingRunIds: readonly string[];
+  readonly routeDecisionsByRunId: ByRunId<Fact>;
+  readonly progressStepsByRunId: ByRunId<readonly AssistantRunEvent[]>;
+  readonly billingByRunId: ByRunId<Fact>;
+  /** The reply as far as it has streamed, by assistant message. */
+  readonly ephemeralDeltasByMessageId: ReadonlyMap<string, string>;
+  readonly autoTitle: Fact | null;
+  readonly artifactState: { readonly conversationId: string };
+  readonly historyCursor: { readonly beforeConversationSeq: number | null; readonly hasMoreMessages: boolean };
+
+  // Absent until first written.
+  readonly liveTextStreamByRunId?: ByRunId<Fact>;
+  readonly textSegmentsByRunId?: ByRunId<readonly Fact[]>;
+  readonly replySegmentsByRunId?: ByRunId<readonly Fact[]>;
+  readonly stepProgressByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
+  readonly commentaryDraftsByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
+  readonly webpageDraftLiveByRunId?: ByRunId<Fact>;
+  readonly browserCursorByRunId?: ByRunId<Fact>;
+  readonly uiComponentDraftsByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
+  /** Null says that the run does not wait; no entry, that nothing is known. */
+  readonly waitingUserByRunId?: ByRunId<Fact | null>;
+  readonly activityByRunId?: ByRunId<Fact>;
+  readonly documentCoverageByRunId?: ByRunId<readonly Fact[]>;
+  readonly uiComponentsByRunId?: ByRunId<readonly Fact[]>;
+  readonly uiComponentStatesByRunId?: ByRunId<readonly Fact[]>;
+  readonly modelPolicyByRunId?: ByRunId<Fact>;
+  readonly provenanceByRunId?: ByRunId<readonly Fact[]>;
+  readonly deviceSummaryAfterStopByRunId?: ByRunId<Fact>;
+}
+
+export const createAssistantRunState = (conversationId: string): AssistantRunState => ({
+  conversationId,
+  messages: [],
+  runs: new Map(),
+  pendingRunIds: [],
+  routeDecisionsByRunId: new Map(),
+  progressStepsByRunId: new Map(),
+  billingByRunId: new Map(),
+  ephemeralDeltasByMessageId: new Map(),
+  autoTitle: null,
+  artifactState: { conversationId },
+  historyCursor: { beforeConversationSeq: null, hasMoreMessages: false },
+});
+
+export const emptyRun = (runId: string, conversationId: string): AssistantRunRecord => ({
+  runId,
+  conversationId,
+  clientMessageId: '',
+  assistantMessageId: '',
+  status: null,
+  createdAt: null,
+  updatedAt: null,
+  lastSnapshotSeq: 0,
+  lastSnapshotStatus: null,
+  lastSnapshotTerminalEventType: null,
+  lastSnapshotTerminalEventAt: null,
+  lastContiguousSeq: 0,
+  reconnectAfterSeq: 0,
+  replayNeededAfterSeq: null,
+  pending: true,
+  terminalEventType: null,
+  terminalEventAt: null,
+  events: [],
+});
+
+/** A run that the state does not hold counts as ended. */
+export function runEnded(state: AssistantRunState, runId: string): boolean {
+  const run = state.runs.get(runId);
+  return (
+    !run?.pending ||
+    isAssistantRunTerminalStatusV1(run.status) ||
+    run.terminalEventType !== null ||
+    run.events.some(isTerminalEvent)
+  );
+}
+
+const contextFold = exact({
+  foldedTurns: int(1),
+  throughConversationSeq: nullable(int(1)),
+  foldedAt: where(text(), value => Number.isFinite(Date.parse(value))),
+  deterministic: bool,
+});
+export type AssistantConversationContextFold = Read<typeof contextFold>;
+
+/** Core's note that it folded earlier turns of the conversation into the model's context. */
+export const readAssistantConversationContextFold = orNull(contextFold);
