@@ -14,3 +14,9 @@ export const documentRepresentationId = like(STEP_FACT_IDS.documentRepresentatio
 export const runnerApprovalId = like(STEP_FACT_IDS.runnerApproval);
 export const runnerProcessId = like(STEP_FACT_IDS.runnerProcess);
 export const toolCallId = like(STEP_FACT_IDS.toolCall);
+
+/** Words of the program itself in both of its languages. */
+export interface LocalizedPair {
+  readonly zh: string;
+  readonly en: string;
+}
