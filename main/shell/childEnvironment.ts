@@ -1,5 +1,5 @@
-import { homedir, tmpdir, userInfo } from 'node:os';
-import { DISPLAY_VARIABLES } from './processEnvironment.ts';
+import { tmpdir } from 'node:os';
+import { accountHome, accountName, DISPLAY_VARIABLES } from './processEnvironment.ts';
 
 const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
 const LOCALE_VARIABLES = [
@@ -104,14 +104,5 @@ function isPlainValue(value: unknown): value is string {
 }
 
 export function defaultChildEnvContext(): ChildEnvContext {
-  return { platform: process.platform, env: process.env, home: homedir(), temp: tmpdir(), user: accountName() };
-}
-
-function accountName() {
-  try {
-    return userInfo().username;
-  } catch {
-    // An account that the system does not list, as in some containers.
-    return '';
-  }
+  return { platform: process.platform, env: process.env, home: accountHome(), temp: tmpdir(), user: accountName() };
 }

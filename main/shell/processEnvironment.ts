@@ -1,3 +1,4 @@
+import { homedir, userInfo } from 'node:os';
 import { isAbsolute } from 'node:path';
 
 /** Our own settings. Whatever the application reads from the environment stands here, or the scrub removes it. */
@@ -99,4 +100,16 @@ export function scrubMainProcessEnv(env: NodeJS.ProcessEnv = process.env, platfo
 /** What the scrub took out and somebody may still need: in memory only, never handed on as a whole. */
 export function capturedMainProcessEnv(): CapturedMainProcessEnv {
   return captured ?? { sshAuthSock: null };
+}
+
+/** The user's home folder, or empty: in some containers the system does not list the account. */
+export const accountHome = () => orEmpty(homedir);
+export const accountName = () => orEmpty(() => userInfo().username);
+
+function orEmpty(read: () => string) {
+  try {
+    return read();
+  } catch {
+    return '';
+  }
 }
