@@ -13,6 +13,7 @@ import {
   variants,
 } from '../../shared/reading/read.ts';
 import { canonical, code, count, int, is, object, text, time } from '../../shared/reading/values.ts';
+import { PINNED_WEB_SEARCH_START } from '../run-step-facts/additiveRoutes.ts';
 import { PROGRESS_STEP_EVENT } from './envelope.ts';
 import type { ASSISTANT_RUN_TERMINAL_EVENTS } from './values.ts';
 
@@ -91,10 +92,7 @@ const progressStep = variants('stepId', {
   'route.started': asSent(record({ stepId: is(ROUTE_STARTED_STEP_ID), phase: canonical(), status: canonical() })),
   'provider.chat_answer.started': providerStart('provider.chat_answer.started'),
   'provider.media_generation.started': providerStart('provider.media_generation.started'),
-  'provider.web_search.started': providerStart(
-    'provider.web_search.started',
-    is('Vesk Core is retrieving public sources for a cited answer.'),
-  ),
+  'provider.web_search.started': providerStart('provider.web_search.started', is(PINNED_WEB_SEARCH_START.publicDetail)),
   'provider.artifact_generation.started': providerStart('provider.artifact_generation.started'),
 });
 
