@@ -1,5 +1,6 @@
 /** Readers of the steps in which a run reports what it did: the event around them, and their place in the run. */
 import {
+  type DurableEnvelope,
   ENVELOPE_KEYS,
   PROGRESS_STEP_EVENT,
   type ProgressStepEvent,
@@ -18,12 +19,13 @@ export interface EnvelopeRules {
   time?: Reader<string>;
 }
 
-/** The step event around a payload that is any record; null when it is none. */
-export function readStepEnvelope(
+/** The event of this type around a payload that is any record; null when it is none. */
+export function readEnvelope<Type extends string>(
   input: unknown,
+  type: Type,
   { keys, id = eventId, time: instant = time }: EnvelopeRules,
-): ProgressStepEvent | null {
-  if (!isRecord(input) || input.type !== PROGRESS_STEP_EVENT || !isRecord(input.payload)) return null;
+): DurableEnvelope<Type> | null {
+  if (!isRecord(input) || input.type !== type || !isRecord(input.payload)) return null;
   const reads =
     id(input.eventId) !== undefined &&
     sequence(input.seq) !== undefined &&
@@ -33,8 +35,11 @@ export function readStepEnvelope(
     instant(input.createdAt) !== undefined &&
     ENVELOPE_KEYS.every(key => Object.hasOwn(input, key));
   if (!reads || (keys === 'exact' && Object.keys(input).length !== ENVELOPE_KEYS.length)) return null;
-  return input as unknown as ProgressStepEvent;
+  return input as unknown as DurableEnvelope<Type>;
 }
+
+export const readStepEnvelope = (input: unknown, rules: EnvelopeRules): ProgressStepEvent | null =>
+  readEnvelope(input, PROGRESS_STEP_EVENT, rules);
 
 export interface ObservationRules<Payload> extends Partial<EnvelopeRules> {
   stepIds: readonly string[];
