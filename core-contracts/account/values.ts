@@ -31,3 +31,6 @@ export const TOKEN_REVOKED_CODE = 'auth_token_revoked';
 /** The address on this computer to which the web side hands the code of a browser sign-in. */
 export const SIGN_IN_LISTENER = { host: '127.0.0.1', port: 38_787 } as const;
 export const SIGN_IN_DEEP_LINK = 'veskbrell://auth/callback';
+
+/** The contracts for components in a reply that Core may announce. */
+export const INTELLIGENT_UI_CONTRACTS = ['intelligent-ui.v1', 'intelligent-ui.v2'] as const; // Core's contract
