@@ -20,14 +20,14 @@ import * as device from './device-node/values.ts';
 import * as headers from './headers.ts';
 import { hubRoutes } from './hub/routes.ts';
 import { localRunnerRoutes } from './local-runner/routes.ts';
-import type { Route } from './routes.ts';
+import type { AnyRoute } from './routes.ts';
 import { runGatewayRoutes, runRoutes } from './run-stream/routes.ts';
 import { RUN_STREAM_HEADERS } from './run-stream/values.ts';
 
 const hex = 'abcdef0123456789abcdef0123456789';
 
 test('every literal request is served by its route', () => {
-  const requests: [object, string][] = [
+  const requests: [AnyRoute, string][] = [
     [attachmentRoutes.register, 'bff POST /api/chat/attachments'],
     [attachmentRoutes.get, 'bff GET /api/chat/attachments/a1'],
     [attachmentRoutes.delete, 'bff DELETE /api/chat/attachments/a1?conversationId=c1'],
@@ -53,6 +53,8 @@ test('every literal request is served by its route', () => {
     [runRoutes.uiComponentExport, 'bff POST /api/chat/runs/r1/ui-components/i1/export'],
     [runRoutes.uiComponentExports, 'bff GET /api/chat/runs/r1/ui-components/i1/exports'],
     [runGatewayRoutes.artifacts, 'gateway GET /v1/runtime/runs/r1/artifacts'],
+
+    [runGatewayRoutes.toolOutput, 'gateway GET /v1/chat/runs/r1/tool-output?afterSeq=3'],
 
     [conversationRoutes.create, 'bff POST /api/conversations'],
     [conversationRoutes.list, 'bff GET /api/conversations?limit=100'],
@@ -172,8 +174,7 @@ test('every literal request is served by its route', () => {
     [hubRoutes.browserUrlPolicy, 'gateway GET /v1/browser/url-policy'],
     [hubRoutes.decideMemoryCandidates, 'gateway POST /v1/memory/candidates/decide'],
   ];
-  for (const [one, request] of requests) {
-    const route = one as Route;
+  for (const [route, request] of requests) {
     const [side, method, path] = request.split(' ');
     assert.equal(route.side, side, request);
     assert.ok(route.accepts(path, method), request);
@@ -212,14 +213,15 @@ test('headers', () => {
       'x-vesk-pending-sources',
     ],
   );
-  const { thinkingSummary, replySegments, uiStream, toolOutput } = RUN_STREAM_HEADERS;
+  const { thinkingSummary, replySegments, uiStream, toolOutput, textSegments } = RUN_STREAM_HEADERS;
   assert.deepEqual(
-    [thinkingSummary, replySegments, uiStream, toolOutput].map(it => `${it.name}: ${it.value}`),
+    [thinkingSummary, replySegments, uiStream, toolOutput, textSegments].map(it => `${it.name}: ${it.value}`),
     [
       'X-Vesk-Thinking-Summary: v1',
       'X-Vesk-Reply-Segments: v1',
       'X-Vesk-Ui-Stream: compile-v1',
       'X-Vesk-Tool-Output: v1',
+      'X-Vesk-Text-Segments: extended',
     ],
   );
 });

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { conversationRoutes } from './conversations/routes.ts';
 import { localRunnerRoutes } from './local-runner/routes.ts';
-import { findRoute, type Route, RoutePathError, routes } from './routes.ts';
+import { findRoute, RoutePathError, routes } from './routes.ts';
 import { runRoutes } from './run-stream/routes.ts';
 
 test('what one side writes, the other reads back', () => {
@@ -85,10 +85,10 @@ test('a request finds the route with the fewest ids that serves its method', () 
     local: { methods: ['GET'], path: '/api/chat/attachments/device-local' },
     remove: { methods: ['DELETE'], path: '/api/chat/attachments/:attachmentId' },
   });
-  const found = (method: string, path: string) => findRoute(Object.values(table) as Route[], 'bff', method, path)?.name;
+  const found = (method: string, path: string) => findRoute(Object.values(table), 'bff', method, path)?.name;
   assert.equal(found('GET', '/api/chat/attachments/device-local'), 'local');
   assert.equal(found('GET', '/api/chat/attachments/a'), 'one');
   assert.equal(found('DELETE', '/api/chat/attachments/device-local'), 'remove');
   assert.equal(found('POST', '/api/chat/attachments/a'), undefined);
-  assert.equal(findRoute(Object.values(table) as Route[], 'gateway', 'GET', '/api/chat/attachments/a'), null);
+  assert.equal(findRoute(Object.values(table), 'gateway', 'GET', '/api/chat/attachments/a'), null);
 });

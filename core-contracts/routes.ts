@@ -49,6 +49,15 @@ export interface Route<R extends Row = Row> {
   accepts(target: unknown, method?: string): boolean;
 }
 
+/** Any of them, for who looks through whole tables. */
+export interface AnyRoute extends Pick<Route, 'name' | 'side' | 'methods' | 'template' | 'accepts'> {
+  pathOrNull(values: Readonly<Record<string, unknown>>): string | null;
+  read(target: unknown): Readonly<Record<string, string | undefined>> | null;
+}
+
+/** What `read` gives for a route. */
+export type RouteValues<R extends AnyRoute> = NonNullable<ReturnType<R['read']>>;
+
 /** An id or a query value has not the form that its route asks for. The message reads "runId is invalid." */
 export class RoutePathError extends Error {
   override name = 'RoutePathError';
@@ -65,9 +74,9 @@ export function routes<const Table extends Record<string, Row>>(side: Side, tabl
 }
 
 /** The route that serves a request: where several paths fit, the one with the fewest ids in it. */
-export function findRoute(all: Iterable<Route>, side: Side, method: string, target: unknown): Route | null {
-  const ids = (found: Route) => found.template.split('/:').length;
-  let best: Route | null = null;
+export function findRoute<R extends AnyRoute>(all: Iterable<R>, side: Side, method: string, target: unknown): R | null {
+  const ids = (found: R) => found.template.split('/:').length;
+  let best: R | null = null;
   for (const one of all) {
     if (one.side === side && (!best || ids(one) < ids(best)) && one.accepts(target, method)) best = one;
   }

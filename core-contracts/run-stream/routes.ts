@@ -37,4 +37,5 @@ export const runRoutes = routes('bff', {
 
 export const runGatewayRoutes = routes('gateway', {
   artifacts: { methods: ['GET'], path: '/v1/runtime/runs/:runId/artifacts' },
+  toolOutput: { methods: ['GET'], path: '/v1/chat/runs/:runId/tool-output', query: { afterSeq: wholeNumber } },
 });

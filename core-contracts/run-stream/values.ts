@@ -5,6 +5,8 @@ export const RUN_STREAM_HEADERS = {
   replySegments: { name: 'X-Vesk-Reply-Segments', value: 'v1' },
   uiStream: { name: 'X-Vesk-Ui-Stream', value: 'compile-v1' },
   toolOutput: { name: 'X-Vesk-Tool-Output', value: 'v1' },
+  /** Up to 512 text segments in place of 64. */
+  textSegments: { name: 'X-Vesk-Text-Segments', value: 'extended' },
   textStream: { name: 'X-Vesk-Text-Stream', value: 'text-v2' }, // Core's contract
   liveProgress: { name: 'X-Vesk-Live-Progress', value: 'v1' }, // Core's contract
 } as const;
