@@ -1,0 +1,49 @@
+/** Forms that the facts of a run share. */
+import {
+  ATTACHMENT_ID,
+  DEVICE_LOCAL_REF_ID,
+  DEVICE_LOCAL_REVISION,
+  MODEL_REF,
+  RUN_DURATION_MAX_MS,
+  STEP_KEY,
+  TASK_ID,
+} from '../../core-contracts/conversation-facts/values.ts';
+import { either, or, type Reader, record, where } from '../../shared/reading/read.ts';
+import { canonical, code, digest, int, is, like, time } from '../../shared/reading/values.ts';
+
+/** The function that a tolerant reader is to its callers: what does not read is null. */
+export const tolerant =
+  <T>(read: Reader<T>) =>
+  (value: unknown): T | null =>
+    read(value) ?? null;
+
+/** A text in both languages of the program. */
+export interface Bilingual {
+  zh: string;
+  en: string;
+}
+export const bilingual = (max: number): Reader<Bilingual> => record({ zh: canonical(max), en: canonical(max) });
+
+/** Ids of runs, messages, conversations and events, as the events of a run carry them. */
+export const eventId = canonical(512);
+export const sequence = int(1);
+
+const MAX_DATE_MS = 8_640_000_000_000_000;
+/** Milliseconds since the epoch, such that a date can be made of them. */
+export const epochMs = int(1, MAX_DATE_MS);
+/** An instant written with its seconds, and an offset as `Z` or `+08:00`. */
+export const fullTime = where(time, value => /:\d\d:\d\d(?:\.\d+)?(?:Z|[+-]\d\d:\d\d)$/.test(value));
+/** A UTC instant with its milliseconds. */
+export const msTime = where(time, value => /:\d\d\.\d{3}Z$/.test(value));
+
+export const flag = or(is(true), false);
+export const duration = int(0, RUN_DURATION_MAX_MS);
+export const byteCount = int(0);
+
+export const stepId = code(160);
+export const stepKey = like(STEP_KEY);
+export const taskId = like(TASK_ID);
+export const attachmentId = like(ATTACHMENT_ID);
+export const deviceLocalRefId = like(DEVICE_LOCAL_REF_ID);
+export const modelRef = like(MODEL_REF);
+export const digestOrLocalRevision = either(digest, like(DEVICE_LOCAL_REVISION));
