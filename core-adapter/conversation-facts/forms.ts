@@ -10,6 +10,7 @@ import {
 } from '../../core-contracts/conversation-facts/values.ts';
 import { either, or, type Reader, record, where } from '../../shared/reading/read.ts';
 import { canonical, code, digest, int, is, like, time } from '../../shared/reading/values.ts';
+import { readEnvelope } from '../run-stream/observation.ts';
 
 /** The function that a tolerant reader is to its callers: what does not read is null. */
 export const tolerant =
@@ -47,3 +48,7 @@ export const attachmentId = like(ATTACHMENT_ID);
 export const deviceLocalRefId = like(DEVICE_LOCAL_REF_ID);
 export const modelRef = like(MODEL_REF);
 export const digestOrLocalRevision = either(digest, like(DEVICE_LOCAL_REVISION));
+
+/** The durable event of this type. A newer Core may add keys around it. */
+export const envelopeOf = <Type extends string>(input: unknown, type: Type) =>
+  readEnvelope(input, type, { keys: 'open', time: fullTime });
