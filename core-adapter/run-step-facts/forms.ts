@@ -1,6 +1,7 @@
 /** Forms that several of the step facts share. */
 import { STEP_FACT_IDS } from '../../core-contracts/run-step-facts/ids.ts';
-import { like } from '../../shared/reading/values.ts';
+import { type Reader, record } from '../../shared/reading/read.ts';
+import { canonical, like } from '../../shared/reading/values.ts';
 
 export const browserTaskId = like(STEP_FACT_IDS.browserTask);
 export const checkpointId = like(STEP_FACT_IDS.checkpoint);
@@ -20,3 +21,6 @@ export interface LocalizedPair {
   readonly zh: string;
   readonly en: string;
 }
+
+/** Core's words in both languages. */
+export const bilingual = (max: number): Reader<LocalizedPair> => record({ zh: canonical(max), en: canonical(max) });
