@@ -1,6 +1,7 @@
 /** Records that outlive the process: one JSON file for each store, whole at every moment. */
 import { copyFileSync } from 'node:fs';
 import { basename } from 'node:path';
+import { parsedJson } from '../../shared/json.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
@@ -49,7 +50,7 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
       log.error(`${name} cannot be read (${file.code}); changes stay in memory until the next start.`);
       return false;
     }
-    const value = parsed(file.text);
+    const value = parsedJson(file.text);
     if (isRecord(value)) {
       held = new Map(Object.entries(value).map(([key, member]) => [key, JSON.stringify(member)]));
       saved = new Map(held);
@@ -124,16 +125,8 @@ const ENTRY = /^ {2}("(?:[^"\\]|\\.)*"): (.+?)(?:,|\n\})$/gm;
 
 function* wholeLines(text: string): Generator<[string, string]> {
   for (const [, key = '', member = ''] of text.matchAll(ENTRY)) {
-    const name = parsed(key);
-    const value = parsed(member);
+    const name = parsedJson(key);
+    const value = parsedJson(member);
     if (typeof name === 'string' && value !== undefined) yield [name, JSON.stringify(value)];
-  }
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -95,7 +95,11 @@ test('a damaged secret reads as none, stays, and is told from a locked one', () 
 test('a plain token of an earlier build leaves the disk at start', () => {
   const { storage, start, file } = computer();
   start().store.set('userToken', ' plain-1 ');
-  start().migrateStoredSecrets();
+  start().store.set('cloudUserToken', 'retired');
+  const first = start();
+  first.migrateStoredSecrets();
+  assert.equal(first.store.has('cloudUserToken'), false);
+  assert.deepEqual(first.log.lines, ['info: Removed 1 retired cloud-link setting(s); this desktop uses one Core.']);
   assert.ok(!file().includes('plain-1'));
   assert.equal(start().getStoredSecret('userToken'), 'plain-1');
 

@@ -2,6 +2,7 @@
 import { randomBytes } from 'node:crypto';
 import type { Log } from '../../shared/log.ts';
 import { LocalFolderImportError } from '../project-folders/localFolderImportError.ts';
+import { deleteRetiredStoreKeys } from '../shell/retiredSettings.ts';
 import type { KeyValueStore } from './keyValueStore.ts';
 
 /** A stored value without it is a plain one, written by an earlier build. */
@@ -142,6 +143,8 @@ export function createSecrets({ store, encryption, memoryOnly, log }: SecretsOpt
 
   /** A plain token of an earlier build moves to the encrypted form at start, other secrets when they are first read. */
   function migrateStoredSecrets(): void {
+    const retired = deleteRetiredStoreKeys(store);
+    if (retired > 0) log.info(`Removed ${retired} retired cloud-link setting(s); this desktop uses one Core.`);
     const userToken = getStoredSecret('userToken');
     if (userToken !== '') setStoredSecret('userToken', userToken);
   }
