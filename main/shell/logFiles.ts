@@ -29,19 +29,24 @@ export interface LogLine {
 /** Appends lines to the file of their day and goes on to the next one when it is full. A failure rejects. */
 export function createLogFiles(folder: string, files: LogFileCalls = fs) {
   let file: (LogFileName & { bytes: number }) | null = null;
-  let isBroken = false;
+  // An earlier process, or a write that broke off, may have left half a line.
+  let isLastLineOpen = true;
 
   async function openDay(day: string) {
     await files.mkdir(folder, { recursive: true, mode: 0o700 });
+    await closeToOthers(folder, 0o700);
     const names = await files.readdir(folder);
     await removeOld(names, day);
     const numbers = names.map(readLogFileName).flatMap(name => (name?.day === day ? [name.number] : []));
     if (numbers.length === 0) return { day, number: 0, bytes: 0 };
     const number = Math.max(...numbers);
     const path = join(folder, logFileName({ day, number }));
-    await files.chmod(path, 0o600);
+    await closeToOthers(path, 0o600);
     return { day, number, bytes: (await files.stat(path)).size };
   }
+
+  /** Some file systems know no modes; the log is kept there too. */
+  const closeToOthers = (path: string, mode: number) => files.chmod(path, mode).catch(() => {});
 
   async function removeOld(names: string[], today: string) {
     const oldest = Date.parse(today) - LOG_KEPT_DAYS * DAY_MS;
@@ -67,8 +72,7 @@ export function createLogFiles(folder: string, files: LogFileCalls = fs) {
           if (file?.day !== line.day) {
             await flush();
             file = await openDay(line.day);
-            // A write that broke off may have left half a line.
-            if (isBroken && file.bytes > 0) text = '\n';
+            if (isLastLineOpen && file.bytes > 0) text = '\n';
             bytes = text.length;
           }
           const added = Buffer.byteLength(line.text) + 1;
@@ -81,10 +85,10 @@ export function createLogFiles(folder: string, files: LogFileCalls = fs) {
           bytes += added;
         }
         await flush();
-        isBroken = false;
+        isLastLineOpen = false;
       } catch (error) {
         file = null;
-        isBroken = true;
+        isLastLineOpen = true;
         throw error;
       }
     },

@@ -61,7 +61,7 @@ test('lines are JSON without credentials, in a file of their day that only the o
 
 test('a full file is followed by the next, and files older than a week go', async () => {
   const folder = join(root, 'rotation');
-  await fs.mkdir(folder);
+  await fs.mkdir(folder, { mode: 0o755 });
   const put = (name: string, text = '') => fs.writeFile(join(folder, name), text, { mode: 0o644 });
   await put('vesk-brell-2026-03-02.log');
   await put('vesk-brell-2026-03-03.4.log');
@@ -83,6 +83,7 @@ test('a full file is followed by the next, and files older than a week go', asyn
   assert.equal((await read(folder, 'vesk-brell-2026-03-10.2.log')).at(-1).msg, 'fits');
   assert.equal((await read(folder, 'vesk-brell-2026-03-10.3.log')).at(-1).msg, 'does not fit');
   assert.equal(await mode(join(folder, 'vesk-brell-2026-03-10.2.log')), '600');
+  assert.equal(await mode(folder), '700');
 });
 
 test('a full disk makes the log silent, and it says what it lost when there is room again', async () => {
