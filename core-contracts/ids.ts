@@ -22,16 +22,21 @@ export const ID_FORMS = {
   continuousTaskId: hexId('ctask'),
   conversationId: plain(512),
   conversionId: plain(512),
+  crossChatConfirmationId: plain(512),
+  crossChatRuleId: plain(512),
   /** Of a device, not of its node: the SHA-256 of the raw public key. */
   deviceId: plain(200),
   evidenceRef: /^(?:runner_evidence|browser_attachment|device_attachment)_[a-f0-9]{32}$/,
   handoffId: plain(512),
+  knowledgeNodeId: hexId('kg_node'),
   /** The run of a Local Runner, as the relay names it. */
   localRunId: plain(128),
   /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */
   nodeId: plain(128),
   notificationId: plain(512),
   pendingConfirmationId: /^[A-Za-z0-9_-]{1,200}$/,
+  personalMemoryId: /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/,
+  personalTaskId: hexId('personal_task'),
   productSessionId: hexId('psess'),
   projectId: hexId('workspace_project'),
   projectUpdateCommandId: plain(512),
@@ -44,6 +49,8 @@ export const ID_FORMS = {
   toolCallId: plain(512),
   uploadId: plain(512),
   vaultSourceId: plain(512),
+  wikiPageId: hexId('knowledge_source'),
+  wikiVersion: /^[0-9]{1,16}$/,
   workspaceFileId: hexId('workspace_file'),
 } satisfies Record<string, RegExp>;
 

@@ -88,6 +88,19 @@ const UNSAFE = /[^!-~]|[#\\]/;
 // It also resolves these, and some servers decode once more than they should.
 const DOT_SEGMENT = /^(?:\.|%2e)+$/i;
 
+/**
+ * Whether a path leads just where it reads: nobody who parses or decodes it finds a dot segment or a further slash. For
+ * areas whose paths no table lists one by one.
+ */
+export function leadsWhereItReads(target: unknown): target is string {
+  if (typeof target !== 'string' || UNSAFE.test(target)) return false;
+  const [path = ''] = target.split('?', 1);
+  return path.split('/').every(segment => {
+    const name = decoded(segment);
+    return name !== null && !DOT_SEGMENT.test(segment) && !DOT_SEGMENT.test(name) && !/[/\\]/.test(name);
+  });
+}
+
 function route(name: string, side: Side, row: Row): Route {
   const pieces = row.path.split('/').map(piece => {
     if (!piece.startsWith(':')) return piece;

@@ -20,6 +20,13 @@ export const agentTaskRoutes = routes('bff', {
       limit: /^(?:[1-9]|[1-4][0-9]|50)$/,
     },
   },
+  // Core's contract
+  crossChatDecision: {
+    methods: ['POST'],
+    path: '/api/chat/cross-chat/confirmations/:crossChatConfirmationId/decision',
+  },
+  crossChatRules: { methods: ['GET'], path: '/api/chat/cross-chat/rules' },
+  crossChatRule: { methods: ['DELETE'], path: '/api/chat/cross-chat/rules/:crossChatRuleId' },
   backgroundTasks: { methods: ['GET'], path: '/api/chat/conversations/:conversationId/background-tasks' },
   continuousTask: { methods: ['GET'], path: '/api/chat/continuous-tasks/:continuousTaskId' },
   continuousTaskControl: { methods: ['POST'], path: '/api/chat/continuous-tasks/:continuousTaskId/control' },
