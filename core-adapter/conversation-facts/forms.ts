@@ -8,7 +8,18 @@ import {
   STEP_KEY,
   TASK_ID,
 } from '../../core-contracts/conversation-facts/values.ts';
-import { either, or, type Reader, record, where } from '../../shared/reading/read.ts';
+import {
+  either,
+  isRecord,
+  list,
+  or,
+  type ReadableOptions,
+  type Reader,
+  readable,
+  record,
+  refuse,
+  where,
+} from '../../shared/reading/read.ts';
 import { canonical, code, digest, int, is, like, time } from '../../shared/reading/values.ts';
 import { readEnvelope } from '../run-stream/observation.ts';
 
@@ -17,6 +28,20 @@ export const tolerant =
   <T>(read: Reader<T>) =>
   (value: unknown): T | null =>
     read(value) ?? null;
+
+/** Reads the payload of this one step; any other step costs a look at its id. */
+export const ofStep =
+  <T>(id: string, read: Reader<T>, phase?: string): Reader<T> =>
+  (value, issues) =>
+    isRecord(value) && value.stepId === id && (phase === undefined || value.phase === phase)
+      ? read(value, issues)
+      : refuse(issues);
+
+/** The readable entries of a list; none when it is no list. */
+export function items<T>(item: Reader<T>, options?: ReadableOptions<T>): Reader<T[]> {
+  const read = readable(item, options);
+  return value => read(Array.isArray(value) ? value : []);
+}
 
 /** A text in both languages of the program. */
 export interface Bilingual {
@@ -47,7 +72,14 @@ export const taskId = like(TASK_ID);
 export const attachmentId = like(ATTACHMENT_ID);
 export const deviceLocalRefId = like(DEVICE_LOCAL_REF_ID);
 export const modelRef = like(MODEL_REF);
+/** A short word of Core's for a result or a reason; words that a later Core adds still read. */
+export const safeCode = code(120);
 export const digestOrLocalRevision = either(digest, like(DEVICE_LOCAL_REVISION));
+
+/** From block, to block, and the page that they are on. */
+const blockRun = where(list(int(1, 10_000_000), 3, 3), ([first = 0, last = 0]) => first <= last);
+/** On which pages the blocks of a document lie. */
+export const blockPages = readable(blockRun, { look: 200 });
 
 /** The durable event of this type. A newer Core may add keys around it. */
 export const envelopeOf = <Type extends string>(input: unknown, type: Type) =>
