@@ -1,5 +1,6 @@
 /** What was left out of a run because this build cannot read it: names only, never a value. */
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { reportTimelineDiagnostic } from '../conversation-facts/timelineDiagnostics.ts';
 
 export interface AssistantRunDiagnostic {
   code: 'assistant_run_fact_ignored' | 'assistant_run_frame_ignored';
@@ -39,15 +40,26 @@ export function reportAssistantRunDiagnostic(diagnostic: AssistantRunDiagnostic)
 
 const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null);
 
+function placeOf(event: unknown) {
+  const { type, runId, payload, seq } = isRecord(event) ? event : {};
+  const stepId = isRecord(payload) ? textOf(own(payload, 'stepId')) : null;
+  return { type: textOf(type) ?? '', stepId, runId: textOf(runId), seq };
+}
+
 /** Tells that a fact, or a part of it, was left out. */
-export function reportIgnoredFact(event: unknown, reason: string, key?: string): void {
-  const { type, runId, payload } = isRecord(event) ? event : {};
-  reportAssistantRunDiagnostic({
-    code: 'assistant_run_fact_ignored',
-    reason,
-    type: textOf(type) ?? '',
-    stepId: isRecord(payload) ? textOf(own(payload, 'stepId')) : null,
-    runId: textOf(runId),
-    ...(key === undefined ? {} : { key }),
-  });
+export function reportIgnoredFact(event: unknown, reason: string): void {
+  const { type, stepId, runId } = placeOf(event);
+  reportAssistantRunDiagnostic({ code: 'assistant_run_fact_ignored', reason, type, stepId, runId });
+}
+
+/** Tells which keys of a newer Core were dropped, named by their paths from the record that was read. */
+export function reportDroppedKeys(event: unknown, paths: readonly string[]): void {
+  if (paths.length === 0) return;
+  const reason = 'unknown_keys_dropped';
+  const { type, stepId, runId, seq } = placeOf(event);
+  for (const path of paths) {
+    const key = `$.${path}`;
+    reportAssistantRunDiagnostic({ code: 'assistant_run_fact_ignored', reason, type, stepId, runId, key });
+  }
+  reportTimelineDiagnostic({ event: stepId ?? type, reason, droppedKeys: paths.toSorted(), runId, stepId, seq });
 }

@@ -1,6 +1,6 @@
 import { type DurableEnvelope, ENVELOPE_KEYS } from '../../core-contracts/assistant-run/envelope.ts';
 import { isRecord } from '../../shared/reading/read.ts';
-import { reportIgnoredFact } from './assistantRunDiagnostics.ts';
+import { reportDroppedKeys } from './assistantRunDiagnostics.ts';
 import { readEnvelope } from './observation.ts';
 
 /** The event when it is one of this type with a valid envelope of exactly the eight keys, else null. */
@@ -16,6 +16,9 @@ export function withoutUnknownEnvelopeKeys<Event>(event: Event): Event {
   if (!isRecord(event)) return event;
   const keys = Object.keys(event);
   if (keys.length <= ENVELOPE_KEYS.length || !ENVELOPE_KEYS.every(key => Object.hasOwn(event, key))) return event;
-  for (const key of keys) if (!known.has(key)) reportIgnoredFact(event, 'unknown_keys_dropped', `$.${key}`);
+  reportDroppedKeys(
+    event,
+    keys.filter(key => !known.has(key)),
+  );
   return Object.fromEntries(ENVELOPE_KEYS.map(key => [key, event[key]])) as Event;
 }

@@ -31,7 +31,7 @@ export interface StatusFact {
 }
 
 /** The status that a fact brings about, null when it brings none. */
-function statusOf({ type, payload }: StatusFact): AssistantRunStatus | null {
+export function assistantRunStatusOf({ type, payload }: StatusFact): AssistantRunStatus | null {
   if (isAssistantRunTerminalEventType(type)) return ASSISTANT_RUN_TERMINAL_EVENTS[type];
   if (type === 'run_created') return 'queued';
   if (type === 'route_decision') return 'routed';
@@ -49,7 +49,7 @@ export function reduceAssistantRunStatusV1(
   fact: StatusFact,
 ): AssistantRunStatus | null {
   if (isAssistantRunTerminalStatusV1(status)) return status;
-  const next = statusOf(fact);
+  const next = assistantRunStatusOf(fact);
   const follows =
     next === null
       ? fact.type !== PROGRESS_STEP_EVENT && (!fact.type.startsWith('artifact_') || status === 'executing')
@@ -63,6 +63,6 @@ export function advanceAssistantRunStatus(
   status: AssistantRunStatus | null,
   fact: StatusFact,
 ): AssistantRunStatus | null {
-  const next = statusOf(fact);
+  const next = assistantRunStatusOf(fact);
   return next === null || isAssistantRunTerminalStatusV1(status) || place(next) <= place(status) ? status : next;
 }

@@ -49,6 +49,7 @@ export interface AssistantRunRecord {
   readonly pending: boolean;
   readonly terminalEventType: AssistantRunTerminalEventType | null;
   readonly terminalEventAt: string | null;
+  /** Ascending by seq. */
   readonly events: readonly AssistantRunEvent[];
 }
 

@@ -12,7 +12,7 @@ import {
 } from '../../shared/reading/read.ts';
 import { any, bool, count, is, oneOf, text, time } from '../../shared/reading/values.ts';
 import { AssistantRunDurableEventV1, assistantRunId } from './events.ts';
-import { ASSISTANT_RUN_EVENTS_PAGE_SIZE, ASSISTANT_RUN_STATUSES, ASSISTANT_RUN_TERMINAL_EVENTS } from './values.ts';
+import { ASSISTANT_RUN_STATUSES, ASSISTANT_RUN_TERMINAL_EVENTS } from './values.ts';
 
 const terminalEventTypes = Object.keys(ASSISTANT_RUN_TERMINAL_EVENTS) as (keyof typeof ASSISTANT_RUN_TERMINAL_EVENTS)[];
 
@@ -34,7 +34,7 @@ export const AssistantRunV1 = asSent(
 );
 export type AssistantRunV1 = Read<typeof AssistantRunV1>;
 
-const events = list(AssistantRunDurableEventV1, ASSISTANT_RUN_EVENTS_PAGE_SIZE);
+const events = list(AssistantRunDurableEventV1);
 
 /** An answer's events belong to its run and rise; a card names a version that the run committed before. */
 function eventsOfRun(answer: { run: AssistantRunV1; events: readonly AssistantRunDurableEventV1[] }, report: Report) {

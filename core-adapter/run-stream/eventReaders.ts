@@ -1,0 +1,74 @@
+/**
+ * The readers of the facts that the pinned contract does not know, in the order in which they are asked: where two
+ * could claim a fact, the first one has it. Each is asked only about its own steps or its own type of event, so that a
+ * fact of somebody else costs one look-up.
+ */
+import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
+import {
+  ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID,
+  ASSISTANT_DOCUMENT_PROVIDER_STEP_ID,
+  ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID,
+} from '../../core-contracts/run-step-facts/additiveRoutes.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import {
+  parseAssistantRunDesktopProviderStartedEvent,
+  parseAssistantRunDesktopRouteDecisionEvent,
+  parseAssistantRunDocumentProviderStartedEvent,
+  parseAssistantRunDocumentRouteDecisionEvent,
+  parseAssistantRunKernelRouteDecisionEvent,
+  parseAssistantRunProjectEditProviderStartedEvent,
+  parseAssistantRunProjectEditRouteDecisionEvent,
+} from '../run-step-facts/additiveRoutes.ts';
+import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFacts.ts';
+import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
+import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
+import type { AssistantRunEvent } from './runState.ts';
+
+type Read = (event: unknown) => AssistantRunEvent | null;
+
+export interface EventReader {
+  read: Read;
+  /** The steps that it reads, or the type of event where it reads no steps. */
+  of: readonly string[] | string;
+}
+
+const steps = (read: Read & { readonly stepIds: readonly string[] }): EventReader => ({ read, of: read.stepIds });
+const step = (stepId: string, read: Read): EventReader => ({ read, of: [stepId] });
+const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT });
+
+export const EVENT_READERS: readonly EventReader[] = [
+  steps(parseAssistantRunDocumentEvent),
+  decision(parseAssistantRunDocumentRouteDecisionEvent),
+  step(ASSISTANT_DOCUMENT_PROVIDER_STEP_ID, parseAssistantRunDocumentProviderStartedEvent),
+  steps(parseAssistantRunDesktopEvent),
+  decision(parseAssistantRunDesktopRouteDecisionEvent),
+  step(ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID, parseAssistantRunDesktopProviderStartedEvent),
+  decision(parseAssistantRunProjectEditRouteDecisionEvent),
+  step(ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID, parseAssistantRunProjectEditProviderStartedEvent),
+  decision(parseAssistantRunKernelRouteDecisionEvent),
+];
+
+const byStepId = new Map<unknown, Read[]>();
+const byType = new Map<unknown, Read[]>();
+for (const { read, of } of EVENT_READERS) {
+  const [index, keys] = typeof of === 'string' ? [byType, [of]] : [byStepId, of];
+  for (const key of keys) index.set(key, [...(index.get(key) ?? []), read]);
+}
+
+const NONE: readonly Read[] = [];
+
+/** The readers that can claim this event, in their order. */
+export function readersOf(event: unknown): readonly Read[] {
+  if (!isRecord(event)) return NONE;
+  if (event.type !== PROGRESS_STEP_EVENT) return byType.get(event.type) ?? NONE;
+  return (isRecord(event.payload) && byStepId.get(own(event.payload, 'stepId'))) || NONE;
+}
+
+/** The event as the first reader that claims it keeps it, or null. */
+export function readLocalFact(event: unknown): AssistantRunEvent | null {
+  for (const read of readersOf(event)) {
+    const kept = read(event);
+    if (kept) return kept;
+  }
+  return null;
+}
