@@ -3,14 +3,14 @@ import type {
   ASSISTANT_DESKTOP_BROWSER_PREFERENCES,
   ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS,
 } from '../../core-contracts/run-step-facts/desktopControl.ts';
-import type { LocalizedPair } from './forms.ts';
+import type { Bilingual } from '../conversation-facts/forms.ts';
 
 /** Which browser was wanted for a desktop run, which it used, and why it was not the one in the application. */
 export const ASSISTANT_DESKTOP_RUN_BROWSER_TEXT: {
-  readonly preferences: Readonly<Record<(typeof ASSISTANT_DESKTOP_BROWSER_PREFERENCES)[number], LocalizedPair>>;
-  readonly planes: Readonly<Record<(typeof ASSISTANT_DESKTOP_BROWSER_PLANES)[number], LocalizedPair>>;
+  readonly preferences: Readonly<Record<(typeof ASSISTANT_DESKTOP_BROWSER_PREFERENCES)[number], Bilingual>>;
+  readonly planes: Readonly<Record<(typeof ASSISTANT_DESKTOP_BROWSER_PLANES)[number], Bilingual>>;
   readonly inAppUnavailable: Readonly<
-    Record<(typeof ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS)[number], LocalizedPair>
+    Record<(typeof ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS)[number], Bilingual>
   >;
 } = {
   preferences: {

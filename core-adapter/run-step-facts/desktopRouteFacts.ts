@@ -39,15 +39,9 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, digest, int, is, number, oneOf, text, time } from '../../shared/reading/values.ts';
+import { bilingual } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
-import {
-  bilingual,
-  commandId,
-  commandPlanId,
-  deviceAttachmentId,
-  deviceConfirmationId,
-  deviceTaskId,
-} from './forms.ts';
+import { commandId, commandPlanId, deviceAttachmentId, deviceConfirmationId, deviceTaskId, orEmpty } from './forms.ts';
 
 const limits = ASSISTANT_DESKTOP_CONTROL_LIMITS;
 const ordinal = int(1, limits.steps);
@@ -61,7 +55,7 @@ const stepSummary = record({
   stage: orNull(stage),
   capability: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_CAPABILITIES)),
   risk: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS)),
-  riskReasons: or(readable(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_REASONS), { by: reason => reason }), []),
+  riskReasons: orEmpty(readable(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_REASONS), { by: reason => reason })),
   label: orNull(canonical(limits.label)),
   coreInserted: flag,
   relativeTarget: orNull(
@@ -123,7 +117,7 @@ const outcome = record({
   failed: stepCount,
   notRun: stepCount,
   failureCode,
-  attachments: or(readable(attachment, { look: limits.steps * 4 }), []),
+  attachments: orEmpty(readable(attachment, { look: limits.steps * 4 })),
   verification: orNull(verification),
 });
 
@@ -182,7 +176,7 @@ const plan = record({
   status,
   mode: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_MODES)),
   stage: orNull(stage),
-  steps: or(readable(stepSummary, { look: limits.steps, by: step => step.ordinal }), []),
+  steps: orEmpty(readable(stepSummary, { look: limits.steps, by: step => step.ordinal })),
   confirmation: orNull(planConfirmation),
   outcome: orNull(outcome),
   browser: readAssistantDesktopBrowserFacts,

@@ -1,7 +1,7 @@
 /** Forms that several of the step facts share. */
 import { STEP_FACT_IDS } from '../../core-contracts/run-step-facts/ids.ts';
-import { type Reader, record } from '../../shared/reading/read.ts';
-import { canonical, like } from '../../shared/reading/values.ts';
+import type { Reader } from '../../shared/reading/read.ts';
+import { like } from '../../shared/reading/values.ts';
 
 export const browserTaskId = like(STEP_FACT_IDS.browserTask);
 export const checkpointId = like(STEP_FACT_IDS.checkpoint);
@@ -16,11 +16,8 @@ export const runnerApprovalId = like(STEP_FACT_IDS.runnerApproval);
 export const runnerProcessId = like(STEP_FACT_IDS.runnerProcess);
 export const toolCallId = like(STEP_FACT_IDS.toolCall);
 
-/** Words of the program itself in both of its languages. */
-export interface LocalizedPair {
-  readonly zh: string;
-  readonly en: string;
-}
-
-/** Core's words in both languages. */
-export const bilingual = (max: number): Reader<LocalizedPair> => record({ zh: canonical(max), en: canonical(max) });
+/** A list that is empty when there is none. */
+export const orEmpty =
+  <T>(read: Reader<T[]>) =>
+  (value: unknown): T[] =>
+    read(value) ?? [];

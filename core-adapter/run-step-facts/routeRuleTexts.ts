@@ -1,7 +1,7 @@
 import { SINGLE_FILE_KINDS } from '../../core-contracts/run-step-facts/routeDecision.ts';
-import type { LocalizedPair } from './forms.ts';
+import type { Bilingual } from '../conversation-facts/forms.ts';
 
-const KIND_WORDS: Readonly<Record<(typeof SINGLE_FILE_KINDS)[number], LocalizedPair>> = {
+const KIND_WORDS: Readonly<Record<(typeof SINGLE_FILE_KINDS)[number], Bilingual>> = {
   web_page: { zh: '网页', en: 'web page' },
   poster: { zh: '海报', en: 'poster' },
   menu: { zh: '菜单', en: 'menu' },
@@ -11,7 +11,7 @@ const KIND_WORDS: Readonly<Record<(typeof SINGLE_FILE_KINDS)[number], LocalizedP
 };
 
 const singleFile = (outcome: 'kept' | 'override') =>
-  SINGLE_FILE_KINDS.flatMap((kind): [string, LocalizedPair][] => {
+  SINGLE_FILE_KINDS.flatMap((kind): [string, Bilingual][] => {
     const { zh, en } = KIND_WORDS[kind];
     return [
       [
@@ -29,7 +29,7 @@ const singleFile = (outcome: 'kept' | 'override') =>
   });
 
 /** The line that opens a run whose route a rule shaped; the key is rule, outcome and reason, joined by colons. */
-export const ASSISTANT_RUN_PUBLIC_ROUTE_RULE_TEXT: Readonly<Record<string, LocalizedPair>> = Object.freeze({
+export const ASSISTANT_RUN_PUBLIC_ROUTE_RULE_TEXT: Readonly<Record<string, Bilingual>> = Object.freeze({
   'bound_project_generation:override:': {
     zh: '此对话已绑定项目，内容将生成到项目中',
     en: 'This conversation is bound to a project, so the result goes into the project',
