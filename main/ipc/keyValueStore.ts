@@ -24,7 +24,7 @@ export interface KeyValueStore {
 
 export interface KeyValueStoreOptions {
   path: string;
-  defaults?: Readonly<Record<string, unknown>>;
+  defaults?: object;
   log: Log;
   files?: Pick<typeof privateFiles, 'readText' | 'writeText' | 'remove'>;
 }

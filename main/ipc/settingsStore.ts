@@ -26,7 +26,7 @@ export interface HubStores {
 
 /** `language` is the system's, which counts until the window reports its own. */
 export function openHubStores(folder: string, language: DesktopSettings['language'], log: Log): HubStores {
-  const open = (name: string, defaults: Record<string, unknown>) =>
+  const open = (name: string, defaults: object) =>
     openKeyValueStore({ path: join(folder, `${name}.json`), defaults, log });
   return {
     settings: open('vesk-brell-settings', { ...DEFAULT_SETTINGS, language }),
