@@ -11,6 +11,7 @@ import {
 import {
   either,
   isRecord,
+  type JsonRecord,
   list,
   or,
   type ReadableOptions,
@@ -42,6 +43,10 @@ export function items<T>(item: Reader<T>, options?: ReadableOptions<T>): Reader<
   const read = readable(item, options);
   return value => read(Array.isArray(value) ? value : []);
 }
+
+/** The record cut down to these of its own keys, in their order and with their values as sent. */
+export const keptKeys = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
+  Object.fromEntries(keys.filter(key => Object.hasOwn(record, key)).map(key => [key, record[key]]));
 
 /** A text in both languages of the program. */
 export interface Bilingual {
