@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AssistantRunDurableEventV1 } from '../../core-contracts/assistant-run/events.ts';
-import { ADDITIVE_ROUTES } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
+import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
 import {
   AssistantDocumentRouteDecisionContractError,
   additiveRouteCanonicalStandIn,
@@ -171,4 +171,33 @@ test('a conversation with newer routes and facts loads, and gets them back', () 
       AssistantDocumentRouteDecisionContractError,
     );
   }
+});
+
+test('the words that Core fixes for a provider start', () => {
+  const words = [document.providerStart, desktop.providerStart, PINNED_WEB_SEARCH_START].map(start => [
+    start.stepId,
+    start.publicTitle,
+    start.publicDetail,
+    start.safeCode,
+  ]);
+  assert.deepEqual(words, [
+    [
+      'provider.document_generation.started',
+      'Document generation started',
+      'VeskBrell is generating a structured document outline.',
+      'document_generation_provider_started',
+    ],
+    [
+      'provider.desktop_control.started',
+      'Desktop control started',
+      'VeskBrell is preparing confirmable steps on your paired desktop.',
+      'desktop_control_provider_started',
+    ],
+    [
+      'provider.web_search.started',
+      'Web search started',
+      'Vesk Core is retrieving public sources for a cited answer.',
+      'web_search_provider_started',
+    ],
+  ]);
 });

@@ -87,9 +87,9 @@ test('the saving on a device shows once something is known of it', () => {
 });
 
 test('the verification takes its exit code from either place', () => {
-  assert.equal(stage('verify', { command: { exitCode: 256 }, exitCode: 1 }).verification?.exitCode, 1);
-  assert.equal(stage('verify', { verify: { command: 'npm test' } }).verification?.command, 'npm test');
-  assert.equal(stage('verify', { command: { timedOut: 'yes' } }).verification, null);
+  assert.equal(stage('verify', { command: { exitCode: 256 }, exitCode: 1 }).verifyCommand?.exitCode, 1);
+  assert.equal(stage('verify', { verify: { command: 'npm test' } }).verifyCommand?.command, 'npm test');
+  assert.equal(stage('verify', { command: { timedOut: 'yes' } }).verifyCommand, null);
 });
 
 test('a stage is refused for its identity only', () => {

@@ -119,10 +119,9 @@ const receiptCounts = record({
   failed: amount,
 }); // Core's contract
 
-const ofLocalSync =
-  <T>(read: (value: unknown) => T, key: string, otherwise: T) =>
-  (payload: JsonRecord): T =>
-    payload.stepId === 'project.edit.local_sync' ? read(own(payload, key)) : otherwise;
+/** A fact that only the saving on a device has; elsewhere its key means something else. */
+const ofLocalSync = <T>(key: string, read: (value: unknown) => T) =>
+  self(payload => read(payload.stepId === 'project.edit.local_sync' ? own(payload, key) : undefined));
 
 /** Older runs hold the counts in a record of their own. */
 const olderCount = (key: string) =>
@@ -141,10 +140,10 @@ const localSync = record({
   conflicts: orEmpty(readable(path, { look: limits.files, by: conflict => conflict })),
   counts: orNull(receiptCounts),
   localFailureCode: orNull(code(160)),
-  summary: self(ofLocalSync(orNull(canonical(500)), 'summary', null)),
-  nextActions: self(ofLocalSync(readAssistantAgentNextActions, 'nextActions', [])),
-  verificationGaps: self(ofLocalSync(readAssistantAgentVerificationGaps, 'verificationGaps', [])),
-  writeState: self(ofLocalSync(readDeviceProjectEditWriteState, 'writeState', null)),
+  summary: ofLocalSync('summary', orNull(canonical(500))),
+  nextActions: ofLocalSync('nextActions', readAssistantAgentNextActions),
+  verificationGaps: ofLocalSync('verificationGaps', readAssistantAgentVerificationGaps),
+  writeState: ofLocalSync('writeState', readDeviceProjectEditWriteState),
 });
 export type AssistantProjectEditLocalSync = Read<typeof localSync>;
 
@@ -164,11 +163,11 @@ const verifyBlock = record({
   stderrTail: tail,
 });
 const verifyReason = orNull(oneOf(ASSISTANT_PROJECT_EDIT_VERIFY_REASONS));
-export interface AssistantProjectEditVerification extends Read<typeof verifyBlock> {
+export interface AssistantProjectEditVerifyCommand extends Read<typeof verifyBlock> {
   reason: Read<typeof verifyReason>;
 }
 
-function verificationOf(payload: JsonRecord): AssistantProjectEditVerification | null {
+function verifyCommandOf(payload: JsonRecord): AssistantProjectEditVerifyCommand | null {
   if (payload.stepId !== 'project.edit.verify') return null;
   const block = verifyBlock(payload.command) ?? verifyBlock(payload.verify) ?? verifyBlock({})!;
   const view = {
@@ -223,7 +222,7 @@ const stage = record({
   failureDetail: orNull(canonical(2_000)),
   previewUrl: orNull(https()),
   localSync: self(localSyncOf),
-  verification: self(verificationOf),
+  verifyCommand: self(verifyCommandOf),
   deviceProgress: readAssistantProjectEditDeviceProgress,
 });
 export type AssistantProjectEditStage = Read<typeof stage>;
