@@ -143,7 +143,11 @@ function pausedAnswer(retryAfterMs: number): JsonAnswer {
   };
 }
 
-/** The process has one of these: all its requests share the pauses. */
+const log = logger.of('ipc');
+/** One for the process: all its requests share the pauses. */
+export const bffRateLimitCircuit = new RateLimitCircuit(log.warn);
+
 export const { fetchJson, fetchText, setAuthResponseObserver, notifyAuthResponseObserver } = createHubRequests({
-  log: logger.of('ipc'),
+  log,
+  circuit: bffRateLimitCircuit,
 });
