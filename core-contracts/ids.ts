@@ -31,6 +31,8 @@ export const ID_FORMS = {
   knowledgeNodeId: hexId('kg_node'),
   /** The run of a Local Runner, as the relay names it. */
   localRunId: plain(128),
+  /** `maker/model`, with a version where it has one. */
+  modelId: /^[A-Za-z0-9_.:@/-]{1,512}$/,
   /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */
   nodeId: plain(128),
   notificationId: plain(512),
@@ -48,6 +50,7 @@ export const ID_FORMS = {
   tool: plain(128),
   toolCallId: plain(512),
   uploadId: plain(512),
+  userId: plain(512),
   vaultSourceId: plain(512),
   wikiPageId: hexId('knowledge_source'),
   wikiVersion: /^[0-9]{1,16}$/,
