@@ -21,6 +21,7 @@ import {
 } from '../run-step-facts/additiveRoutes.ts';
 import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFacts.ts';
 import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
+import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
 import type { AssistantRunEvent } from './runState.ts';
 
@@ -36,21 +37,47 @@ const steps = (read: Read & { readonly stepIds: readonly string[] }): EventReade
 const step = (stepId: string, read: Read): EventReader => ({ read, of: [stepId] });
 const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT });
 
-export const EVENT_READERS: readonly EventReader[] = [
+export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
+  { missing: 'parseAssistantRunCommentaryEvent' },
+  { missing: 'parseAssistantRunTruthfulProgressEvent' },
+  { missing: 'parseAssistantUserInterjectionEvent' },
+  { missing: 'parseAssistantRunUiComponentEvent' },
+  { missing: 'parseAssistantRunContentProvenanceEvent' },
+  { missing: 'parseAssistantRunBrowserPlaneEvent' },
+  { missing: 'parseAssistantRunProviderHeartbeatEvent' },
+  { missing: 'parseAssistantRunContextStepEvent' },
+  { missing: 'parseAssistantRunGroundingEvent' },
+  { missing: 'parseAssistantRunSkillsContextEvent' },
+  { missing: 'parseAssistantRunAgentTaskEvent' },
+  { missing: 'parseAssistantRunMemoryProposalEvent' },
   steps(parseAssistantRunDocumentEvent),
+  { missing: 'parseAssistantRunResearchEvent' },
   decision(parseAssistantRunDocumentRouteDecisionEvent),
   step(ASSISTANT_DOCUMENT_PROVIDER_STEP_ID, parseAssistantRunDocumentProviderStartedEvent),
   steps(parseAssistantRunDesktopEvent),
+  { missing: 'parseAssistantRunToolStepEvent' },
   decision(parseAssistantRunDesktopRouteDecisionEvent),
   step(ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID, parseAssistantRunDesktopProviderStartedEvent),
+  steps(parseAssistantRunProjectEditEvent),
   decision(parseAssistantRunProjectEditRouteDecisionEvent),
   step(ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID, parseAssistantRunProjectEditProviderStartedEvent),
   decision(parseAssistantRunKernelRouteDecisionEvent),
+  { missing: 'parseAssistantRunSurfaceEditEvent' },
+  { missing: 'parseAssistantRunProjectUpdateEvent' },
+  { missing: 'parseAssistantRunModelCallEvent' },
+  { missing: 'parseAssistantRunTerminalCostEvent' },
+  { missing: 'parseAssistantRunModelDelegationEvent' },
+  { missing: 'parseAssistantRunDesktopStepRefusedEvent' },
+  { missing: 'parseAssistantRunScreenshotEvent' },
+  { missing: 'parseAssistantRunChatToolEvent' },
+  { missing: 'parseAssistantRunIncidentEvent' },
 ];
 
 const byStepId = new Map<unknown, Read[]>();
 const byType = new Map<unknown, Read[]>();
-for (const { read, of } of EVENT_READERS) {
+for (const row of EVENT_READERS) {
+  if ('missing' in row) continue;
+  const { read, of } = row;
   const [index, keys] = typeof of === 'string' ? [byType, [of]] : [byStepId, of];
   for (const key of keys) index.set(key, [...(index.get(key) ?? []), read]);
 }

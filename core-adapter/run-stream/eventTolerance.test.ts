@@ -21,7 +21,7 @@ import {
 import { type AssistantRunRecord, type AssistantRunState, createAssistantRunState, emptyRun } from './runState.ts';
 
 let last = 0;
-const event = (type: string, payload: object, more: object = {}) => ({
+const event = (type: string, payload: Record<string, unknown>, more: object = {}) => ({
   eventId: `e${++last}`,
   seq: last,
   conversationId: 'c',
@@ -32,7 +32,7 @@ const event = (type: string, payload: object, more: object = {}) => ({
   payload,
   ...more,
 });
-const step = (stepId: string, payload: object = {}) =>
+const step = (stepId: string, payload: Record<string, unknown> = {}) =>
   event('run_progress_step', { stepId, phase: 'provider', status: 'started', ...payload });
 const decision = (more: object = {}) =>
   event('route_decision', {

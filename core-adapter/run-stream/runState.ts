@@ -7,6 +7,7 @@ import type { DurableEnvelope } from '../../core-contracts/assistant-run/envelop
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../../core-contracts/assistant-run/values.ts';
 import { exact, type JsonRecord, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, int, text } from '../../shared/reading/values.ts';
+import type { AssistantRunRelation } from './assistantRunRelation.ts';
 import { isAssistantRunTerminalStatusV1, isTerminalEvent } from './assistantRunStatus.ts';
 
 export { isTerminalEvent };
@@ -27,7 +28,8 @@ export interface AssistantRunMessage extends Fact {
   readonly artifactCard?: Fact | null;
 }
 
-export interface AssistantRunRecord {
+/** With how the run stands to others, as far as Core said so. */
+export interface AssistantRunRecord extends Readonly<AssistantRunRelation> {
   readonly runId: string;
   readonly conversationId: string;
   readonly clientMessageId: string;

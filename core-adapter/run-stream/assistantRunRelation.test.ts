@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  readAssistantRunDeviceSummaryAfterStop,
+  withholdAssistantRunResponseRelation,
+} from './assistantRunRelation.ts';
+
+test('what a newer Core adds to a run comes off its record', () => {
+  const run = { runId: 'r', status: 'failed' };
+  const summary = { blockIndex: 0, callIndex: 0, attemptGeneration: 1, text: 'thought', source: 'model' };
+  const sent = { ...run, attemptOf: 'r0', supersedesRunId: 'r', cancelSource: 7, thinkingSummaries: [summary, null] };
+  const { body, relation } = withholdAssistantRunResponseRelation({ ok: true, run: sent });
+  assert.deepEqual(body, { ok: true, run });
+  assert.equal(relation?.attemptOf, 'r0');
+  assert.equal(relation?.thinkingSummaries?.length, 1);
+  assert.deepEqual(Object.keys(relation ?? {}), ['attemptOf', 'thinkingSummaries']);
+
+  for (const plain of [{ ok: true, run }, { run: [] }, null]) {
+    assert.deepEqual(withholdAssistantRunResponseRelation(plain), { body: plain, relation: null });
+    assert.equal(withholdAssistantRunResponseRelation(plain).body, plain);
+  }
+});
+
+test('the late summary of a stopped device run is read whole or not at all', () => {
+  const summary = { text: null, state: 'stopped', terminalCode: null, reportedAt: '2026-01-01T00:00:00Z' };
+  assert.deepEqual(readAssistantRunDeviceSummaryAfterStop(summary), summary);
+  for (const change of [{ text: '' }, { more: 1 }, { reportedAt: 'now' }, { terminalCode: 'no code!' }]) {
+    assert.equal(readAssistantRunDeviceSummaryAfterStop({ ...summary, ...change }), null);
+  }
+});
