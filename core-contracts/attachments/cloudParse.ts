@@ -1,0 +1,25 @@
+/** Parsing a document in the cloud, which the user is asked about first. */
+
+export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_FORMATS = ['pdf', 'docx', 'xlsx', 'pptx'] as const;
+export type CloudParseFormat = (typeof ASSISTANT_ATTACHMENT_CLOUD_PARSE_FORMATS)[number];
+export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_DECISIONS = ['granted', 'declined'] as const;
+/** For this document alone, or for every document of its format in the conversation. */
+export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_SCOPES = ['document', 'conversation_same_format'] as const;
+
+export interface CloudParser {
+  provider: string;
+  purpose: string;
+}
+const office = { provider: 'core_office_parser', purpose: 'attachment_parse' };
+/** The parser that Core uses for each format. */
+export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS: Readonly<Record<CloudParseFormat, Readonly<CloudParser>>> = {
+  pdf: { provider: 'core_pdf_parser', purpose: 'attachment_parse' },
+  docx: office,
+  xlsx: office,
+  pptx: office,
+}; // Core's contract
+
+export const assistantAttachmentCloudParser = (format: string): Readonly<CloudParser> | null =>
+  Object.hasOwn(ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS, format)
+    ? ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS[format as CloudParseFormat]
+    : null;
