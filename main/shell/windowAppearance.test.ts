@@ -7,27 +7,29 @@ import {
   WINDOW_BACKGROUND,
 } from './windowAppearance.ts';
 
-test('the window is dark until somebody chose otherwise', () => {
+test('only a known theme is stored, and the background follows it', () => {
   const store = new Map<string, unknown>();
-  const { dark, light } = WINDOW_BACKGROUND;
-  assert.equal(readWindowBackgroundColor(store, false), dark);
-  assert.equal(recordWindowThemePreference(store, 'blue'), null);
-  assert.equal(store.size, 0);
-  for (const [theme, systemDark, color] of [
-    ['light', true, light],
-    ['dark', false, dark],
-    ['system', true, dark],
-    ['system', false, light],
+  const { light, dark } = WINDOW_BACKGROUND;
+  const backgrounds = () => [true, false].map(systemDark => readWindowBackgroundColor(store, systemDark));
+  assert.deepEqual(backgrounds(), [dark, dark]);
+  for (const [theme, expected] of [
+    ['system', [dark, light]],
+    ['light', [light, light]],
+    ['dark', [dark, dark]],
   ] as const) {
     assert.equal(recordWindowThemePreference(store, theme), theme);
-    assert.equal(readWindowBackgroundColor(store, systemDark), color);
+    assert.equal(recordWindowThemePreference(store, 'blue'), null);
+    assert.deepEqual(backgrounds(), expected);
   }
 });
 
 test('menus speak the language of the window, else of the system', () => {
-  assert.equal(menuPrefersChinese('zh', ['en-GB']), true);
-  assert.equal(menuPrefersChinese('en', ['zh-CN']), false);
-  assert.equal(menuPrefersChinese(undefined, ['zh-Hant-TW', 'en']), true);
-  assert.equal(menuPrefersChinese(undefined, ['en-US', 'zh-CN']), false);
-  assert.equal(menuPrefersChinese(undefined, []), true);
+  const cases: [unknown, string[], boolean][] = [
+    ['zh', ['en-US'], true],
+    ['en', ['zh-CN'], false],
+    [undefined, ['ZH-Hant-TW', 'en'], true],
+    ['fr', ['en-GB', 'zh-CN'], false],
+    [undefined, [], true],
+  ];
+  for (const [stored, system, chinese] of cases) assert.equal(menuPrefersChinese(stored, system), chinese);
 });

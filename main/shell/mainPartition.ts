@@ -1,0 +1,23 @@
+import { desktopRendererCsp, withPolicyHeader } from './contentSecurityPolicy.ts';
+import { createPageFiles, type PageSource } from './pageFiles.ts';
+import type { Partition } from './partition.ts';
+import { configurePermissionHandlers, type PermissionOptions } from './permissionHandlers.ts';
+
+export interface MainPartitionOptions extends PermissionOptions {
+  pages: PageSource;
+  isPackaged: boolean;
+  /** The development server, when the pages come from there. */
+  devOrigin: string | null;
+}
+
+/** Everything that the main window's session needs before its first page loads. */
+export function setUpMainPartition(partition: Partition, options: MainPartitionOptions): void {
+  const { pages, isPackaged, devOrigin } = options;
+  const policy = desktopRendererCsp(isPackaged, [], devOrigin);
+  partition.serve('app', createPageFiles({ source: pages, policy }));
+  partition.changeHeaders(({ resourceType }, headers) =>
+    resourceType === 'mainFrame' ? withPolicyHeader(headers, policy) : headers,
+  );
+  configurePermissionHandlers(partition, options);
+  partition.refuseDownloads();
+}
