@@ -17,6 +17,10 @@ export interface Account {
   workspaceId: string;
   contextGeneration: number;
   planId: string;
+  /** Bought credits that are left. */
+  packCredits: number;
+  /** Came with this Core, with a year of use behind it. */
+  madeUp: boolean;
   timezone: string;
   createdAt: string;
 }
@@ -80,7 +84,14 @@ export function openAccounts({ records, clock }: { records: Records; clock: Cloc
     update: (account: Account) => accounts.put(account.userId, account),
     byEmail: (email: string) => accounts.all().find(one => one.email === email.trim().toLowerCase()),
 
-    create(of: { email: string; name: string; password: string; admin?: boolean; planId?: string }): Account {
+    create(of: {
+      email: string;
+      name: string;
+      password: string;
+      admin?: boolean;
+      planId?: string;
+      madeUp?: boolean;
+    }): Account {
       const salt = randomBytes(16).toString('hex');
       const account: Account = {
         userId: hex('user'),
@@ -93,6 +104,8 @@ export function openAccounts({ records, clock }: { records: Records; clock: Cloc
         workspaceId: hex('workspace'),
         contextGeneration: 1,
         planId: of.planId ?? 'free',
+        packCredits: of.madeUp ? 1_250 : 0,
+        madeUp: of.madeUp ?? false,
         timezone: 'UTC',
         createdAt: iso(clock.now()),
       };

@@ -52,6 +52,7 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
   const { records, clock } = of;
   const conversations = records.listed<Conversation>('conversations');
   const histories = records.single<History>('histories');
+  const runs = records.listed<string>('conversation-of-run');
   const deleted = new Set<(conversationId: string) => void>();
 
   const now = () => iso(clock.now());
@@ -104,12 +105,13 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
     putMessage(conversationId: string, message: NewMessage) {
       const conversation = conversations.get(conversationId);
       if (!conversation) return;
-      const { messages, runs } = history(conversationId);
+      const held = history(conversationId);
+      const { messages } = held;
       const at = messages.findIndex(one => one.messageId === message.messageId);
       const conversationSeq = at < 0 ? (messages.at(-1)?.conversationSeq ?? 0) + 1 : messages[at]!.conversationSeq;
       const next = [...messages];
       next[at < 0 ? messages.length : at] = { ...message, conversationSeq };
-      histories.put(conversationId, { messages: next, runs });
+      histories.put(conversationId, { ...held, messages: next });
       conversations.put(conversationId, {
         ...conversation,
         messageCount: next.length,
@@ -120,8 +122,15 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
     /** Keeps what Core knows of a run of the conversation. A message needs its run here before a page can show it. */
     putRun(run: AssistantRunV1, routeDecision: JsonRecord | null) {
       if (!conversations.get(run.conversationId)) return;
-      const { messages, runs } = history(run.conversationId);
-      histories.put(run.conversationId, { messages, runs: { ...runs, [run.runId]: { run, routeDecision } } });
+      const held = history(run.conversationId);
+      histories.put(run.conversationId, { ...held, runs: { ...held.runs, [run.runId]: { run, routeDecision } } });
+      if (runs.get(run.runId) !== run.conversationId) runs.put(run.runId, run.conversationId);
+    },
+    /** A run of the user's, as a page would tell it. */
+    run(runId: string, userId: string): AssistantRunV1 | null {
+      const conversationId = runs.get(runId) ?? runId.split('.run.')[0]!;
+      const owned = conversations.get(conversationId)?.userId === userId;
+      return owned ? (history(conversationId).runs[runId]?.run ?? null) : null;
     },
 
     delete(conversationId: string) {

@@ -1,15 +1,36 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { openAccounts } from './accounts.ts';
+import { openAdmin } from './admin.ts';
+import { openApprovalKeys } from './approvalKeys.ts';
+import type { PaymentHosts } from './billing.ts';
 import { openConversations } from './conversations.ts';
+import { openDeviceQueue } from './deviceQueue.ts';
+import { openDevices } from './devices.ts';
+import { openDeviceTasks } from './deviceTasks.ts';
+import { makeUpHistory } from './madeUp.ts';
 import { openRecords } from './records.ts';
+import type { ContentReport } from './reports.ts';
 
 /** What the areas of the local Core share. */
 export type Core = ReturnType<typeof openCore>;
 
-export function openCore({ folder, clock, log }: { folder?: string | undefined; clock: Clock; log: Log }) {
-  const records = openRecords(folder);
+export function openCore(of: { folder: string | undefined; clock: Clock; log: Log; payment: PaymentHosts | null }) {
+  const { clock, log, payment } = of;
+  const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
-  const conversations = openConversations({ records, clock, makeUp: () => ({ messages: [], runs: {} }) });
-  return { clock, log, records, accounts, conversations };
+  return {
+    clock,
+    log,
+    payment,
+    records,
+    accounts,
+    admin: openAdmin({ records, clock, accounts }),
+    devices: openDevices({ records, clock, log, accounts }),
+    deviceTasks: openDeviceTasks({ records, clock }),
+    deviceQueue: openDeviceQueue({ records, clock }),
+    approvalKeys: openApprovalKeys({ records, clock }),
+    conversations: openConversations({ records, clock, makeUp: makeUpHistory }),
+    reports: records.listed<ContentReport>('reports'),
+  };
 }

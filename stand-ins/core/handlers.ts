@@ -23,6 +23,8 @@ export class Reply {
   readonly headers: Readonly<Record<string, string>>;
   /** Text and bytes go out as they are, a function writes its parts until it resolves, anything else becomes JSON. */
   readonly body: unknown;
+  /** Called when the client was gone before it had the whole answer. */
+  onLost?: () => void;
 
   constructor(status: number, body: unknown, headers: Readonly<Record<string, string>> = {}) {
     this.status = status;

@@ -1,9 +1,21 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
+import { adminHandlers } from './admin.ts';
+import { billingHandlers, type PaymentHosts } from './billing.ts';
 import { conversationHandlers } from './conversationRoutes.ts';
 import { openCore } from './core.ts';
+import { deviceQueueHandlers } from './deviceQueue.ts';
+import { deviceHandlers } from './deviceRoutes.ts';
+import { deviceTaskHandlers } from './deviceTasks.ts';
+import { settlePeople } from './madeUp.ts';
+import { modelHandlers } from './models.ts';
+import { profileHandlers } from './profile.ts';
+import { reportHandlers } from './reports.ts';
+import { searchHandlers } from './search.ts';
 import { startServer } from './server.ts';
 import { signInHandlers } from './signIn.ts';
+import { statusLineHandlers } from './statusLine.ts';
+import { usageHandlers } from './usage.ts';
 
 export interface LocalCoreOptions {
   /** Where it keeps what it knows between starts; in memory without it. */
@@ -11,25 +23,56 @@ export interface LocalCoreOptions {
   ports?: { bff?: number; gateway?: number };
   clock?: Clock;
   log?: Log;
+  /** Without them nothing can be bought. */
+  payment?: PaymentHosts;
 }
 
 export type LocalCore = Awaited<ReturnType<typeof createLocalCore>>;
 
 /** Plays Core, the BFF and the gateway, on two ports of this computer. */
 export async function createLocalCore(options: LocalCoreOptions = {}) {
-  const { folder, ports, clock = systemClock, log = silentLog } = options;
-  const core = openCore({ folder, clock, log });
-  const served = [signInHandlers(core), conversationHandlers(core)].flat();
+  const { folder, ports, clock = systemClock, log = silentLog, payment = null } = options;
+  const core = openCore({ folder, clock, log, payment });
+  const people = settlePeople(core);
+  const areas = [
+    signInHandlers,
+    profileHandlers,
+    usageHandlers,
+    billingHandlers,
+    modelHandlers,
+    reportHandlers,
+    adminHandlers,
+    deviceHandlers,
+    deviceTaskHandlers,
+    deviceQueueHandlers,
+    conversationHandlers,
+    statusLineHandlers,
+    searchHandlers,
+  ];
   const server = await startServer({
-    served,
+    served: areas.flatMap(area => area(core)),
     ports: { bff: ports?.bff ?? 0, gateway: ports?.gateway ?? 0 },
     clock,
     log,
   });
+  const { accounts, admin, approvalKeys, conversations, deviceQueue, devices, deviceTasks } = core;
   return {
     ...server,
-    accounts: core.accounts,
-    conversations: core.conversations,
+    /** The accounts that it came with, and how to sign in as them. */
+    people,
+    accounts,
+    admin,
+    approvalKeys,
+    conversations,
+    deviceQueue,
+    devices,
+    deviceTasks,
+    /** Ends the session of a token; whoever presents it again is told this code. */
+    revoke(token: string, code?: string) {
+      const session = accounts.byToken(token);
+      if (!session) throw new Error('No session has this token.');
+      accounts.endSession(session, code);
+    },
     async close() {
       await server.close();
       core.records.flush();

@@ -55,13 +55,13 @@ export async function startServer(of: {
   const waiting = new Set<() => void>();
   const steers = new Set<{ route: AnyRoute; steer: Steer; left: number }>();
 
-  const answers = new Map<string, Served>();
+  const answers = new Map<AnyRoute, Map<string, Served>>();
   for (const one of served) {
-    const key = `${one.route.side} ${one.method} ${one.route.template}`;
-    if (answers.has(key)) throw new Error(`Two handlers serve ${key}.`);
-    answers.set(key, one);
+    const { route, method } = one;
+    const ofRoute = answers.get(route) ?? new Map<string, Served>();
+    if (ofRoute.has(method)) throw new Error(`Two handlers serve ${method} ${route.template}.`);
+    answers.set(route, ofRoute.set(method, one));
   }
-  const servedRoutes = new Set(served.map(one => one.route));
 
   async function answer(side: Side, message: IncomingMessage, response: ServerResponse) {
     const at = clock.now();
@@ -82,7 +82,7 @@ export async function startServer(of: {
     const path = message.url ?? '';
     const text = bytes.toString('utf8');
     const steered = [...steers].map(one => one.route);
-    const route = findRoute(new Set([...steered, ...servedRoutes]), side, method, path);
+    const route = findRoute(new Set([...steered, ...answers.keys()]), side, method, path);
     const { headers } = message;
     const request: SeenRequest = { at, side, method, path, headers, text, route, status: null, end: end.promise };
     seen.push(request);
@@ -97,7 +97,7 @@ export async function startServer(of: {
     if (steer && (steer.status !== undefined || steer.body !== undefined)) {
       reply = new Reply(steer.status ?? 200, steer.body ?? {});
     } else {
-      const one = route && answers.get(`${side} ${method} ${route.template}`);
+      const one = route && answers.get(route)?.get(method);
       const json = parsedJson(text);
       const asked: Asked = {
         side,
@@ -114,6 +114,9 @@ export async function startServer(of: {
         reply = new Reply(404, { ok: false, message: 'Not found.' });
       }
     }
+    void end.promise.then(how => {
+      if (how !== 'answered') reply.onLost?.();
+    });
     if (gone.signal.aborted) return;
     request.status = reply.status;
     await send(response, reply, { ...reply.headers, ...steer?.headers }, steer?.cutAfterBytes, () =>
