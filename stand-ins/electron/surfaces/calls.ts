@@ -22,6 +22,11 @@ export function record(member: string, ...args: unknown[]): RecordedCall {
   return call;
 }
 
+export function onCall(listener: (call: RecordedCall) => void): () => void {
+  arrivals.on('call', listener);
+  return () => void arrivals.off('call', listener);
+}
+
 export const recordedCalls = (member?: string) => calls.filter(call => !member || call.member === member);
 
 export function forgetCalls() {

@@ -20,7 +20,7 @@ async function read(): Promise<ClipboardItem[]> {
 
 /** A page may have copied something since: then the formats kept here are out of date. */
 async function current(): Promise<Map<string, Blob>> {
-  const shared = await host.clipboard?.readText();
+  const shared = await host.clipboard?.readText().catch(() => undefined);
   if (shared === undefined || shared === ((await contents.get(TEXT)?.text()) ?? '')) return contents;
   contents = new Map(shared ? [[TEXT, new Blob([shared], { type: TEXT })]] : []);
   return contents;

@@ -66,8 +66,8 @@ export class Menu extends EventEmitter {
   }
 
   static setApplicationMenu(menu: Menu | null) {
-    record('Menu.setApplicationMenu', menu && describeMenu(menu));
     applicationMenu = menu;
+    record('Menu.setApplicationMenu', menu && describeMenu(menu));
   }
 
   static getApplicationMenu(): Menu | null {

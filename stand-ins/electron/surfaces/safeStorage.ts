@@ -76,6 +76,7 @@ function decryptString(encrypted: Buffer): string {
   return Buffer.concat([decipher.update(bytes.subarray(textAt)), decipher.final()]).toString('utf8');
 }
 
-const getSelectedStorageBackend = () => (host.isReady() ? settings.storageBackend : 'unknown');
+/** For a person the key lies in a file, which is none of the known password stores. */
+const getSelectedStorageBackend = () => (host.isReady() && !host.person ? settings.storageBackend : 'unknown');
 
 export const safeStorage = { isEncryptionAvailable, encryptString, decryptString, getSelectedStorageBackend };

@@ -145,7 +145,7 @@ function fileScript({ data, answer, request }: PageWorld<Choice>) {
     const row = document.createElement('button');
     row.role = 'option';
     row.dataset['path'] = path;
-    row.textContent = isFolder ? `📁 ${name}` : name;
+    row.textContent = isFolder ? `${name}/` : name;
     row.onclick = event => {
       if (isFolder === (data.kind === 'folder')) {
         const adds = data.several && (event.ctrlKey || event.metaKey);

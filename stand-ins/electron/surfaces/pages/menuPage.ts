@@ -1,57 +1,84 @@
 import type { OwnPage } from '../host.ts';
 import type { DescribedItem } from '../menu.ts';
-import { type Markup, markup, ownPage } from './ownPage.ts';
+import { type Markup, markup, ownPage, type PageWorld } from './ownPage.ts';
 
 /** Answers the positions on the way to the clicked item. */
-export function menuPage(items: DescribedItem[], title = 'Menu'): OwnPage {
+export const menuPage = (items: DescribedItem[]): OwnPage => menuList('Menu', items);
+
+/** Stays open: `click` takes the way to the clicked item, or null for a look, and gives the items of that moment. */
+export const menuBarPage = (items: DescribedItem[], click: (way: number[] | null) => DescribedItem[]): OwnPage =>
+  menuList('Menus', items, way => rows(click(way as number[] | null)).text);
+
+function menuList(title: string, items: DescribedItem[], respond?: (request: unknown) => unknown): OwnPage {
+  const count = items.reduce((sum, item) => sum + 1 + (item.submenu?.length ?? 0), 0);
   return ownPage({
     title,
-    width: 320,
-    height: Math.min(640, 70 + 33 * items.length),
-    body: markup`<div class="list menu" role="menu">${items.map(item => row(item, []))}</div>`,
-    data: null,
+    width: 340,
+    height: Math.min(620, 60 + 33 * count),
+    body: markup`<div class="list menu" role="menu">${rows(items)}</div>`,
+    data: { stays: respond !== undefined },
     script: menuScript,
+    ...(respond && { respond }),
   });
 }
+
+const rows = (items: DescribedItem[]) => markup`${items.map(item => row(item, []))}`;
 
 function row(item: DescribedItem, above: number[]): Markup {
   if (item.type === 'separator') return markup`<hr>`;
   const way = [...above, item.position];
   const { label, enabled, submenu, accelerator, checked } = item;
-  const mark = submenu ? '▸' : checked ? '✓' : '';
-  return markup`<button data-way="${way.join()}"${!enabled && markup` disabled`}${submenu && markup` aria-expanded="false"`}
-  role="${checked === undefined ? 'menuitem' : 'menuitemcheckbox'}"${checked && markup` aria-checked="true"`}>
-<span class="mark" aria-hidden="true">${mark}</span><span>${label}</span><span class="keys">${accelerator ?? ''}</span>
+  const role = checked === undefined ? 'menuitem' : 'menuitemcheckbox';
+  const state = submenu ? markup` aria-expanded="false"` : checked && markup` aria-checked="true"`;
+  return markup`<button data-way="${way.join()}" role="${role}"${state}${!enabled && markup` disabled`}>
+<span class="mark" aria-hidden="true">${submenu ? '▸' : checked ? '✓' : ''}</span><span>${label}</span>
+<span class="keys">${accelerator ?? ''}</span>
 </button>${submenu && markup`<div class="inner" hidden>${submenu.map(inner => row(inner, way))}</div>`}`;
 }
 
-function menuScript({ answer }: { answer(value: unknown): void }) {
-  const shown = () =>
-    [...document.querySelectorAll<HTMLButtonElement>('.menu button:enabled')].filter(button => button.offsetParent);
-  const unfold = (button: HTMLButtonElement, open: boolean) => {
-    button.setAttribute('aria-expanded', String(open));
+function menuScript({ data, answer, request }: PageWorld<{ stays: boolean }>) {
+  const menu = document.querySelector<HTMLElement>('.menu')!;
+  const shown = () => [...menu.querySelectorAll<HTMLElement>('button:enabled')].filter(button => button.offsetParent);
+
+  function unfold(button: HTMLElement, open: boolean) {
+    button.ariaExpanded = String(open);
     (button.nextElementSibling as HTMLElement).hidden = !open;
     button.querySelector('.mark')!.textContent = open ? '▾' : '▸';
-  };
-  for (const button of document.querySelectorAll('button')) {
-    button.onclick = () => {
-      const expanded = button.getAttribute('aria-expanded');
-      if (expanded === null) answer(button.dataset['way']!.split(',').map(Number));
-      else unfold(button, expanded === 'false');
-    };
   }
+
+  let drawn = '';
+  async function draw(way: number[] | null) {
+    const next = String(await request(way));
+    if (next === drawn) return;
+    drawn = next;
+    const unfolded = [...menu.querySelectorAll<HTMLElement>('[aria-expanded="true"]')].map(one => one.dataset['way']);
+    const focused = (document.activeElement as HTMLElement).dataset['way'];
+    menu.innerHTML = next;
+    for (const button of menu.querySelectorAll<HTMLElement>('button')) {
+      if (button.ariaExpanded && unfolded.includes(button.dataset['way'])) unfold(button, true);
+      if (button.dataset['way'] === focused) button.focus();
+    }
+  }
+
+  menu.onclick = event => {
+    const button = (event.target as Element).closest('button');
+    if (!button) return;
+    const way = button.dataset['way']!.split(',').map(Number);
+    if (button.ariaExpanded) unfold(button, button.ariaExpanded === 'false');
+    else if (data.stays) void draw(way);
+    else answer(way);
+  };
   document.onkeydown = event => {
     const buttons = shown();
-    const current = document.activeElement as HTMLButtonElement;
-    const at = buttons.indexOf(current);
-    const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 };
-    const step = steps[event.key];
-    if (step) buttons[(at + step + buttons.length) % buttons.length]?.focus();
+    const current = document.activeElement as HTMLElement;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step) buttons.at((buttons.indexOf(current) + step) % buttons.length)?.focus();
     else if (event.key === 'ArrowRight' && current.ariaExpanded) unfold(current, true);
     else if (event.key === 'ArrowLeft' && current.ariaExpanded) unfold(current, false);
     else if (event.key === 'Escape') answer(null);
     else return;
     event.preventDefault();
   };
+  if (data.stays) setInterval(draw, 1000, null);
   shown()[0]?.focus();
 }

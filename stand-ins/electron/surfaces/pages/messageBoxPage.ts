@@ -20,7 +20,7 @@ ${checkboxLabel && markup`<label><input type="checkbox"${checkboxChecked && mark
       (label, index) => markup`<button class="${index === defaultId ? 'main' : ''}">${label}</button>`,
     )}</div>`,
     data: { defaultId, cancelId },
-    script({ data, answer }) {
+    script: ({ data, answer }) => {
       const buttons = [...document.querySelectorAll('button')];
       const press = (button: number) => answer({ button, checked: document.querySelector('input')?.checked ?? false });
       for (const [index, button] of buttons.entries()) button.onclick = () => press(index);

@@ -10,7 +10,7 @@ export function notificationPage({ title, body }: { title: string; body: string 
     body: markup`<h1>${title}</h1><p>${body}</p>
 <div class="buttons"><button>Close</button><button class="main">Open</button></div>`,
     data: null,
-    script({ answer }) {
+    script: ({ answer }) => {
       const [close, open] = document.querySelectorAll('button');
       close!.onclick = () => answer(false);
       open!.onclick = () => answer(true);

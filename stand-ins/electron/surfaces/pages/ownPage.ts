@@ -3,6 +3,8 @@ import type { OwnPage } from '../host.ts';
 
 /** The name under which a page finds its way back to the stand-in. */
 export const BINDING = 'standIn';
+/** The page's function that takes what `respond` gave. */
+export const RESPONSE = 'standInResponse';
 
 /** What the script of a page works with. */
 export interface PageWorld<Data> {
@@ -17,7 +19,7 @@ interface Options<Data> {
   height: number;
   body: Markup;
   data: Data;
-  /** Runs in the page, so it knows nothing of this module but its argument. */
+  /** Runs in the page, so it knows nothing of this module but its argument. Its source is sent: no method shorthand. */
   script: (world: PageWorld<Data>) => void;
   respond?: (request: unknown) => unknown;
 }
@@ -99,7 +101,7 @@ const STYLE = `
 }
 * { box-sizing: border-box; }
 body {
-  margin: 0; padding: 20px; min-height: 100vh; display: flex; flex-direction: column; gap: 12px;
+  margin: 0; padding: 20px; height: 100vh; overflow: auto; display: flex; flex-direction: column; gap: 12px;
   background: var(--ground); color: var(--text);
   font: 14px/1.5 system-ui, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif;
 }

@@ -1,0 +1,21 @@
+import type { Connection } from '../chromium/connection.ts';
+import { onCall } from './calls.ts';
+import { host } from './host.ts';
+import { openMenuBar } from './menuBar.ts';
+import { personAt } from './person.ts';
+import { changeSettings } from './settings.ts';
+import { systemPage } from './systemPage.ts';
+
+/** Joins the native surfaces to the running browser. `hasPerson`: somebody sits before it, and no test answers. */
+export async function connectBrowser(connection: Connection, { hasPerson }: { hasPerson: boolean }) {
+  const { clipboard, readComputer } = systemPage(connection);
+  host.clipboard = clipboard;
+  if (!hasPerson) return;
+  host.person = personAt(connection);
+  changeSettings(await readComputer());
+  const stop = onCall(call => {
+    if (call.member !== 'Menu.setApplicationMenu') return;
+    stop();
+    void openMenuBar();
+  });
+}
