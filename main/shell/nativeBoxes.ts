@@ -39,7 +39,8 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
 
   function parentOf(window: Parent): Parent {
     const { parent, decision } = resolveDialogParent(window, isAppWindow);
-    if (decision !== 'window' && decision !== 'no_window') log.warn(`Native dialog shown app-level (${decision}).`);
+    if (!['window', 'no_window', 'destroyed'].includes(decision))
+      log.warn(`Native dialog shown app-level (${decision}).`);
     return parent;
   }
 
