@@ -1,4 +1,6 @@
 /** Forms that the facts of a run share. */
+import { projectPath } from '../../core-contracts/artifact-workspace/projectPath.ts';
+import { PROPOSAL_ID, WRITE_PATH_MAX } from '../../core-contracts/conversation-facts/truthfulProgress.ts';
 import {
   ATTACHMENT_ID,
   DEVICE_LOCAL_REF_ID,
@@ -76,6 +78,9 @@ export const stepKey = like(STEP_KEY);
 export const taskId = like(TASK_ID);
 export const attachmentId = like(ATTACHMENT_ID);
 export const deviceLocalRefId = like(DEVICE_LOCAL_REF_ID);
+export const proposalId = like(PROPOSAL_ID);
+/** The path in a project that a proposal would write. */
+export const writePath = projectPath(WRITE_PATH_MAX);
 export const modelRef = like(MODEL_REF);
 /** A short word of Core's for a result or a reason; words that a later Core adds still read. */
 export const safeCode = code(120);

@@ -27,11 +27,17 @@ const asPayload = (payload: unknown, stepId?: string) => ({
   payload: stepId ? { ...(payload as object), stepId } : payload,
 });
 
+const folders = ['run-step-facts', 'conversation-facts'];
+
 test('no reader of a step throws, whatever it is given', async () => {
-  const modules = readdirSync(import.meta.dirname).filter(name => /^[^.]+\.ts$/.test(name));
+  const modules = folders.flatMap(folder =>
+    readdirSync(`${import.meta.dirname}/../${folder}`)
+      .filter(name => /^[^.]+\.ts$/.test(name))
+      .map(name => `${folder}/${name}`),
+  );
   let readers = 0;
   for (const name of modules) {
-    for (const [key, read] of Object.entries(await import(`./${name}`))) {
+    for (const [key, read] of Object.entries(await import(`../${name}`))) {
       if (typeof read !== 'function' || !/^(?:parse|read|is|summarize)[A-Z]/.test(key)) continue;
       readers++;
       const stepIds: string[] = 'stepIds' in read ? (read.stepIds as string[]) : [];
