@@ -27,7 +27,9 @@ export const KNOWN_PROGRESS_STEP_IDS: ReadonlySet<unknown> = new Set([
   ...ADDITIVE_PROVIDER_STEP_IDS,
 ]);
 
-const looksLikeAgentStep = (payload: JsonRecord) => payload.phase === 'agent';
+/** Other steps than those of an agent's task say that they are the agent's, too: they have readers of their own. */
+const looksLikeAgentStep = ({ stepId, phase }: JsonRecord, hasReader: boolean) =>
+  (typeof stepId === 'string' && stepId.startsWith('agent.')) || (phase === 'agent' && !hasReader);
 
 /** Why an event with a valid envelope is passed over; null when it is read here or by the pinned contract. */
 export function ignoredReason(event: DurableEnvelope): string | null {
@@ -39,7 +41,7 @@ export function ignoredReason(event: DurableEnvelope): string | null {
   if (KNOWN_PROGRESS_STEP_IDS.has(own(payload, 'stepId'))) return null;
   const readers = readersOf(event);
   if (readers.some(read => read(event))) return null;
-  if (looksLikeAgentStep(payload)) return 'unsupported_agent_step';
+  if (looksLikeAgentStep(payload, readers.length > 0)) return 'unsupported_agent_step';
   return readers.length > 0 ? 'unsupported_observation_step' : 'unknown_progress_step';
 }
 

@@ -19,6 +19,7 @@ import {
   parseAssistantRunProjectEditProviderStartedEvent,
   parseAssistantRunProjectEditRouteDecisionEvent,
 } from '../run-step-facts/additiveRoutes.ts';
+import { parseAssistantRunBrowserPlaneEvent } from '../run-step-facts/browserPlane.ts';
 import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFacts.ts';
 import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
 import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
@@ -43,7 +44,7 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   { missing: 'parseAssistantUserInterjectionEvent' },
   { missing: 'parseAssistantRunUiComponentEvent' },
   { missing: 'parseAssistantRunContentProvenanceEvent' },
-  { missing: 'parseAssistantRunBrowserPlaneEvent' },
+  steps(parseAssistantRunBrowserPlaneEvent),
   { missing: 'parseAssistantRunProviderHeartbeatEvent' },
   { missing: 'parseAssistantRunContextStepEvent' },
   { missing: 'parseAssistantRunGroundingEvent' },

@@ -98,6 +98,7 @@ test('a fact that nobody reads keeps its place and is told once', () => {
   const reason = (input: object) => parseDurableEvent(input).payload.reason;
   assert.equal(reason(event('star_born', {})), 'unknown_event_type');
   assert.equal(reason(step('document.render')), 'unsupported_observation_step');
+  assert.equal(reason(step('run.browser_plane', { phase: 'agent' })), 'unsupported_observation_step');
   assert.equal(reason(step('agent.dreamed', { phase: 'agent' })), 'unsupported_agent_step');
   for (const broken of [
     event('star_born', {}, { seq: 0 }),
