@@ -3,9 +3,10 @@ import {
   ASSISTANT_RUN_DEVICE_SUMMARY_MAX_LENGTH,
   ASSISTANT_RUN_THINKING_SUMMARIES_KEY,
 } from '../../core-contracts/assistant-run/terminal.ts';
-import { hexId } from '../../core-contracts/ids.ts';
+import { DEVICE_LOCAL_REF_ID } from '../../core-contracts/conversation-facts/values.ts';
 import { withhold } from '../../shared/reading/pinned.ts';
 import {
+  asSent,
   exact,
   isRecord,
   type JsonRecord,
@@ -29,7 +30,7 @@ const relation = {
   supersededByRunId: runId,
   attemptOf: runId,
   cancelSource: code(64),
-  deviceLocalAttachments: readable(record({ refId: like(hexId('device_local_ref')) }), {
+  deviceLocalAttachments: readable(asSent(record({ refId: like(DEVICE_LOCAL_REF_ID) })), {
     keep: 32,
     by: it => it.refId,
   }),

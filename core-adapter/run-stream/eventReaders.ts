@@ -10,6 +10,7 @@ import {
   ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID,
 } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
   parseAssistantRunDesktopProviderStartedEvent,
   parseAssistantRunDesktopRouteDecisionEvent,
@@ -40,7 +41,7 @@ const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT 
 
 export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   { missing: 'parseAssistantRunCommentaryEvent' },
-  { missing: 'parseAssistantRunTruthfulProgressEvent' },
+  steps(parseAssistantRunTruthfulProgressEvent),
   { missing: 'parseAssistantUserInterjectionEvent' },
   { missing: 'parseAssistantRunUiComponentEvent' },
   { missing: 'parseAssistantRunContentProvenanceEvent' },

@@ -1,5 +1,6 @@
 /** What a run says of the models that it chose, and of how it read and checked attached documents. */
 import { VESKBRELL_EFFORT_TIERS } from '../account/effortTiers.ts';
+import { VESKBRELL_MODEL_POLICY_MODES } from '../account/modelValues.ts';
 
 export const ASSISTANT_RUN_MODEL_EFFORT_TIERS = VESKBRELL_EFFORT_TIERS;
 /** With `core_auto` Core chooses, and the snapshot names no model. */
@@ -13,7 +14,7 @@ export const ASSISTANT_RUN_MODEL_SNAPSHOT_SOURCES = [
   'inherited',
   'default',
 ] as const; // Core's contract
-export const ASSISTANT_RUN_MODEL_POLICY_MODES = ['fixed', 'controlled_substitution'] as const; // Core's contract
+export const ASSISTANT_RUN_MODEL_POLICY_MODES = VESKBRELL_MODEL_POLICY_MODES;
 export const ASSISTANT_RUN_AUXILIARY_KINDS = [
   'title',
   'route',

@@ -5,9 +5,10 @@ import type { Core } from './core.ts';
 import { notFound, ok, refuse, serve } from './handlers.ts';
 
 /** A conversation as Core tells it: some readers look at the top, some below `metadata`. */
-function told(conversation: Conversation) {
-  const { userId: _, madeUp: __, pinnedAt, messageCount, lastMessagePreview, ...metadata } = conversation;
+function tell(conversation: Conversation, queued: boolean) {
+  const { userId: _, madeUp: __, placement, pinnedAt, messageCount, lastMessagePreview, ...metadata } = conversation;
   const { conversationId, createdAt, updatedAt, version, title } = conversation;
+  const nodeId = placement.startsWith('device:') ? placement.slice('device:'.length) : null;
   const seen = conversation.lastSeenAt;
   const view = { pinned: pinnedAt !== null, pinnedAt, unread: seen !== null && updatedAt > seen };
   return {
@@ -18,11 +19,14 @@ function told(conversation: Conversation) {
     updatedAt,
     messageCount,
     lastMessagePreview,
+    placement: nodeId ? { kind: 'device', nodeId } : { kind: 'cloud' },
+    live: { state: queued ? 'queued_on_device' : 'idle' },
     metadata: { ...metadata, ...view },
   };
 }
 
-export function conversationHandlers({ accounts, conversations, clock }: Core) {
+export function conversationHandlers({ accounts, conversations, deviceQueue, clock }: Core) {
+  const told = (one: Conversation) => tell(one, deviceQueue.waitingIn(one.conversationId).length > 0);
   const text = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : null);
 
   return serve(conversationRoutes, accounts.signedIn, {

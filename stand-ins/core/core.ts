@@ -15,14 +15,21 @@ import type { ContentReport } from './reports.ts';
 /** What the areas of the local Core share. */
 export type Core = ReturnType<typeof openCore>;
 
-export function openCore(of: { folder: string | undefined; clock: Clock; log: Log; payment: PaymentHosts | null }) {
-  const { clock, log, payment } = of;
+export function openCore(of: {
+  folder: string | undefined;
+  clock: Clock;
+  log: Log;
+  payment: PaymentHosts | null;
+  instance: string;
+}) {
+  const { clock, log, payment, instance } = of;
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
   return {
     clock,
     log,
     payment,
+    instance,
     records,
     accounts,
     admin: openAdmin({ records, clock, accounts }),

@@ -25,14 +25,16 @@ export interface LocalCoreOptions {
   log?: Log;
   /** Without them nothing can be bought. */
   payment?: PaymentHosts;
+  /** What it answers to whoever asks which one it is. */
+  instance?: string;
 }
 
 export type LocalCore = Awaited<ReturnType<typeof createLocalCore>>;
 
 /** Plays Core, the BFF and the gateway, on two ports of this computer. */
 export async function createLocalCore(options: LocalCoreOptions = {}) {
-  const { folder, ports, clock = systemClock, log = silentLog, payment = null } = options;
-  const core = openCore({ folder, clock, log, payment });
+  const { folder, ports, clock = systemClock, log = silentLog, payment = null, instance = '' } = options;
+  const core = openCore({ folder, clock, log, payment, instance });
   const people = settlePeople(core);
   const areas = [
     signInHandlers,

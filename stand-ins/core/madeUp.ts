@@ -3,6 +3,7 @@ import { hex, iso, secret } from './accounts.ts';
 import type { Conversation, History } from './conversations.ts';
 import type { Core } from './core.ts';
 import { MODELS } from './models.ts';
+import type { Records } from './records.ts';
 
 /** Who a person or a test signs in as. */
 export interface Person {
@@ -107,8 +108,20 @@ export function makeUpHistory({ conversationId, createdAt, updatedAt, madeUp = 0
 
 const topicOf = (conversationId: string) => Number(conversationId.split('-').at(-1)) % TOPICS.length;
 
+export interface People {
+  user: Person;
+  admin: Person;
+}
+
+export function readPeople(records: Records): People | null {
+  const people = records.listed<Person>('people');
+  const user = people.get('user');
+  const admin = people.get('admin');
+  return user && admin ? { user, admin } : null;
+}
+
 /** Gives a new Core its two accounts, and the first of them something to look at. */
-export function settlePeople(core: Core): { user: Person; admin: Person } {
+export function settlePeople(core: Core): People {
   const people = core.records.listed<Person>('people');
   const person = (key: string, of: { email: string; name: string; planId: string; admin?: boolean }) => {
     const found = people.get(key);

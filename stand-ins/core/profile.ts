@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { accountRoutes, webAuthRoutes } from '../../core-contracts/account/routes.ts';
 import { PRODUCT } from '../../core-contracts/account/values.ts';
+import { CLIENT_CONTRACT } from '../../core-contracts/headers.ts';
+import { hubRoutes } from '../../core-contracts/hub/routes.ts';
 import { header } from './accounts.ts';
 import type { Core } from './core.ts';
 import { anyone, ok, Reply, serve } from './handlers.ts';
@@ -9,7 +11,7 @@ import { toldUser } from './signIn.ts';
 /** Of a device whose last word is older Core says that it is offline. */
 const ONLINE_MS = 6 * 60_000;
 
-export function profileHandlers({ accounts, devices, clock }: Core) {
+export function profileHandlers({ accounts, devices, clock, instance }: Core) {
   return [
     serve(webAuthRoutes, accounts.signedIn, {
       profile: ({ account }) =>
@@ -57,6 +59,9 @@ export function profileHandlers({ accounts, devices, clock }: Core) {
     serve(accountRoutes, anyone, {
       serviceProfile: () =>
         ok({ serviceProfile: { name: 'VeskBrell', environment: 'local', region: 'this computer' } }),
+    }),
+    serve(hubRoutes, anyone, {
+      health: () => ok({ version: '1.0.0', contractVersion: CLIENT_CONTRACT, instance }),
     }),
   ].flat();
 }

@@ -39,6 +39,8 @@ export interface SeenRequest {
   status: number | null;
   /** How it ended: with the whole answer, or because the client or this Core closed the connection. */
   end: Promise<'answered' | 'client gone' | 'cut'>;
+  /** Closes the connection now, whatever is still to come. */
+  cut(): void;
 }
 
 const KEPT_REQUESTS = 2_000;
@@ -67,6 +69,7 @@ export async function startServer(of: {
     const at = clock.now();
     const end = Promise.withResolvers<Awaited<SeenRequest['end']>>();
     const gone = new AbortController();
+    response.on('error', () => {}); // Of a client that has gone.
     response.on('close', () => {
       end.resolve(response.writableFinished ? 'answered' : 'client gone');
       gone.abort();
@@ -84,7 +87,11 @@ export async function startServer(of: {
     const steered = [...steers].map(one => one.route);
     const route = findRoute(new Set([...steered, ...answers.keys()]), side, method, path);
     const { headers } = message;
-    const request: SeenRequest = { at, side, method, path, headers, text, route, status: null, end: end.promise };
+    const cut = () => {
+      end.resolve('cut');
+      response.destroy();
+    };
+    const request: SeenRequest = { at, side, method, path, headers, text, route, status: null, end: end.promise, cut };
     seen.push(request);
     if (seen.length > KEPT_REQUESTS) seen.shift();
     for (const look of [...waiting]) look();
@@ -119,9 +126,7 @@ export async function startServer(of: {
     });
     if (gone.signal.aborted) return;
     request.status = reply.status;
-    await send(response, reply, { ...reply.headers, ...steer?.headers }, steer?.cutAfterBytes, () =>
-      end.resolve('cut'),
-    );
+    await send(response, reply, { ...reply.headers, ...steer?.headers }, steer?.cutAfterBytes, cut);
   }
 
   function take(request: SeenRequest) {
@@ -200,7 +205,7 @@ async function send(
   reply: Reply,
   headers: Record<string, string>,
   cutAfterBytes = Number.POSITIVE_INFINITY,
-  onCut = () => {},
+  cut = () => {},
 ) {
   const { body } = reply;
   let left = cutAfterBytes;
@@ -209,10 +214,7 @@ async function send(
     if (left <= 0 || response.destroyed) return;
     left -= bytes.length;
     if (left > 0) return void response.write(bytes);
-    response.write(bytes.subarray(0, bytes.length + left), () => {
-      onCut();
-      response.destroy();
-    });
+    response.write(bytes.subarray(0, bytes.length + left), cut);
   };
   const whole = typeof body === 'string' || body instanceof Uint8Array ? body : JSON.stringify(body);
   if (typeof body !== 'function') {

@@ -41,6 +41,7 @@ export const control = {
   pressAccelerator: (input: Partial<Electron.Input>) => pressAccelerator({ ...noKeys, ...input }),
 
   trays: describeTrays,
+  clickTrayIcon: () => void [...trays.keys()].at(-1)?.emit('click', {}),
   clickTray(pick: MenuPick): boolean {
     const menu = [...trays.values()].at(-1)?.menu;
     return Boolean(menu && click(menu, pick));

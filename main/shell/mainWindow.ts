@@ -1,0 +1,103 @@
+import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell, type WebContents } from 'electron';
+import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
+import { logger } from './logger.ts';
+import { navigationVerdict } from './navigationGuard.ts';
+import { pageContextMenu } from './pageContextMenu.ts';
+import { mainWindowKeys, prefersChinese } from './processWide.ts';
+import { enforceSandboxedWebPreferences } from './sandboxPolicy.ts';
+import { readWindowBackgroundColor } from './windowAppearance.ts';
+import { keepWindowBounds, MAIN_WINDOW_BOUNDS_KEY, MAIN_WINDOW_MIN_SIZE, openingBounds } from './windowBounds.ts';
+
+const log = logger.of('window');
+
+export interface MainWindowOptions {
+  store: { get(key: string): unknown; set(key: string, value: unknown): void };
+  /** The script that runs before the page's own. */
+  bridgeScript: string;
+  isTrustedRendererUrl(url: string): boolean;
+  /** Whether closing the window leaves the application running. */
+  hidesOnClose(): boolean;
+}
+
+export interface CreatedMainWindow {
+  window: BrowserWindow;
+  /** For a quit that does not close the window first. */
+  savePlace(): void;
+}
+
+/** The one main window, still empty. It is never made again: whoever closes it quits. */
+export function createMainWindow(options: MainWindowOptions): CreatedMainWindow {
+  const { store, bridgeScript, isTrustedRendererUrl, hidesOnClose } = options;
+  const workAreas = screen.getAllDisplays().map(display => display.workArea);
+  const { maximized, ...bounds } = openingBounds(store.get(MAIN_WINDOW_BOUNDS_KEY), workAreas);
+  const window = new BrowserWindow({
+    ...bounds,
+    minWidth: MAIN_WINDOW_MIN_SIZE.width,
+    minHeight: MAIN_WINDOW_MIN_SIZE.height,
+    title: 'VeskBrell',
+    backgroundColor: readWindowBackgroundColor(store, nativeTheme.shouldUseDarkColors),
+    webPreferences: enforceSandboxedWebPreferences(
+      {
+        preload: bridgeScript,
+        additionalArguments: [APP_VERSION_ARGUMENT_PREFIX + app.getVersion()],
+        devTools: !app.isPackaged,
+      },
+      'main window',
+    ),
+  });
+  if (maximized) window.maximize();
+
+  const place = keepWindowBounds({ window, store });
+  window.on('move', place.changed);
+  window.on('resize', place.changed);
+  window.on('close', event => {
+    place.closing();
+    if (!hidesOnClose()) return;
+    event.preventDefault();
+    window.hide();
+  });
+  window.on('closed', () => app.quit());
+
+  keepInside(window.webContents, isTrustedRendererUrl);
+  window.webContents.on('before-input-event', mainWindowKeys.handle);
+  offerContextMenu(window);
+  return { window, savePlace: place.closing };
+}
+
+function openInBrowser(url: string) {
+  shell.openExternal(url).catch(error => log.warn('A link could not be opened in the browser.', error));
+}
+
+/** The window shows the application's own pages only; links to the web open in the browser. */
+function keepInside(contents: WebContents, isTrustedRendererUrl: (url: string) => boolean) {
+  const guard = (event: { url: string; preventDefault(): void }) => {
+    const verdict = navigationVerdict(event.url, isTrustedRendererUrl);
+    if (verdict !== 'stay inside') event.preventDefault();
+    if (verdict === 'open in browser') openInBrowser(event.url);
+  };
+  contents.on('will-navigate', guard);
+  contents.on('will-redirect', guard);
+  contents.on('will-attach-webview', event => event.preventDefault());
+  contents.setWindowOpenHandler(({ url }) => {
+    if (navigationVerdict(url, isTrustedRendererUrl) === 'open in browser') openInBrowser(url);
+    return { action: 'deny' };
+  });
+}
+
+function offerContextMenu(window: BrowserWindow) {
+  const { webContents: page } = window;
+  page.on('context-menu', (_event, at) => {
+    const template = pageContextMenu(at, prefersChinese(), {
+      cut: () => page.cut(),
+      copy: () => page.copy(),
+      paste: () => page.paste(),
+      selectAll: () => page.selectAll(),
+      replaceMisspelling: word => page.replaceMisspelling(word),
+      copyImageAt: (x, y) => page.copyImageAt(x, y),
+      copyText: text => clipboard.writeText(text),
+      openInBrowser,
+      lookUp: process.platform === 'darwin' ? () => page.showDefinitionForSelection() : null,
+    });
+    if (template.length > 0) Menu.buildFromTemplate(template).popup({ window });
+  });
+}

@@ -1,0 +1,125 @@
+/** What this process has one of. Wiring files take it from here, so that all of them share it. */
+import { app, BrowserWindow, dialog, ipcMain, Menu, nativeImage, Tray, type WebContents } from 'electron';
+import { createApplicationMenu } from './applicationMenu.ts';
+import { createKeyListeners } from './keyListeners.ts';
+import { logger } from './logger.ts';
+import type { MainWindowSandboxMonitor } from './mainWindowSandboxMonitor.ts';
+import { createNativeBoxes } from './nativeBoxes.ts';
+import { capturedMainProcessEnv } from './processEnvironment.ts';
+import { createProcessMetrics } from './processMetrics.ts';
+import { enforceSandboxedWebPreferences } from './sandboxPolicy.ts';
+import { createTerminalSshAgent } from './terminalSshAgent.ts';
+import { type TrayIcon, TrayManager, type TrayOptions } from './tray.ts';
+import { trayPicture } from './trayPicture.ts';
+import { createTrustedIpcRegistry } from './trustedIpc.ts';
+import { menuPrefersChinese } from './windowAppearance.ts';
+
+const log = logger.of('shell');
+const isMac = process.platform === 'darwin';
+
+/** Every request and message of a page is registered here, never on the platform's own object. */
+export const trustedIpcMain = createTrustedIpcRegistry(ipcMain);
+
+export const processMetrics = createProcessMetrics({ read: () => app.getAppMetrics() });
+
+/** Who hears the main window's keys before its page does. */
+export const mainWindowKeys = createKeyListeners();
+
+interface MainWindow {
+  window: BrowserWindow;
+  sandbox: MainWindowSandboxMonitor<WebContents>;
+}
+
+let main: MainWindow | null = null;
+let storedLanguage: () => unknown = () => null;
+
+export function setMainWindow(created: MainWindow): void {
+  main = created;
+}
+
+/** Null before it exists and once it is gone. */
+export const mainWindow = () => (main && !main.window.isDestroyed() ? main.window : null);
+export const mainWindowSandbox = () => main?.sandbox ?? null;
+
+/** The language that the window reported decides over that of the menus and boxes. */
+export function followLanguageOf(store: { get(key: string): unknown }): void {
+  storedLanguage = () => store.get('language');
+}
+
+export const prefersChinese = () => menuPrefersChinese(storedLanguage(), app.getPreferredSystemLanguages());
+
+export const nativeBoxes = createNativeBoxes({
+  dialog,
+  isAppWindow: candidate => candidate instanceof BrowserWindow,
+  standInParent: isMac ? createDialogParent : null,
+  log,
+});
+
+function createDialogParent(): BrowserWindow {
+  return new BrowserWindow({
+    width: 480,
+    height: 80,
+    title: 'VeskBrell',
+    webPreferences: enforceSandboxedWebPreferences({}, 'dialog parent window'),
+  });
+}
+
+const sshAgent = createTerminalSshAgent({
+  hasAgent: () => capturedMainProcessEnv().sshAuthSock !== null,
+  confirm: confirmSshAgent,
+  redraw() {
+    applicationMenu.rebuild();
+    for (const tray of trays) tray.refreshMenu();
+  },
+});
+
+async function confirmSshAgent(): Promise<boolean> {
+  const zh = prefersChinese();
+  const { response } = await nativeBoxes.showMessageBox(mainWindow(), {
+    type: 'warning',
+    message: zh ? '让终端使用你的 SSH 代理？' : 'Let terminals use your SSH agent?',
+    detail: zh
+      ? '此后在 VeskBrell 中打开的终端里，运行的命令都能用你的 SSH 密钥登录其他电脑。'
+      : 'Commands in terminals that you open in VeskBrell from now on can sign in to other computers with your SSH keys.',
+    buttons: zh ? ['允许', '取消'] : ['Allow', 'Cancel'],
+    defaultId: 1,
+    cancelId: 1,
+    noLink: true,
+  });
+  return response === 0;
+}
+
+export const applicationMenu = createApplicationMenu({
+  show: template => Menu.setApplicationMenu(Menu.buildFromTemplate(template)),
+  platform: process.platform,
+  isPackaged: app.isPackaged,
+  sshAgent,
+  log,
+});
+
+const trays = new Set<TrayManager>();
+
+export function createTrayManager(loginItem: TrayOptions['loginItem']): TrayManager {
+  const tray = new TrayManager({ createIcon: createTrayIcon, loginItem, sshAgent, quit: () => app.quit(), log });
+  trays.add(tray);
+  return tray;
+}
+
+function createTrayIcon(onClick: () => void): TrayIcon {
+  const size = 32;
+  const picture = nativeImage.createFromBitmap(trayPicture(size, isMac ? [0, 0, 0] : [91, 124, 250]), {
+    width: size,
+    height: size,
+    scaleFactor: 2,
+  });
+  // The system then colours it to fit its bar.
+  if (isMac) picture.setTemplateImage(true);
+  const icon = new Tray(picture);
+  icon.setToolTip('VeskBrell');
+  // On macOS a click opens the menu.
+  if (!isMac) icon.on('click', onClick);
+  return {
+    setMenu: template => icon.setContextMenu(Menu.buildFromTemplate(template)),
+    destroy: () => icon.destroy(),
+  };
+}

@@ -1,0 +1,74 @@
+// node stand-ins/core/start.ts [FOLDER]   runs the local Core until it is stopped
+import { createHash } from 'node:crypto';
+import { createServer } from 'node:net';
+import { resolve } from 'node:path';
+import { hubRoutes } from '../../core-contracts/hub/routes.ts';
+import type { Log } from '../../shared/log.ts';
+import { createLocalCore } from './localCore.ts';
+import { type People, readPeople } from './madeUp.ts';
+import { openRecords } from './records.ts';
+
+/** The same at each start: what the application remembers, it remembers for an address. */
+const PORTS = { bff: 38_790, gateway: 38_791 };
+
+export interface StartedCore {
+  bffUrl: string;
+  gatewayUrl: string;
+  people: People;
+  /** What to tell whoever started it. */
+  welcome: string;
+  close(): Promise<void>;
+}
+
+/** Starts the local Core that keeps its records in a folder, or finds the one that already runs for it. */
+export async function startLocalCore(of: { folder?: string; log?: Log } = {}): Promise<StartedCore> {
+  const folder = resolve(of.folder ?? resolve(import.meta.dirname, '../../.local/core'));
+  const instance = createHash('sha256').update(folder).digest('hex');
+  const running = { bffUrl: `http://127.0.0.1:${PORTS.bff}`, gatewayUrl: `http://127.0.0.1:${PORTS.gateway}` };
+  if ((await instanceAt(running.gatewayUrl)) === instance) {
+    const people = readPeople(openRecords(folder))!;
+    return { ...running, people, welcome: welcome(running, people), close: async () => {} };
+  }
+  const free = (await isFree(PORTS.bff)) && (await isFree(PORTS.gateway));
+  const core = await createLocalCore({
+    folder,
+    instance,
+    ...(free ? { ports: PORTS } : {}),
+    ...(of.log ? { log: of.log } : {}),
+  });
+  const { bffUrl, gatewayUrl, people } = core;
+  return { bffUrl, gatewayUrl, people, welcome: welcome(core, people), close: core.close };
+}
+
+const welcome = (at: { bffUrl: string; gatewayUrl: string }, { user, admin }: People) =>
+  [
+    `The local Core answers at ${at.gatewayUrl}, its BFF at ${at.bffUrl}.`,
+    `  Sign in as      ${user.email}  ${user.password}`,
+    `  Administrator   ${admin.email}  ${admin.password}`,
+    '  New account     ask for a sign-up code in the application: it is printed here.',
+  ].join('\n');
+
+async function instanceAt(gatewayUrl: string): Promise<unknown> {
+  try {
+    const answer = await fetch(gatewayUrl + hubRoutes.health.path(), { signal: AbortSignal.timeout(1_000) });
+    return ((await answer.json()) as Record<string, unknown>)['instance'];
+  } catch {
+    return null;
+  }
+}
+
+const isFree = (port: number) =>
+  new Promise<boolean>(resolve => {
+    const probe = createServer()
+      .once('error', () => resolve(false))
+      .listen(port, '127.0.0.1', () => probe.close(() => resolve(true)));
+  });
+
+if (import.meta.main) {
+  const print = (line: string) => console.log(line);
+  const folder = process.argv[2];
+  const log: Log = { debug() {}, info: print, warn: print, error: print };
+  const core = await startLocalCore({ log, ...(folder ? { folder } : {}) });
+  print(core.welcome);
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void core.close());
+}

@@ -1,0 +1,189 @@
+import type { Readable, Writable } from 'node:stream';
+import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+
+export type Command = keyof Commands;
+export type Parameters<C extends Command> = Commands[C]['paramsType'];
+export type Answer<C extends Command> = Commands[C]['returnType'];
+export type EventOf<E extends keyof Events> = Events[E][0];
+
+/** The browser refused a command, or the line ended before it answered. */
+export class ProtocolError extends Error {
+  override name = 'ProtocolError';
+  readonly method: string;
+  readonly ended: boolean;
+  constructor(method: string, message: string, ended = false) {
+    super(`${method}: ${message}`);
+    this.method = method;
+    this.ended = ended;
+  }
+}
+
+interface Pending {
+  method: string;
+  session: Session;
+  resolve(value: unknown): void;
+  reject(error: ProtocolError): void;
+}
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: unknown;
+  result?: unknown;
+  error?: { message: string; data?: string };
+  sessionId?: string;
+}
+
+/** One conversation with the browser, or with one page of it. */
+export class Session {
+  readonly id: string | undefined;
+  #connection: Connection;
+  #listeners = new Map<string, Set<(params: never) => void>>();
+  #ends = new Set<() => void>();
+  ended = false;
+
+  constructor(connection: Connection, id: string | undefined) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  send<C extends Command>(method: C, ...params: Parameters<C>): Promise<Answer<C>> {
+    return this.#connection.call(this, method, params[0]) as Promise<Answer<C>>;
+  }
+
+  /** For commands whose failure only means that the page or the browser has gone in the meantime. */
+  tell<C extends Command>(method: C, ...params: Parameters<C>): void {
+    this.#connection.call(this, method, params[0]).catch(() => {});
+  }
+
+  on<E extends keyof Events>(event: E, listener: (params: EventOf<E>) => void): () => void {
+    let set = this.#listeners.get(event);
+    if (!set) this.#listeners.set(event, (set = new Set()));
+    set.add(listener);
+    return () => void set.delete(listener);
+  }
+
+  once<E extends keyof Events>(event: E): Promise<EventOf<E>> {
+    return new Promise((resolve, reject) => {
+      const stopEnd = this.onEnd(() => reject(new ProtocolError(event, 'the session ended', true)));
+      const stop = this.on(event, params => {
+        stop();
+        stopEnd();
+        resolve(params);
+      });
+    });
+  }
+
+  onEnd(listener: () => void): () => void {
+    if (this.ended) {
+      listener();
+      return () => {};
+    }
+    this.#ends.add(listener);
+    return () => void this.#ends.delete(listener);
+  }
+
+  /** Called by the connection only. */
+  receive(method: string, params: unknown): void {
+    for (const listener of this.#listeners.get(method) ?? []) listener(params as never);
+  }
+
+  /** Called by the connection only. */
+  end(): void {
+    if (this.ended) return;
+    this.ended = true;
+    const ends = [...this.#ends];
+    this.#ends.clear();
+    for (const listener of ends) listener();
+    this.#listeners.clear();
+  }
+}
+
+/** The debugging pipe: messages of JSON, each closed by a zero byte. */
+export class Connection {
+  readonly browser: Session;
+  #output: Writable;
+  #pending = new Map<number, Pending>();
+  #sessions = new Map<string, Session>();
+  #lastId = 0;
+  #parts: Buffer[] = [];
+
+  constructor(output: Writable, input: Readable) {
+    this.#output = output;
+    this.browser = new Session(this, undefined);
+    input.on('data', (chunk: Buffer) => this.#read(chunk));
+    input.on('close', () => this.end());
+    input.on('error', () => this.end());
+    output.on('error', () => this.end());
+  }
+
+  session(id: string): Session {
+    let session = this.#sessions.get(id);
+    if (!session) this.#sessions.set(id, (session = new Session(this, id)));
+    return session;
+  }
+
+  call(session: Session, method: string, params: unknown): Promise<unknown> {
+    if (session.ended) return Promise.reject(new ProtocolError(method, 'the session has ended', true));
+    const id = ++this.#lastId;
+    return new Promise((resolve, reject) => {
+      this.#pending.set(id, { method, session, resolve, reject });
+      this.#output.write(`${JSON.stringify({ id, method, params, sessionId: session.id })}\0`);
+    });
+  }
+
+  /** Every way in which the line can end comes through here. */
+  end(): void {
+    for (const session of this.#sessions.values()) this.#endSession(session);
+    this.#endSession(this.browser);
+  }
+
+  #endSession(session: Session): void {
+    if (session.id) this.#sessions.delete(session.id);
+    for (const [id, call] of this.#pending) {
+      if (call.session !== session) continue;
+      this.#pending.delete(id);
+      call.reject(new ProtocolError(call.method, 'the session ended before the answer came', true));
+    }
+    session.end();
+  }
+
+  #read(chunk: Buffer): void {
+    let from = 0;
+    for (let at = chunk.indexOf(0); at !== -1; at = chunk.indexOf(0, from)) {
+      this.#parts.push(chunk.subarray(from, at));
+      const text = (this.#parts.length === 1 ? this.#parts[0]! : Buffer.concat(this.#parts)).toString();
+      this.#parts = [];
+      from = at + 1;
+      this.#receive(JSON.parse(text) as Message);
+    }
+    if (from < chunk.length) this.#parts.push(chunk.subarray(from));
+  }
+
+  #receive(message: Message): void {
+    if (message.id !== undefined) {
+      const call = this.#pending.get(message.id);
+      if (!call) return;
+      this.#pending.delete(message.id);
+      if (message.error) {
+        const { message: text, data } = message.error;
+        call.reject(new ProtocolError(call.method, data ? `${text} (${data})` : text));
+      } else call.resolve(message.result);
+      return;
+    }
+    if (!message.method) return;
+    const session = message.sessionId ? this.#sessions.get(message.sessionId) : this.browser;
+    if (message.method === 'Target.attachedToTarget') {
+      // Made before anybody can ask, so that none of its first events is lost.
+      this.session((message.params as EventOf<'Target.attachedToTarget'>).sessionId);
+    }
+    session?.receive(message.method, message.params);
+    if (message.method === 'Target.detachedFromTarget') {
+      const gone = this.#sessions.get((message.params as EventOf<'Target.detachedFromTarget'>).sessionId);
+      if (gone) this.#endSession(gone);
+    }
+  }
+}

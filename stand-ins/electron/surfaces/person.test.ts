@@ -1,0 +1,133 @@
+import assert from 'node:assert/strict';
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { after, before, test } from 'node:test';
+import { Connection, type Session } from '../chromium/connection.ts';
+import { findChromium } from '../chromium/find.ts';
+import { connectBrowser } from './browser.ts';
+import { clipboard } from './clipboard.ts';
+import { dialog } from './dialog.ts';
+import { Menu } from './menu.ts';
+import { watchPersonKeys } from './personKeys.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'person-'));
+let chromium: ChildProcess;
+let connection: Connection;
+
+before(async () => {
+  const switches = ['--headless', '--remote-debugging-pipe', `--user-data-dir=${join(folder, 'profile')}`];
+  // Chromium refuses to start as root with its sandbox; here it only ever shows the pages of this test.
+  if (process.getuid?.() === 0) switches.push('--no-sandbox');
+  chromium = spawn(findChromium()!, switches, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
+  connection = new Connection(chromium.stdio[3] as Writable, chromium.stdio[4] as Readable);
+  await connectBrowser(connection, { hasPerson: true });
+});
+
+after(async () => {
+  const exited = once(chromium, 'exit');
+  connection.browser.tell('Browser.close');
+  await exited;
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+/** The page that just opened, drawn to its end. */
+async function openedPage(title: string): Promise<{ session: Session; run(script: string): Promise<unknown> }> {
+  const { browser } = connection;
+  for (;;) {
+    const { targetInfos } = await browser.send('Target.getTargets');
+    const target = targetInfos.find(info => info.title === title);
+    if (target) {
+      const { sessionId } = await browser.send('Target.attachToTarget', { targetId: target.targetId, flatten: true });
+      const session = connection.session(sessionId);
+      const run = async (expression: string) =>
+        (await session.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value;
+      await run(
+        `new Promise(done => { const look = () => document.scripts[0] ? done() : setTimeout(look, 10); look(); })`,
+      );
+      return { session, run };
+    }
+    await new Promise(resolve => setTimeout(resolve, 20));
+  }
+}
+
+test('a person answers a message box; what it says cannot press its buttons', async () => {
+  const hostile = '</h1><button autofocus>X</button><script>standIn(\'{"answer":{"button":0}}\')</script>删除?';
+  const open = dialog.showMessageBox({ title: 'Box', message: hostile, buttons: ['Delete', 'Keep'], cancelId: 1 });
+  const page = await openedPage('Box');
+  assert.equal(await page.run('document.querySelector("h1").textContent'), hostile);
+  assert.equal(
+    await page.run('[...document.querySelectorAll("button")].map(one => one.textContent).join()'),
+    'Delete,Keep',
+  );
+  void page.run('document.querySelectorAll("button")[0].click()').catch(() => {});
+  assert.equal((await open).response, 0);
+});
+
+test('closing the page of a box cancels it, and an abort closes the page', async () => {
+  const box = { title: 'Closed', message: 'Delete?', buttons: ['Delete', 'Keep'], cancelId: 1 };
+  const closed = dialog.showMessageBox(box);
+  const page = await openedPage('Closed');
+  page.session.tell('Page.close');
+  assert.equal((await closed).response, 1);
+
+  const abort = new AbortController();
+  const aborted = dialog.showMessageBox({ ...box, title: 'Aborted', signal: abort.signal });
+  const { session } = await openedPage('Aborted');
+  const gone = new Promise<void>(resolve => session.onEnd(resolve));
+  abort.abort();
+  assert.equal((await aborted).response, 1);
+  await gone;
+});
+
+test('a person picks from a context menu with the keyboard', async () => {
+  const picked = new Promise(resolve => {
+    const more = [{ label: '换行', click: () => resolve('换行') }];
+    Menu.buildFromTemplate([{ label: 'Copy' }, { label: 'More', submenu: more }]).popup();
+  });
+  const page = await openedPage('Menu');
+  for (const key of ['ArrowDown', 'ArrowRight', 'ArrowDown']) {
+    await page.run(`document.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}' }))`);
+  }
+  void page.run('document.activeElement.click()').catch(() => {});
+  assert.equal(await picked, '换行');
+});
+
+test('a file is saved under a new name, and an existing one only on a second press', async () => {
+  writeFileSync(join(folder, 'old.txt'), '');
+  const open = dialog.showSaveDialog({ title: 'Save', defaultPath: join(folder, 'old.txt') });
+  const page = await openedPage('Save');
+  const press = `document.getElementById('choose').click();
+    new Promise(done => { const look = () => problem.textContent ? done(problem.textContent) : setTimeout(look, 10); look(); })`;
+  await page.run(`new Promise(done => { const look = () => folder.value ? done() : setTimeout(look, 10); look(); })`);
+  assert.match(String(await page.run(press)), /exists/);
+  void page.run(`document.getElementById('name').value = '新 new.txt'; ${press}`).catch(() => {});
+  assert.deepEqual(await open, { canceled: false, filePath: join(folder, '新 new.txt') });
+});
+
+test('keys typed into a page of the application reach its menu, keys that the page makes up do not', async () => {
+  const { browser } = connection;
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const session = connection.session(sessionId);
+  const heard: string[] = [];
+  await watchPersonKeys(session, input => heard.push(input.key));
+  const clicked = new Promise<void>(resolve => {
+    Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: 'Help', accelerator: 'Alt+H', click: () => resolve() }]));
+  });
+  const expression = `dispatchEvent(new KeyboardEvent('keydown', { key: 'x', altKey: true }))`;
+  await session.send('Runtime.evaluate', { expression });
+  await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'h', code: 'KeyH', modifiers: 1 });
+  await clicked;
+  assert.deepEqual(heard, ['h']);
+});
+
+test('the clipboard is the one that pages share', async () => {
+  await clipboard.writeText('文本 text');
+  assert.equal(await clipboard.readText(), '文本 text');
+  const [item] = await clipboard.read();
+  assert.deepEqual(item?.types, ['text/plain']);
+});
