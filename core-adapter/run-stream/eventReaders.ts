@@ -10,6 +10,10 @@ import {
   ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID,
 } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import {
+  ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
+  parseAssistantRunCommentaryEvent,
+} from '../conversation-facts/assistantRunCommentary.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
   parseAssistantRunDesktopProviderStartedEvent,
@@ -40,7 +44,7 @@ const step = (stepId: string, read: Read): EventReader => ({ read, of: [stepId] 
 const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT });
 
 export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
-  { missing: 'parseAssistantRunCommentaryEvent' },
+  { read: parseAssistantRunCommentaryEvent, of: ASSISTANT_RUN_COMMENTARY_EVENT_TYPE },
   steps(parseAssistantRunTruthfulProgressEvent),
   { missing: 'parseAssistantUserInterjectionEvent' },
   { missing: 'parseAssistantRunUiComponentEvent' },
