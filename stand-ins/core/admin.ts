@@ -9,6 +9,7 @@ import {
 } from '../../core-contracts/account/adminRoutes.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { adminAuthRoutes } from '../../core-contracts/account/routes.ts';
+import { ADMIN_GRANT_PREFIX } from '../../core-contracts/account/values.ts';
 import { ADMIN_TOKEN_HEADER } from '../../core-contracts/headers.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
@@ -22,7 +23,6 @@ import { toldUser } from './signIn.ts';
 import { usageOf } from './usage.ts';
 
 const STEP_UP_MS = 30 * 60_000;
-export const ADMIN_GRANT_PREFIX = 'vag_';
 
 /** What administrators decide, and who of them has signed in a second time. */
 export function openAdmin({ records, clock, accounts }: { records: Records; clock: Clock; accounts: Accounts }) {
@@ -86,7 +86,7 @@ export function openAdmin({ records, clock, accounts }: { records: Records; cloc
   };
 }
 
-export function adminHandlers({ accounts, admin, clock, devices, reports }: Core) {
+export function adminHandlers({ accounts, admin, clock, conversations, devices, reports }: Core) {
   const toldAccount = (account: Account) => ({
     ...toldUser(account),
     status: account.disabled ? 'disabled' : 'active',
@@ -255,6 +255,17 @@ export function adminHandlers({ accounts, admin, clock, devices, reports }: Core
         const changed = { ...found, status, resolutionNote };
         reports.put(found.reportId, changed);
         return ok({ report: changed });
+      },
+      replay({ values }) {
+        const { runId, text, reportId } = values;
+        const named = reports.all().find(one => one.targetId === runId && (!reportId || one.reportId === reportId));
+        if (!named || named.status === 'closed') {
+          return refuse(403, 'replay_report_required', 'Only what an open report names can be replayed.');
+        }
+        const run = conversations.run(runId, named.userId);
+        if (!run) return notFound('run');
+        const said = conversations.history(run.conversationId).messages.filter(one => one.runId === runId);
+        return ok({ run, messages: text === '0' ? said.map(({ content: _, ...rest }) => rest) : said });
       },
       assign({ values, account }) {
         const found = report(values.contentReportId);

@@ -177,7 +177,7 @@ function fill({ accounts, conversations, clock }: Core, { userId }: Account) {
       messageCount: exchanges * 2,
       lastMessagePreview: answer.slice(0, 200),
       pinnedAt: at === 2 ? iso(updated) : null,
-      lastSeenAt: at === 1 ? null : iso(now),
+      lastSeenAt: iso(at === 1 ? updated - DAY : now),
       placement: 'cloud',
       madeUp: exchanges,
     });
