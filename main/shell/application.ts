@@ -1,3 +1,213 @@
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
-import { applicationFolder } from './applicationFolder.ts';
+import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
+import { focusWindow } from './focusWindow.ts';
+import { createLaunchHandler, instanceUserDataFolder, relaunchArguments } from './instance.ts';
+import { LOG_DRAIN_MAX_MS, logger } from './logger.ts';
+import { createMainPage } from './mainPage.ts';
+import { setUpMainPartition } from './mainPartition.ts';
+import { createMainWindow } from './mainWindow.ts';
+import { createOrderedQuit } from './orderedQuit.ts';
+import { builtInPages } from './pageFiles.ts';
+import { partitionOf } from './partition.ts';
+import { registerPrivateSchemes } from './privateSchemes.ts';
+import {
+  applicationMenu,
+  followLanguageOf,
+  mainWindow,
+  nativeBoxes,
+  prefersChinese,
+  setMainWindow,
+} from './processWide.ts';
+import { installQuitSignalCapture } from './quitSignals.ts';
+import { createQuitWatchdog } from './quitWatchdog.ts';
+import { devRendererOrigin, RENDERER_INDEX_URL, rendererUrlTrust } from './rendererAddress.ts';
+import { localUiTestNoKeychain } from './retiredSettings.ts';
+import { armSessionExit, SESSION_EXIT_FILE } from './sessionExit.ts';
+import { windowThemePreference } from './windowAppearance.ts';
+
+/** What the shell needs of the hub that it makes. */
+export interface Hub extends DeepLinkReceiver {
+  readonly store: { get(key: string): unknown; set(key: string, value: unknown): void };
+  init(window: BrowserWindow, options: { isTrustedRendererUrl(url: string): boolean }): void;
+  sendToRenderer(channel: string, data?: unknown): void;
+  destroy(): void;
+}
+
+export interface ApplicationOptions {
+  /** Called once, when the application is ready. */
+  createHub(): Hub;
+  /** The folder with `main`, `renderer` and `window-bridge`. */
+  builtFolder: string;
+}
+
+const log = logger.of('shell');
+
+/** Runs the application from its first moment to its ordered end. */
+export function runApplication({ createHub, builtFolder }: ApplicationOptions): void {
+  app.setPath('userData', instanceUserDataFolder(process.env, app.getPath('userData'), log));
+  registerPrivateSchemes(protocol);
+
+  const ownArguments = process.argv.slice(1);
+  const links = createDeepLinks(log);
+  let hub: Hub | null = null;
+  let sessionExit: ReturnType<typeof armSessionExit> | null = null;
+  let savePlace = () => {};
+  let quitReason = () => 'quit';
+
+  const quit = createOrderedQuit({
+    watchdog: createQuitWatchdog({
+      destroyWindows() {
+        for (const window of BrowserWindow.getAllWindows()) window.destroy();
+      },
+      exit() {
+        sessionExit?.complete('watchdog');
+        app.exit(1);
+      },
+    }),
+    steps: [
+      {
+        name: 'window',
+        run() {
+          savePlace();
+          mainWindow()?.hide();
+          nativeBoxes.close();
+        },
+      },
+      { name: 'hub', run: () => hub?.destroy() },
+      { name: 'session marker', run: () => sessionExit?.complete(quitReason()) },
+      { name: 'log', run: () => logger.drain(), maxMs: LOG_DRAIN_MAX_MS + 100 },
+    ],
+    exit: () => app.exit(),
+    log,
+  });
+
+  const restart = () => {
+    app.relaunch({ args: relaunchArguments(ownArguments, null) });
+    app.quit();
+  };
+  const launched = createLaunchHandler({
+    isQuitting: quit.isQuitting,
+    relaunch: args => app.relaunch({ args }),
+    focusWindow: () => focusWindow(mainWindow()),
+    handleDeepLink: links.handleDeepLink,
+    ownArguments,
+  });
+  app.on('second-instance', (_event, args) => launched(deepLinkAmong(args)));
+  app.on('open-url', (event, url) => {
+    event.preventDefault();
+    launched(url);
+  });
+  app.on('activate', () => focusWindow(mainWindow()));
+  app.on('before-quit', event => {
+    event.preventDefault();
+    void quit.begin();
+  });
+  // The end of the main window quits; that of another one, such as a box's, does not.
+  app.on('window-all-closed', () => {});
+
+  if (!app.requestSingleInstanceLock()) {
+    // The running instance has got our arguments.
+    app.exit();
+    return;
+  }
+  logger.open(join(app.getPath('userData'), 'logs'));
+  process.on('uncaughtException', error => log.error('An error was not caught.', error));
+  process.on('unhandledRejection', error => log.error('A rejection was not handled.', error));
+  links.handleDeepLink(deepLinkAmong(ownArguments));
+
+  function start() {
+    sessionExit = armSessionExit({ path: join(app.getPath('userData'), SESSION_EXIT_FILE), log });
+    const signals = installQuitSignalCapture({ app, log });
+    quitReason = () => signals.signal() ?? 'quit';
+    registerDeepLinkScheme();
+    warmUpSecureStorage();
+    hub = createHub();
+    openWindow(hub);
+  }
+
+  function openWindow(to: Hub) {
+    followLanguageOf(to.store);
+    const theme = windowThemePreference(to.store);
+    if (theme) nativeTheme.themeSource = theme;
+
+    const devOrigin = devRendererOrigin(process.env, app.isPackaged);
+    const isTrustedRendererUrl = rendererUrlTrust(devOrigin);
+    setUpMainPartition(partitionOf(session.defaultSession), {
+      pages: builtInPages(join(builtFolder, 'renderer')),
+      isPackaged: app.isPackaged,
+      devOrigin,
+      mainPage: () => mainWindow()?.webContents ?? null,
+      isTrustedRendererUrl,
+      log,
+    });
+    const send = (channel: string, data?: unknown) => {
+      focusWindow(mainWindow());
+      to.sendToRenderer(channel, data);
+    };
+    applicationMenu.install(prefersChinese, {
+      command: command => send('app:menuCommand', { command }),
+      openSupport: () => send('app:openSupport'),
+    });
+
+    const created = createMainWindow({
+      store: to.store,
+      bridgeScript: join(builtFolder, 'window-bridge', 'windowBridge.js'),
+      isTrustedRendererUrl,
+      hidesOnClose: () => !quit.isQuitting() && !page.hasFailed() && to.store.get('minimizeToTray') === true,
+    });
+    const { window } = created;
+    savePlace = created.savePlace;
+    const page = createMainPage({
+      window,
+      url: devOrigin ? `${devOrigin}/` : RENDERER_INDEX_URL,
+      isTrustedRendererUrl,
+      onUp: () => links.deliverTo(to),
+      restart,
+      quit: () => app.quit(),
+    });
+    setMainWindow({ window, sandbox: page.sandbox });
+    to.init(window, { isTrustedRendererUrl });
+    page.load();
+    if (!app.isPackaged && process.env['VESKBRELL_OPEN_DEVTOOLS'] === '1') {
+      window.webContents.openDevTools({ mode: 'detach' });
+    }
+  }
+
+  app
+    .whenReady()
+    .then(start)
+    .catch(async error => {
+      log.error('The application could not start.', error);
+      quitReason = () => 'start_failed';
+      await sayThatStartFailed().catch(() => {});
+      app.quit();
+    });
+}
+
+function registerDeepLinkScheme() {
+  // An unpackaged application is started by the platform's program, which has to be told its folder.
+  if (app.isPackaged) app.setAsDefaultProtocolClient(DEEP_LINK_SCHEME);
+  else app.setAsDefaultProtocolClient(DEEP_LINK_SCHEME, process.execPath, [resolve(app.getAppPath())]);
+}
+
+/** The system may ask the person for access: now, and not while a page loads. */
+function warmUpSecureStorage() {
+  if (localUiTestNoKeychain(app.getAppPath(), process.env)) return;
+  try {
+    safeStorage.isEncryptionAvailable();
+  } catch (error) {
+    log.warn('The secure storage could not be opened.', error);
+  }
+}
+
+async function sayThatStartFailed() {
+  const zh = prefersChinese();
+  await nativeBoxes.showMessageBox(null, {
+    type: 'error',
+    message: zh ? 'VeskBrell 无法启动' : 'VeskBrell could not start',
+    detail: zh ? '请重新打开。详细信息在日志中。' : 'Please open it again. The log has the details.',
+    buttons: zh ? ['退出'] : ['Quit'],
+    noLink: true,
+  });
+}

@@ -31,11 +31,13 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
   const { webContents: contents } = window;
   const page = () => mainWindow()?.webContents ?? null;
   let isLoaded = false;
+  let isLost = false;
   let isUp = false;
   let endStartWatch = () => {};
   let failureUrl: string | null = null;
 
   const load = () => {
+    isLost = false;
     // A failure is reported by its event.
     window.loadURL(failureUrl ?? url).catch(() => {});
   };
@@ -70,11 +72,14 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
   });
   const lost = (reason: string) => {
     isLoaded = false;
+    isLost = true;
     sandbox.pageGone();
     recovery.gone(reason);
   };
 
   contents.on('did-finish-load', () => {
+    // An error page loads as well.
+    if (isLost) return;
     isLoaded = true;
     sandbox.pageLoaded();
     noteProgress();

@@ -9,10 +9,7 @@ export function trayPicture(size: number, [red, green, blue]: readonly [number, 
   for (let at = 0; at < size * size; at++) {
     const x = (at % size) + 0.5;
     const y = Math.floor(at / size) + 0.5;
-    const away = Math.min(
-      distance(x, y, left, top, middle, bottom),
-      distance(x, y, middle, bottom, right, top),
-    );
+    const away = Math.min(distance(x, y, left, top, middle, bottom), distance(x, y, middle, bottom, right, top));
     const alpha = Math.min(Math.max(pen - away + 0.5, 0), 1);
     pixels.set([blue * alpha, green * alpha, red * alpha, 255 * alpha], at * 4);
   }
