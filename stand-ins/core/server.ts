@@ -142,7 +142,7 @@ export async function startServer(of: {
     const server = createServer((message, response) => {
       answer(side, message, response).catch((error: unknown) => {
         log.error(
-          `${side} failed at ${message.method} ${message.url}: ${error instanceof Error ? error.stack : error}`,
+          `${side} failed at ${message.method} ${message.url?.split('?')[0]}: ${error instanceof Error ? error.stack : error}`,
         );
         if (response.headersSent) response.destroy();
         else void send(response, refuse(500, 'local_core_failed', 'The local Core failed.'), {});
