@@ -9,8 +9,9 @@ import { after, before, test } from 'node:test';
 import { Connection, type Session } from '../chromium/connection.ts';
 import { findChromium } from '../chromium/find.ts';
 import { connectBrowser } from './browser.ts';
-import { clipboard } from './clipboard.ts';
+import { clipboard, putOnClipboard } from './clipboard.ts';
 import { dialog } from './dialog.ts';
+import { host } from './host.ts';
 import { Menu } from './menu.ts';
 import { watchPersonKeys } from './personKeys.ts';
 
@@ -125,9 +126,14 @@ test('keys typed into a page of the application reach its menu, keys that the pa
   assert.deepEqual(heard, ['h']);
 });
 
-test('the clipboard is the one that pages share', async () => {
+test('the clipboard is the one that pages share: their copy replaces what was there', async () => {
   await clipboard.writeText('文本 text');
   assert.equal(await clipboard.readText(), '文本 text');
-  const [item] = await clipboard.read();
-  assert.deepEqual(item?.types, ['text/plain']);
+  const files = 'electron application/osclipboard;format="NSFilenamesPboardType"';
+  await putOnClipboard({ [files]: '<plist/>' });
+  const types = async () => (await clipboard.read()).flatMap(item => item.types);
+  assert.deepEqual(await types(), [files]);
+  await host.clipboard?.writeText('copied in a page');
+  assert.deepEqual(await types(), ['text/plain']);
+  assert.equal(await clipboard.readText(), 'copied in a page');
 });
