@@ -1,44 +1,20 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assistantAttachmentCloudParser } from '../../core-contracts/attachments/cloudParse.ts';
-import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
-import { ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID } from '../../core-contracts/conversation-facts/stepIds.ts';
 import {
   assistantAttachmentCloudParseConsentRequest,
   readAssistantAttachmentCloudParseConsentRequest,
   readAssistantRunCloudParseConsentRequired,
 } from './cloudParseConsent.ts';
+import { consent, parser, cloudParseQuestion as sent } from './testing/cloudParseQuestion.ts';
 
-const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
-const parser = assistantAttachmentCloudParser('pdf')!;
-const consent = {
-  ...parser,
-  path: attachmentRoutes.cloudParseConsent.path({ attachmentId }),
-  scopes: ['document', 'planet', 'conversation_same_format', 'document'],
-};
-const sent = {
-  stepId: ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID,
-  phase: 'tool',
-  attachmentId,
-  ordinal: 0,
-  fileName: 'a.pdf',
-  byteLength: 1,
-  mime: 'application/pdf',
-  format: 'pdf',
-  contentHash: 'b'.repeat(64),
-  conversationId: 'c',
-  reason: 'no_device',
-  deviceReason: 'device_offline',
-  dataPolicy: 'local_project_minimal_context',
-  retainOriginal: false,
-  consent,
-};
 const question = readAssistantRunCloudParseConsentRequired(sent)!;
 
 test('a question is read whole or not at all', () => {
   const { stepId: _, phase: __, ...read } = sent;
-  const scopes = ['document', 'conversation_same_format'];
-  assert.deepEqual(question, { ...read, consent: { ...consent, scopes }, localizedDetail: null });
+  assert.deepEqual(question, { ...read, localizedDetail: null });
+  const scopes = ['document', 'planet', 'document'];
+  const some = readAssistantRunCloudParseConsentRequired({ ...sent, consent: { ...consent, scopes } });
+  assert.deepEqual(some?.consent.scopes, ['document']);
   const refused = [
     { phase: 'agent' },
     { retainOriginal: true },

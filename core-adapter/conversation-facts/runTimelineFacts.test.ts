@@ -7,6 +7,7 @@ import {
   RUN_TIMELINE_SOURCE_SEQ_SPACES,
   RUN_TIMELINE_TARGET_KINDS,
 } from '../../core-contracts/conversation-facts/values.ts';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   readAgentRunCheckResult,
   readAgentRunPlanSteps,
@@ -143,16 +144,7 @@ test('a plan keeps its first steps up to the limit, and looks at no more than tw
 });
 
 test('the event of a step has exactly its eight keys', () => {
-  const event = {
-    eventId: 'e',
-    seq: 1,
-    conversationId: 'c',
-    runId: 'r',
-    messageId: 'm',
-    type: 'run_progress_step',
-    createdAt: at,
-    payload: {},
-  };
+  const event = stepEvent({});
   const { payload: _, ...bare } = event;
   assert.equal(validEnvelope(event), true);
   for (const bad of [{ ...event, ninth: 1 }, bare, { ...event, type: 'run_created' }, { ...event, seq: 0 }]) {

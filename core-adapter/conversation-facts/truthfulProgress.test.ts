@@ -1,7 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { assistantAttachmentCloudParser } from '../../core-contracts/attachments/cloudParse.ts';
-import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import * as steps from '../../core-contracts/conversation-facts/stepIds.ts';
 import {
   ASSISTANT_RUN_PREVIEW_SERVICE_DIRECT_REASONS,
@@ -9,6 +7,8 @@ import {
   ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_ENTRIES,
 } from '../../core-contracts/run-step-facts/previewService.ts';
 import { isRecord } from '../../shared/reading/read.ts';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
+import { cloudParseQuestion } from './testing/cloudParseQuestion.ts';
 import {
   ASSISTANT_RUN_PROGRESS_STALL_LIMITS,
   ASSISTANT_RUN_PROTECTED_PATH_REPEATS,
@@ -19,25 +19,13 @@ import {
   readAssistantRunToolNextAction,
 } from './truthfulProgress.ts';
 
-const event = (payload: object, more: object = {}) => ({
-  eventId: 'e',
-  seq: 1,
-  conversationId: 'c',
-  runId: 'r',
-  messageId: 'm',
-  type: 'run_progress_step',
-  createdAt: '2026-01-01T00:00:00Z',
-  payload,
-  ...more,
-});
-const parse = (payload: object, more?: object) => parseAssistantRunTruthfulProgressEvent(event(payload, more));
+const parse = (payload: object, more?: object) => parseAssistantRunTruthfulProgressEvent(stepEvent(payload, more));
 
 const hex = 'a'.repeat(32);
 const taskId = `agent_run_${hex}`;
 const callId = `agent_tool_call_${hex}`;
 const limits = ASSISTANT_RUN_PROGRESS_STALL_LIMITS;
 const since = '2026-01-01T00:00:00.000Z';
-const attachmentId = `assistant_attachment_${hex}`;
 
 const stalled = {
   stepId: steps.ASSISTANT_RUN_PROGRESS_STALLED_STEP_ID,
@@ -70,27 +58,6 @@ const handedBack = {
   stepId: steps.ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
   phase: 'tool',
   resolution: ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS[0],
-};
-const question = {
-  stepId: steps.ASSISTANT_RUN_CLOUD_PARSE_CONSENT_REQUIRED_STEP_ID,
-  phase: 'tool',
-  attachmentId,
-  ordinal: 0,
-  fileName: 'a.pdf',
-  byteLength: 1,
-  mime: 'application/pdf',
-  format: 'pdf',
-  contentHash: 'b'.repeat(64),
-  conversationId: 'c',
-  reason: 'no_device',
-  deviceReason: 'no_device',
-  dataPolicy: 'local_project_cloud_model',
-  retainOriginal: true,
-  consent: {
-    ...assistantAttachmentCloudParser('pdf'),
-    path: attachmentRoutes.cloudParseConsent.path({ attachmentId }),
-    scopes: ['document'],
-  },
 };
 const retried = {
   stepId: steps.ASSISTANT_RUN_MODEL_CALL_RETRIED_STEP_ID,
@@ -142,7 +109,7 @@ const read: [name: string, payload: object, phase: string, status: string, safeC
   ['a failure made good', recovered, 'agent', 'completed', 'recovery_linked'],
   ['a wait', takeover, 'tool', 'waiting', 'run_waiting_user'],
   ['the end of a wait', handedBack, 'tool', 'completed', 'run_waiting_user_cleared'],
-  ['a question', question, 'tool', 'waiting', 'attachment_cloud_parse_consent_required'],
+  ['a question', cloudParseQuestion, 'tool', 'waiting', 'attachment_cloud_parse_consent_required'],
   ['another model for the answer', substituted, 'provider', 'completed', 'run_model_substituted'],
   ['another model for a step', { ...substituted, phase: 'tool' }, 'agent', 'completed', 'run_model_substituted'],
   ['a retried model call', retried, 'agent', 'completed', 'model_call_retried'],
@@ -157,7 +124,7 @@ for (const [name, payload, phase, status, safeCode] of read) {
     const parsed = parse(payload, { ninth: 1 });
     const { phase: _, status: __, ...fact } = payload as Record<string, unknown>;
     assert.partialDeepStrictEqual(parsed?.payload, { ...fact, phase, status, ...(safeCode && { safeCode }) });
-    assert.deepEqual(Object.keys(parsed ?? {}), Object.keys(event({})));
+    assert.deepEqual(Object.keys(parsed ?? {}), Object.keys(stepEvent({})));
     // What a run's state holds is read again, by the state itself and by the window.
     assert.deepEqual(parseAssistantRunTruthfulProgressEvent(parsed), parsed);
   });
@@ -174,7 +141,7 @@ function* spoilt(good: Record<string, unknown>): Generator<Record<string, unknow
 
 test('whatever stands in place of a member, reading does not throw', () => {
   for (const [name, payload] of read) {
-    for (const bad of spoilt(event(payload))) {
+    for (const bad of spoilt(stepEvent(payload))) {
       assert.doesNotThrow(() => parseAssistantRunTruthfulProgressEvent(bad), `${name} ${JSON.stringify(bad)}`);
     }
   }
