@@ -7,8 +7,18 @@ import type { DurableEnvelope } from '../../core-contracts/assistant-run/envelop
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../../core-contracts/assistant-run/values.ts';
 import { exact, type JsonRecord, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, int, text } from '../../shared/reading/values.ts';
-import type { AssistantRunRelation } from './assistantRunRelation.ts';
+import type { AssistantRunCommentaryDraft } from '../conversation-facts/assistantRunCommentary.ts';
+import type { AssistantRunActivityClocks } from '../conversation-facts/assistantRunDelivery.ts';
+import type { AssistantRunTextSegment } from '../conversation-facts/assistantRunTextSegments.ts';
+import type { AssistantRunAttachmentCoverage } from '../conversation-facts/documentCoverage.ts';
+import type { AssistantRunWaitingUser } from '../conversation-facts/waitingUser.ts';
+import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
+import type { AssistantRunWebpageDraftLive } from './assistantRunDraftDelta.ts';
+import type { AssistantRunDeviceSummaryAfterStop, AssistantRunRelation } from './assistantRunRelation.ts';
+import type { AssistantRunReplySegment } from './assistantRunReplySegments.ts';
 import { isAssistantRunTerminalStatusV1, isTerminalEvent } from './assistantRunStatus.ts';
+import type { LiveTextStream } from './assistantRunTextDelta.ts';
+import type { AssistantRunStepProgress } from './stepProgress.ts';
 
 export { isTerminalEvent };
 
@@ -70,23 +80,24 @@ export interface AssistantRunState {
   readonly historyCursor: { readonly beforeConversationSeq: number | null; readonly hasMoreMessages: boolean };
 
   // Absent until first written.
-  readonly liveTextStreamByRunId?: ByRunId<Fact>;
-  readonly textSegmentsByRunId?: ByRunId<readonly Fact[]>;
-  readonly replySegmentsByRunId?: ByRunId<readonly Fact[]>;
-  readonly stepProgressByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
-  readonly commentaryDraftsByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
-  readonly webpageDraftLiveByRunId?: ByRunId<Fact>;
-  readonly browserCursorByRunId?: ByRunId<Fact>;
+  readonly liveTextStreamByRunId?: ByRunId<LiveTextStream>;
+  readonly textSegmentsByRunId?: ByRunId<readonly AssistantRunTextSegment[]>;
+  readonly replySegmentsByRunId?: ByRunId<readonly AssistantRunReplySegment[]>;
+  readonly stepProgressByRunId?: ByRunId<ReadonlyMap<string, AssistantRunStepProgress>>;
+  readonly commentaryDraftsByRunId?: ByRunId<ReadonlyMap<string, AssistantRunCommentaryDraft>>;
+  readonly webpageDraftLiveByRunId?: ByRunId<AssistantRunWebpageDraftLive>;
+  readonly browserCursorByRunId?: ByRunId<AssistantRunBrowserCursorFrame>;
   readonly uiComponentDraftsByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
   /** Null says that the run does not wait; no entry, that nothing is known. */
-  readonly waitingUserByRunId?: ByRunId<Fact | null>;
-  readonly activityByRunId?: ByRunId<Fact>;
-  readonly documentCoverageByRunId?: ByRunId<readonly Fact[]>;
+  readonly waitingUserByRunId?: ByRunId<AssistantRunWaitingUser | null>;
+  readonly activityByRunId?: ByRunId<AssistantRunActivityClocks>;
+  readonly documentCoverageByRunId?: ByRunId<readonly AssistantRunAttachmentCoverage[]>;
   readonly uiComponentsByRunId?: ByRunId<readonly Fact[]>;
   readonly uiComponentStatesByRunId?: ByRunId<readonly Fact[]>;
+  /** As Core sent it. */
   readonly modelPolicyByRunId?: ByRunId<Fact>;
   readonly provenanceByRunId?: ByRunId<readonly Fact[]>;
-  readonly deviceSummaryAfterStopByRunId?: ByRunId<Fact>;
+  readonly deviceSummaryAfterStopByRunId?: ByRunId<AssistantRunDeviceSummaryAfterStop>;
 }
 
 export const createAssistantRunState = (conversationId: string): AssistantRunState => ({
