@@ -99,7 +99,9 @@ test('a fact that nobody reads keeps its place and is told once', () => {
   assert.equal(reason(event('star_born', {})), 'unknown_event_type');
   assert.equal(reason(step('document.render')), 'unsupported_observation_step');
   assert.equal(reason(step('run.browser_plane', { phase: 'agent' })), 'unsupported_observation_step');
-  assert.equal(reason(step('agent.dreamed', { phase: 'agent' })), 'unsupported_agent_step');
+  assert.equal(reason(step('run.waiting_user', { phase: 'agent' })), 'unsupported_observation_step');
+  assert.equal(reason(step('agent.dreamed')), 'unsupported_agent_step');
+  assert.equal(reason(step('galaxy.explored', { phase: 'agent' })), 'unsupported_agent_step');
   for (const broken of [
     event('star_born', {}, { seq: 0 }),
     event('run_activity', {}),
