@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   browserPlaneBffPath,
   parseAssistantRunBrowserPlaneEvent,
@@ -63,16 +64,7 @@ test("a plane without Core's words in both languages has words of its own", () =
 });
 
 test('the event of a plane is kept as it came', () => {
-  const event = {
-    eventId: 'e',
-    seq: 1,
-    conversationId: 'c',
-    runId: 'r',
-    messageId: 'm',
-    type: 'run_progress_step',
-    createdAt: '2026-01-01T00:00:00Z',
-    payload: { ...payload, newer: 1 },
-  };
+  const event = stepEvent({ ...payload, newer: 1 });
   assert.equal(parseAssistantRunBrowserPlaneEvent(event), event);
   assert.equal(parseAssistantRunBrowserPlaneEvent({ ...event, ninth: 1 }), null);
   assert.equal(parseAssistantRunBrowserPlaneEvent({ ...event, payload: { ...payload, plane: 'x' } }), null);

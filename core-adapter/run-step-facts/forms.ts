@@ -21,3 +21,9 @@ export const orEmpty =
   <T>(read: Reader<T[]>) =>
   (value: unknown): T[] =>
     read(value) ?? [];
+
+/** Makes a reader of a function that answers null for what it refuses. */
+export const unlessNull =
+  <T>(read: (value: unknown) => T | null) =>
+  (value: unknown): T | undefined =>
+    read(value) ?? undefined;

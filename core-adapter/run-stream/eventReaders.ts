@@ -29,6 +29,7 @@ import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFac
 import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
 import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
+import { parseAssistantRunToolStepEvent } from '../run-step-facts/toolStepFacts.ts';
 import type { AssistantRunEvent } from './runState.ts';
 
 type Read = (event: unknown) => AssistantRunEvent | null;
@@ -61,7 +62,7 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   decision(parseAssistantRunDocumentRouteDecisionEvent),
   step(ASSISTANT_DOCUMENT_PROVIDER_STEP_ID, parseAssistantRunDocumentProviderStartedEvent),
   steps(parseAssistantRunDesktopEvent),
-  { missing: 'parseAssistantRunToolStepEvent' },
+  steps(parseAssistantRunToolStepEvent),
   decision(parseAssistantRunDesktopRouteDecisionEvent),
   step(ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID, parseAssistantRunDesktopProviderStartedEvent),
   steps(parseAssistantRunProjectEditEvent),
