@@ -74,13 +74,14 @@ export const IN_APP_BROWSER_PAGE_CLASSES = [
   'sign_in_wall',
   'error_page',
 ] as const; // Core's contract
+export type InAppBrowserPageClass = (typeof IN_APP_BROWSER_PAGE_CLASSES)[number];
 /** The pages that only the user gets past. */
 export const IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES = [
   'access_denied',
   'bot_challenge',
   'captcha',
   'sign_in_wall',
-] as const satisfies readonly (typeof IN_APP_BROWSER_PAGE_CLASSES)[number][]; // Core's contract
+] as const satisfies readonly InAppBrowserPageClass[]; // Core's contract
 export const IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS = ['user_takeover', 'change_source', 'retry_later'] as const; // Core's contract
 export const IN_APP_BROWSER_TAKEOVER_REASONS = ['sign_in', 'verification', 'bot_check', 'access_denied'] as const; // Core's contract
 
