@@ -1,0 +1,134 @@
+/** The words and id forms of the components that a reply shows inline. */
+
+export const UI_COMPONENT_VERSION = 1; // Core's contract
+/** Drawn from a spec, a card of Core's registry, or a widget in a frame of its own. */
+export const UI_COMPONENT_TIERS = ['spec', 'registry', 'sandbox'] as const;
+export const COMPONENT_NAME = /^[A-Za-z][A-Za-z0-9_.:-]{0,63}$/; // Core's contract
+/** It stands in paths, so it is never a segment of dots. */
+export const COMPONENT_ID = /^(?!\.{1,2}$)[A-Za-z0-9_.:-]{1,128}$/; // Core's contract
+/** Names an item, a group, a lane or a row inside a component. */
+export const UI_ITEM_ID = /^[A-Za-z0-9_.:-]{1,64}$/; // Core's contract
+export const UI_COMPONENT_SIZES = ['compact', 'small', 'medium', 'large', 'wide', 'full'] as const; // Core's contract
+export const UI_COMPONENT_SOURCES = ['chat_answer', 'agent_task', 'agent_step', 'project_edit', 'research'] as const; // Core's contract
+
+export const UI_COMPONENT_EVIDENCE_KINDS = ['event', 'file', 'document_range', 'receipt'] as const;
+
+export const UI_COMPONENT_DATA_REF_KINDS = [
+  'inline',
+  'document',
+  'dataset',
+  'attachment',
+  'artifact',
+  'file',
+  'tool_output',
+  'event',
+] as const; // Core's contract
+/** The kinds whose data Core serves for a component. */
+export const UI_COMPONENT_DATA_ROUTE_KINDS = [
+  'document',
+  'dataset',
+  'attachment',
+  'artifact',
+  'file',
+  'tool_output',
+] as const; // Core's contract
+/** Where the reference of a kind has a form of its own. */
+export const DATA_REF_PATTERNS: Readonly<Record<string, RegExp>> = {
+  document: /^[A-Za-z0-9_.:-]{1,512}$/,
+  dataset: /^[A-Za-z0-9_.:-]{1,512}$/,
+}; // Core's contract
+
+export const UI_FOLLOWUP_ACTION = 'followup';
+export const UI_COMPONENT_ACTION_KINDS = [
+  'submit',
+  'link',
+  'artifact',
+  'file',
+  'document',
+  'preview',
+  'event',
+  'task',
+  'settings',
+] as const; // Core's contract
+export const ACTION_REF_PATTERNS: Readonly<Record<string, RegExp>> = { link: /^https:\/\/[^\s]+$/ }; // Core's contract
+
+/** A name in the formulas of a component, and of a value that the user set in it. */
+export const UI_EXPR_V1_NAME_PATTERN = /^[A-Za-z_][A-Za-z0-9_]{0,63}$/;
+export const UI_NUMBER_FORMAT = /^(?:percent|bytes|fixed:[0-6]|currency:[A-Z]{3})$/;
+/** A calendar date, or a date and a time to the minute. */
+export const ISO_DATE_OR_MINUTE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])(?:T(?:[01]\d|2[0-3]):[0-5]\d)?$/; // Core's contract
+
+/** The kinds that contract v1.1 added. Their data always lie in the spec. */
+export const UI_SPEC_KINDS_V11_NEW = ['calc', 'checklist', 'timeline', 'compare', 'steps', 'group'] as const;
+
+/** Letters of any script: the model names the columns after the data. */
+export const COLUMN_KEY = /^[\p{L}\p{N}_][\p{L}\p{M}\p{N}_ .:-]{0,63}$/u; // Core's contract
+export const UI_TABLE_COLUMN_TYPES = [
+  'text',
+  'string',
+  'number',
+  'integer',
+  'boolean',
+  'date',
+  'datetime',
+  'currency',
+  'percent',
+  'link',
+] as const; // Core's contract
+export const UI_TABLE_COLUMN_ALIGNS = ['left', 'center', 'right', 'start', 'end'] as const; // Core's contract
+export const UI_TABLE_COLUMN_WIDTHS = ['narrow', 'normal', 'wide', 'auto'] as const; // Core's contract
+export const UI_TABLE_COLUMN_SEMANTICS = ['excerpt', 'source', 'status', 'total', 'change'] as const; // Core's contract
+export const UI_TABLE_PRESENTATION_PROFILES = ['default', 'compact', 'document', 'comparison', 'ledger'] as const; // Core's contract
+export const SOURCE_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // Core's contract
+
+export const UI_SANDBOX_COMPONENT = 'widget'; // Core's contract
+export const UI_SANDBOX_CSP_PROFILE = 'vesk-ui-sandbox-v1'; // Core's contract
+/** The messages between a widget's frame and the page around it. */
+export const UI_WIDGET_PROTOCOL = 'vesk-ui-sandbox/1';
+export const UI_SANDBOX_PROTOCOL = UI_WIDGET_PROTOCOL;
+export const UI_WIDGET_RUNTIME_VERSION = 'widget-runtime/1'; // Core's contract
+export const SANDBOX_LIBS = ['chartjs', 'd3', 'topojson', 'vega', 'three', 'katex', 'mathjs', 'tone'] as const; // Core's contract
+/** A library and its version. */
+export const LIB = /^[a-z0-9][a-z0-9._-]{0,63}@\d{1,4}\.\d{1,4}\.\d{1,4}$/; // Core's contract
+export const SANDBOX_NEEDS = SANDBOX_LIBS;
+
+export const UI_DOWNGRADE_REASONS = [
+  'schema_invalid',
+  'unsupported_component',
+  'unsupported_tier',
+  'too_large',
+  'data_unavailable',
+  'evidence_missing',
+  'unsafe_content',
+  'not_allowed',
+  'render_failed',
+  'timeout',
+] as const; // Core's contract
+export const UI_DOWNGRADE_OUTCOMES = ['replaced', 'rejected', 'failed', 'timeout', 'skipped'] as const; // Core's contract
+
+export const UI_COMPONENT_STATE_TYPE = 'ui_component_state'; // Core's contract
+export const UI_COMPONENT_DATA_TYPE = 'ui_component_data'; // Core's contract
+export const UI_COMPONENT_DATA_FORMATS = ['rows', 'text', 'json', 'geojson'] as const; // Core's contract
+export const UI_COMPONENT_DATA_UNAVAILABLE_REASONS = [
+  'not_found',
+  'expired',
+  'deleted',
+  'too_large',
+  'not_allowed',
+  'unsupported',
+  'device_offline',
+  'unavailable',
+] as const; // Core's contract
+
+/** With what Core refuses the run of a follow-up, by what went wrong. */
+export const ASSISTANT_RUN_UI_FOLLOWUP_ERRORS = {
+  invalid: { status: 400, code: 'ui_followup_invalid' },
+  sourceNotFound: { status: 404, code: 'ui_followup_source_not_found' },
+  componentNotFound: { status: 404, code: 'ui_followup_component_not_found' },
+  actionNotFound: { status: 409, code: 'ui_followup_action_not_found' },
+  valuesInvalid: { status: 422, code: 'ui_followup_values_invalid' },
+  off: { status: 404, code: 'ui_followup_off' },
+} as const; // Core's contract
+
+export const UI_COMPONENT_STEP_ID = 'turn.ui_component';
+export const UI_COMPONENT_REJECTED_STEP_ID = 'ui_component.rejected';
