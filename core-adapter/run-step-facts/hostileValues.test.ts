@@ -27,7 +27,7 @@ const asPayload = (payload: unknown, stepId?: string) => ({
   payload: stepId ? { ...(payload as object), stepId } : payload,
 });
 
-const folders = ['run-step-facts', 'conversation-facts'];
+const folders = ['run-step-facts', 'conversation-facts', 'ui-components'];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>

@@ -30,6 +30,7 @@ import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteF
 import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
 import { parseAssistantRunToolStepEvent } from '../run-step-facts/toolStepFacts.ts';
+import { parseAssistantRunUiComponentEvent } from '../ui-components/componentFacts.ts';
 import type { AssistantRunEvent } from './runState.ts';
 
 type Read = (event: unknown) => AssistantRunEvent | null;
@@ -48,7 +49,7 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   { read: parseAssistantRunCommentaryEvent, of: ASSISTANT_RUN_COMMENTARY_EVENT_TYPE },
   steps(parseAssistantRunTruthfulProgressEvent),
   { missing: 'parseAssistantUserInterjectionEvent' },
-  { missing: 'parseAssistantRunUiComponentEvent' },
+  steps(parseAssistantRunUiComponentEvent),
   { missing: 'parseAssistantRunContentProvenanceEvent' },
   steps(parseAssistantRunBrowserPlaneEvent),
   { missing: 'parseAssistantRunProviderHeartbeatEvent' },

@@ -20,7 +20,7 @@ import {
   variants,
 } from '../../shared/reading/read.ts';
 import { any, bool, is, object, oneOf, text } from '../../shared/reading/values.ts';
-import { isAbout, type UiComponentAsked } from './componentState.ts';
+import { type UiComponentAsked, wasAsked } from './componentState.ts';
 import type { UiComponentEnvelope } from './envelope.ts';
 import { componentId } from './forms.ts';
 import { dataRef, type UiDataRef } from './references.ts';
@@ -71,7 +71,7 @@ const answer = variants('status', {
 export type UiComponentData = Read<typeof answer>;
 export function readUiComponentData(value: unknown, asked?: UiComponentAsked): UiComponentData | null {
   const read = answer(value);
-  return read && isAbout(read, asked) ? read : null;
+  return read && wasAsked(read, asked) ? read : null;
 }
 
 const served: ReadonlySet<unknown> = new Set(UI_COMPONENT_DATA_ROUTE_KINDS);

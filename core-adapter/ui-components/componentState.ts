@@ -19,7 +19,7 @@ export interface UiComponentAsked {
   runId: string;
   componentId: string;
 }
-export const isAbout = (read: UiComponentAsked, asked: UiComponentAsked | undefined): boolean =>
+export const wasAsked = (read: UiComponentAsked, asked: UiComponentAsked | undefined): boolean =>
   !asked || (read.runId === asked.runId && read.componentId === asked.componentId);
 
 const state = to(
@@ -41,7 +41,7 @@ const state = to(
 export type UiComponentState = Read<typeof state>;
 export function readUiComponentState(value: unknown, asked?: UiComponentAsked): UiComponentState | null {
   const read = state(value);
-  return read && isAbout(read, asked) ? read : null;
+  return read && wasAsked(read, asked) ? read : null;
 }
 
 const states = readable(state);

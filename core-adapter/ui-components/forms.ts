@@ -23,7 +23,7 @@ export const componentTier = oneOf(UI_COMPONENT_TIERS);
 export const itemId = like(UI_ITEM_ID);
 export const fallbackText = trimmed(UI_COMPONENT_LIMITS.fallbackChars);
 
-export const isUnique = (ids: readonly unknown[]): boolean => new Set(ids).size === ids.length;
+export const allDiffer = (ids: readonly unknown[]): boolean => new Set(ids).size === ids.length;
 
 const isPlain = (value: object) => {
   const prototype = Object.getPrototypeOf(value);

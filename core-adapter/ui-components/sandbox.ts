@@ -10,7 +10,7 @@ import {
 } from '../../core-contracts/ui-components/values.ts';
 import { ifReads, list, or, type Read, record, where } from '../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf } from '../../shared/reading/values.ts';
-import { isUnique, oneLine } from './forms.ts';
+import { allDiffer, oneLine } from './forms.ts';
 
 const library = oneOf(SANDBOX_LIBS);
 const nameOf = (versioned: string) => versioned.slice(0, versioned.lastIndexOf('@'));
@@ -26,7 +26,7 @@ const sandbox = record({
     SANDBOX_LIBS.length,
   ),
   protocol: is(UI_SANDBOX_PROTOCOL),
-  needs: or(where(list(oneOf(SANDBOX_NEEDS), SANDBOX_NEEDS.length, 1), isUnique), []),
+  needs: or(where(list(oneOf(SANDBOX_NEEDS), SANDBOX_NEEDS.length, 1), allDiffer), []),
   autoHeight: or(is(true), false),
   widgetRuntime: ifReads(is(UI_WIDGET_RUNTIME_VERSION)),
   contentHeight: ifReads(int(1, 100_000)),

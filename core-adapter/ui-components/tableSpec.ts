@@ -27,7 +27,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { is, like, oneOf } from '../../shared/reading/values.ts';
-import { isUnique, oneLine, primitive } from './forms.ts';
+import { allDiffer, oneLine, primitive } from './forms.ts';
 
 const limits = UI_COMPONENT_LIMITS;
 const semantic = oneOf(UI_TABLE_COLUMN_SEMANTICS);
@@ -49,7 +49,7 @@ const column = record({
 });
 export type UiTableColumn = Read<typeof column>;
 export const tableColumns = where(list(column, limits.tableColumns, 1), columns =>
-  isUnique(columns.map(({ key }) => key)),
+  allDiffer(columns.map(({ key }) => key)),
 );
 
 export type UiTableCell = string | number | boolean | null;
