@@ -14,6 +14,7 @@ import {
   ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
   parseAssistantRunCommentaryEvent,
 } from '../conversation-facts/assistantRunCommentary.ts';
+import { parseAssistantRunSkillsContextEvent } from '../conversation-facts/skillsContext.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
   parseAssistantRunDesktopProviderStartedEvent,
@@ -29,6 +30,10 @@ import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFac
 import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
 import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
+import {
+  parseAssistantRunContextStepEvent,
+  parseAssistantRunProviderHeartbeatEvent,
+} from '../run-step-facts/runProgressFacts.ts';
 import { parseAssistantRunToolStepEvent } from '../run-step-facts/toolStepFacts.ts';
 import { parseAssistantRunUiComponentEvent } from '../ui-components/componentFacts.ts';
 import type { AssistantRunEvent } from './runState.ts';
@@ -52,10 +57,10 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   steps(parseAssistantRunUiComponentEvent),
   { missing: 'parseAssistantRunContentProvenanceEvent' },
   steps(parseAssistantRunBrowserPlaneEvent),
-  { missing: 'parseAssistantRunProviderHeartbeatEvent' },
-  { missing: 'parseAssistantRunContextStepEvent' },
+  steps(parseAssistantRunProviderHeartbeatEvent),
+  steps(parseAssistantRunContextStepEvent),
   { missing: 'parseAssistantRunGroundingEvent' },
-  { missing: 'parseAssistantRunSkillsContextEvent' },
+  steps(parseAssistantRunSkillsContextEvent),
   { missing: 'parseAssistantRunAgentTaskEvent' },
   { missing: 'parseAssistantRunMemoryProposalEvent' },
   steps(parseAssistantRunDocumentEvent),

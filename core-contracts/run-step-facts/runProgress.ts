@@ -1,0 +1,19 @@
+/** What Core says while it waits for a model. */
+
+export const ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID = 'provider.generation.heartbeat';
+/** What the model is at. */
+export const ASSISTANT_RUN_HEARTBEAT_ACTIVITIES = [
+  'provider_connecting',
+  'provider_waiting',
+  'provider_reasoning',
+  'provider_generating',
+  'provider_idle',
+] as const; // Core's contract
+export const ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES = [
+  'connecting',
+  'waiting',
+  'reasoning',
+  'content',
+  'tool_call',
+  'idle',
+] as const; // Core's contract
