@@ -23,6 +23,10 @@ export const ASSISTANT_RUN_BROWSER_WEB_APPROVAL_REASONS = [
 export const ASSISTANT_RUN_BROWSER_BINDING_CARD_KIND = 'browser_login_binding'; // Core's contract
 /** What the card offers, in its order. */
 export const ASSISTANT_RUN_BROWSER_PLANE_CHOICES = ['bind_desktop', 'continue_in_cloud'] as const; // Core's contract
-/** Where the choice goes, by Core's own path or by the one that it has on the web side; it names the run. */
+/** What the user's choice is sent as. */
+export interface BrowserPlaneChoiceRequest {
+  choice: (typeof ASSISTANT_RUN_BROWSER_PLANE_CHOICES)[number];
+} // Core's contract
+/** Where it goes, by Core's own path or by the one that it has on the web side; it names the run. */
 export const ASSISTANT_RUN_BROWSER_DECISION_PATH =
   /^\/(?:api|v1)\/chat\/runs\/(?!\.{1,2}\/)([A-Za-z0-9._:-]{1,512})\/browser-plane$/; // Core's contract
