@@ -13,11 +13,15 @@ import type { AssistantRunTextSegment } from '../conversation-facts/assistantRun
 import type { AssistantRunAttachmentCoverage } from '../conversation-facts/documentCoverage.ts';
 import type { AssistantRunWaitingUser } from '../conversation-facts/waitingUser.ts';
 import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
+import type { UiComponentLiveDraft } from '../ui-components/componentDrafts.ts';
+import type { UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
+import type { UiComponentState } from '../ui-components/componentState.ts';
 import type { AssistantRunWebpageDraftLive } from './assistantRunDraftDelta.ts';
 import type { AssistantRunDeviceSummaryAfterStop, AssistantRunRelation } from './assistantRunRelation.ts';
 import type { AssistantRunReplySegment } from './assistantRunReplySegments.ts';
 import { isAssistantRunTerminalStatusV1, isTerminalEvent } from './assistantRunStatus.ts';
 import type { LiveTextStream } from './assistantRunTextDelta.ts';
+import { settledBy } from './settledFacts.ts';
 import type { AssistantRunStepProgress } from './stepProgress.ts';
 
 export { isTerminalEvent };
@@ -87,13 +91,13 @@ export interface AssistantRunState {
   readonly commentaryDraftsByRunId?: ByRunId<ReadonlyMap<string, AssistantRunCommentaryDraft>>;
   readonly webpageDraftLiveByRunId?: ByRunId<AssistantRunWebpageDraftLive>;
   readonly browserCursorByRunId?: ByRunId<AssistantRunBrowserCursorFrame>;
-  readonly uiComponentDraftsByRunId?: ByRunId<ReadonlyMap<string, Fact>>;
+  readonly uiComponentDraftsByRunId?: ByRunId<ReadonlyMap<string, UiComponentLiveDraft>>;
   /** Null says that the run does not wait; no entry, that nothing is known. */
   readonly waitingUserByRunId?: ByRunId<AssistantRunWaitingUser | null>;
   readonly activityByRunId?: ByRunId<AssistantRunActivityClocks>;
   readonly documentCoverageByRunId?: ByRunId<readonly AssistantRunAttachmentCoverage[]>;
-  readonly uiComponentsByRunId?: ByRunId<readonly Fact[]>;
-  readonly uiComponentStatesByRunId?: ByRunId<readonly Fact[]>;
+  readonly uiComponentsByRunId?: ByRunId<readonly UiComponentSnapshotFact[]>;
+  readonly uiComponentStatesByRunId?: ByRunId<readonly UiComponentState[]>;
   /** As Core sent it. */
   readonly modelPolicyByRunId?: ByRunId<Fact>;
   readonly provenanceByRunId?: ByRunId<readonly Fact[]>;
@@ -142,7 +146,7 @@ export function runEnded(state: AssistantRunState, runId: string): boolean {
     !run?.pending ||
     isAssistantRunTerminalStatusV1(run.status) ||
     run.terminalEventType !== null ||
-    run.events.some(isTerminalEvent)
+    settledBy(run.events).ended
   );
 }
 

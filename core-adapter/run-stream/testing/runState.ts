@@ -1,0 +1,35 @@
+/** States of a conversation with one run in it, for tests. */
+import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
+import {
+  type AssistantRunEvent,
+  type AssistantRunRecord,
+  type AssistantRunState,
+  createAssistantRunState,
+  emptyRun,
+} from '../runState.ts';
+
+export const RUN = 'r1';
+export const MESSAGE = 'm1';
+
+export const runEvent = (seq: number, type: string, payload: Record<string, unknown> = {}): AssistantRunEvent => ({
+  eventId: `e${seq}`,
+  seq,
+  conversationId: 'c1',
+  runId: RUN,
+  messageId: MESSAGE,
+  type,
+  createdAt: '2026-03-01T08:00:00Z',
+  payload,
+});
+export const stepAt = (seq: number, stepId: string, payload: Record<string, unknown> = {}) =>
+  runEvent(seq, PROGRESS_STEP_EVENT, { stepId, ...payload });
+
+export const withRun = (state: AssistantRunState, change: Partial<AssistantRunRecord>): AssistantRunState => {
+  const runId = change.runId ?? RUN;
+  const run = state.runs.get(runId) ?? { ...emptyRun(runId, 'c1'), assistantMessageId: MESSAGE };
+  return { ...state, runs: new Map(state.runs).set(runId, { ...run, ...change }) };
+};
+
+/** A run that is under way, and writes `MESSAGE`. */
+export const liveState = (change: Partial<AssistantRunRecord> = {}): AssistantRunState =>
+  withRun(createAssistantRunState('c1'), { status: 'executing', ...change });
