@@ -3,6 +3,7 @@ import type { Log } from '../../shared/log.ts';
 import { openAccounts } from './accounts.ts';
 import { openAdmin } from './admin.ts';
 import { openApprovalKeys } from './approvalKeys.ts';
+import { openAttachments } from './attachments.ts';
 import type { PaymentHosts } from './billing.ts';
 import { openConversations } from './conversations.ts';
 import { openDeviceQueue } from './deviceQueue.ts';
@@ -11,6 +12,7 @@ import { openDeviceTasks } from './deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openRecords } from './records.ts';
 import type { ContentReport } from './reports.ts';
+import { openRuns } from './runs/runs.ts';
 
 /** What the areas of the local Core share. */
 export type Core = ReturnType<typeof openCore>;
@@ -25,6 +27,7 @@ export function openCore(of: {
   const { clock, log, payment, instance } = of;
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
+  const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
   return {
     clock,
     log,
@@ -37,7 +40,9 @@ export function openCore(of: {
     deviceTasks: openDeviceTasks({ records, clock }),
     deviceQueue: openDeviceQueue({ records, clock }),
     approvalKeys: openApprovalKeys({ records, clock }),
-    conversations: openConversations({ records, clock, makeUp: makeUpHistory }),
+    conversations,
+    attachments: openAttachments({ records, clock }),
+    runs: openRuns({ records, clock, conversations }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

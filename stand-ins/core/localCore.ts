@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
 import { adminHandlers } from './admin.ts';
+import { attachmentHandlers } from './attachments.ts';
 import { billingHandlers, type PaymentHosts } from './billing.ts';
 import { conversationHandlers } from './conversationRoutes.ts';
 import { openCore } from './core.ts';
@@ -11,6 +12,7 @@ import { settlePeople } from './madeUp.ts';
 import { modelHandlers } from './models.ts';
 import { profileHandlers } from './profile.ts';
 import { reportHandlers } from './reports.ts';
+import { runHandlers } from './runs/runHandlers.ts';
 import { searchHandlers } from './search.ts';
 import { startServer } from './server.ts';
 import { signInHandlers } from './signIn.ts';
@@ -48,6 +50,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceTaskHandlers,
     deviceQueueHandlers,
     conversationHandlers,
+    attachmentHandlers,
+    runHandlers,
     statusLineHandlers,
     searchHandlers,
   ];
@@ -57,7 +61,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     clock,
     log,
   });
-  const { accounts, admin, approvalKeys, conversations, deviceQueue, devices, deviceTasks } = core;
+  const { accounts, admin, approvalKeys, conversations, deviceQueue, devices, deviceTasks, runs } = core;
   return {
     ...server,
     /** The accounts that it came with, and how to sign in as them. */
@@ -69,6 +73,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceQueue,
     devices,
     deviceTasks,
+    runs,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {
       const session = accounts.byToken(token);
@@ -76,6 +81,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
       accounts.endSession(session, code);
     },
     async close() {
+      runs.close();
       await server.close();
       core.records.flush();
     },

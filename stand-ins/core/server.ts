@@ -19,6 +19,8 @@ export interface Steer {
   until?: Promise<unknown>;
   /** Cuts the connection once so many bytes of the body are out. */
   cutAfterBytes?: number;
+  /** Cuts the connection in the middle of this text, once the body has it; of a single character, inside it. */
+  cutWithin?: string;
   /** Only for requests that pass. */
   when?: (request: SeenRequest) => boolean;
   /** For so many requests; without it for all until it is undone. */
@@ -126,7 +128,7 @@ export async function startServer(of: {
     });
     if (gone.signal.aborted) return;
     request.status = reply.status;
-    await send(response, reply, { ...reply.headers, ...steer?.headers }, steer?.cutAfterBytes, cut);
+    await send(response, reply, { ...reply.headers, ...steer?.headers }, steer, cut);
   }
 
   function take(request: SeenRequest) {
@@ -204,7 +206,7 @@ async function send(
   response: ServerResponse,
   reply: Reply,
   headers: Record<string, string>,
-  cutAfterBytes = Number.POSITIVE_INFINITY,
+  { cutAfterBytes = Number.POSITIVE_INFINITY, cutWithin }: Steer = {},
   cut = () => {},
 ) {
   const { body } = reply;
@@ -212,6 +214,8 @@ async function send(
   const write = (part: string | Uint8Array) => {
     const bytes = Buffer.from(part as string);
     if (left <= 0 || response.destroyed) return;
+    const at = cutWithin ? bytes.indexOf(cutWithin) : -1;
+    if (at >= 0) left = Math.min(left, at + (Buffer.byteLength(cutWithin!) >> 1));
     left -= bytes.length;
     if (left > 0) return void response.write(bytes);
     response.write(bytes.subarray(0, bytes.length + left), cut);

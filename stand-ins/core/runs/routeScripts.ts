@@ -1,0 +1,89 @@
+/** The routes beside the plain answer, each with the steps that Core reports on it. */
+import { ASSISTANT_DOCUMENT_MIME_TYPES } from '../../../core-contracts/run-step-facts/document.ts';
+import { DESKTOP, DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
+
+export const search: Script = function* (turn) {
+  const url = 'https://example.com/';
+  yield* opening(turn, WEB_SEARCH);
+  yield* tool(turn, 'tool.web.read_public', {
+    title: turn.chinese ? '读取网页' : 'Read a page',
+    started: { target: { kind: 'url', label: url } },
+    result: { web: { url, httpStatus: 200, bytes: 1_256, title: 'Example Domain', totalMs: 320 } },
+  });
+  yield* reply(
+    turn.chinese
+      ? `这个域名[留给文档举例使用](${url})，不需要事先申请。`
+      : `The domain is [kept for examples in documents](${url}); nobody has to ask before using it.`,
+  );
+};
+
+export const document: Script = function* (turn) {
+  const format = 'pptx';
+  const version = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
+  yield* opening(turn, DOCUMENT);
+  yield step('document.outline', 'document', 'completed', { format, sectionCount: 4, clippedFieldCount: 0 });
+  yield step('document.render', 'document', 'started', version);
+  yield { pauseMs: 1_500 };
+  yield step('document.render', 'document', 'completed', {
+    ...version,
+    summary: {
+      format,
+      artifactKind: 'presentation',
+      renderStatus: 'rendered',
+      mimeType: ASSISTANT_DOCUMENT_MIME_TYPES[format],
+      primaryFilePath: 'presentation.pptx',
+      pageCount: 6,
+      sectionCount: 4,
+      byteLength: 48_213,
+    },
+  });
+  yield step('document.preview', 'document', 'completed', version);
+  yield* reply(
+    turn.chinese
+      ? '演示文稿有 **六页**：开头、四个部分和结尾。'
+      : 'The slides are ready: an opening, **four** parts and an end.',
+  );
+};
+
+export const desktop: Script = function* (turn) {
+  const labels = turn.chinese ? ['打开备忘录', '写下购物清单'] : ['Open the notes', 'Write the shopping list'];
+  const steps = labels.map((label, at) => ({
+    ordinal: at + 1,
+    stage: 1,
+    capability: at === 0 ? 'desktop.open_app' : 'desktop.type',
+    risk: 'low',
+    riskReasons: [at === 0 ? 'opens_app' : 'types_text'],
+    label,
+  }));
+  yield* opening(turn, DESKTOP);
+  yield step('desktop.plan', 'desktop', 'confirmed', { mode: 'auto', stage: 1, steps });
+  for (const one of steps) {
+    yield step('desktop.step', 'desktop', 'started', { step: one });
+    yield { pauseMs: 800 };
+    yield step('desktop.step', 'desktop', 'completed', { step: one });
+  }
+  const verification = { achieved: true, confidence: 0.9, observed: labels[1], basis: 'step_results' };
+  const outcome = { succeeded: 2, failed: 0, notRun: 0, attachments: [], verification };
+  yield step('desktop.plan', 'desktop', 'completed', { mode: 'auto', stage: 1, steps, outcome });
+  yield* reply(turn.chinese ? '购物清单已经写进备忘录。' : 'The list stands in your notes now.');
+};
+
+export const project: Script = function* (turn) {
+  const changes = [
+    { path: 'src/greeting.ts', change: 'created', addedLines: 12, removedLines: 0, byteLength: 320 },
+    { path: 'src/main.ts', change: 'updated', addedLines: 2, removedLines: 1, byteLength: 610 },
+  ];
+  const stage = (name: string, facts: object = {}) =>
+    step(`project.edit.${name}`, 'project', 'completed', { ...facts });
+  yield* opening(turn, PROJECT_EDIT);
+  yield stage('plan', { changes });
+  yield stage('generate', { changes });
+  yield stage('stage', { changes, consistency: { passed: true, repair: 'none', issues: [] } });
+  yield stage('commit', { changes, checkpointId: turn.id('workspace_checkpoint'), commitOrdinal: 1 });
+  yield stage('verify', { command: { command: 'npm test', exitCode: 0, stdoutTail: '# pass 4' } });
+  yield* reply(
+    turn.chinese
+      ? '新增 `greeting.ts`，并在 `main.ts` 里用上了它；测试通过。'
+      : '`greeting.ts` is new, `main.ts` uses it, and the tests pass.',
+  );
+};

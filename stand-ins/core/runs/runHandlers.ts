@@ -1,0 +1,182 @@
+import { ASSISTANT_RUN_EVENTS_PAGE_SIZE } from '../../../core-contracts/assistant-run/values.ts';
+import {
+  ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS,
+  ASSISTANT_RUN_TEXT_SEGMENT_LIMITS,
+} from '../../../core-contracts/conversation-facts/textSegments.ts';
+import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../../core-contracts/headers.ts';
+import {
+  ASSISTANT_RUN_BROWSER_PLANE_CHOICES,
+  ASSISTANT_RUN_BROWSER_PLANE_STEP_ID,
+} from '../../../core-contracts/run-step-facts/browserPlane.ts';
+import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
+import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
+import { type AskedByUser, header } from '../accounts.ts';
+import type { Core } from '../core.ts';
+import { notFound, ok, type Reply, refuse, serve } from '../handlers.ts';
+import { readCreateRequest, refuseOrigin } from './createRequest.ts';
+import { isOver, type Run, type Segment } from './run.ts';
+import { runStream, wishes } from './runStream.ts';
+import { refusalOf } from './scripts.ts';
+
+export function runHandlers({ accounts, attachments, clock, conversations, devices, runs }: Core) {
+  type Asked = AskedByUser & { values: { runId: string } };
+  const ofRun =
+    <Q extends Asked>(answer: (run: Run, request: Q) => Reply) =>
+    (request: Q) => {
+      const run = runs.get(request.values.runId, request.account.userId);
+      return run ? answer(run, request) : notFound('run');
+    };
+
+  return serve(runRoutes, accounts.signedIn, {
+    create({ account, body }) {
+      const asked = readCreateRequest(body);
+      if (!asked) return refuse(400, 'assistant_run_request_invalid', 'This is no request for a run.');
+      const { userId } = account;
+      const { conversationId, runId, idempotencyKey, userText } = asked;
+
+      const earlier = runs.ofKey(userId, idempotencyKey);
+      if (earlier) {
+        const same = earlier.run.conversationId === conversationId && earlier.asked.userText === userText;
+        return same
+          ? ok({ run: runs.told(earlier), events: earlier.events })
+          : refuse(409, 'assistant_run_idempotency_conflict', 'This key belongs to another message.');
+      }
+      if (runs.get(runId, userId)) return refuse(409, 'assistant_run_unique_conflict', 'This run exists already.');
+      if (!conversations.create({ conversationId, userId })) {
+        return refuse(403, 'assistant_conversation_forbidden', 'This conversation belongs to somebody else.');
+      }
+      if (!asked.attachments.every(one => attachments.holds(one, userId))) {
+        return refuse(404, 'assistant_attachment_not_found', 'An attachment of this message is unknown.');
+      }
+      const refused = refuseOrigin(devices, account, asked) ?? refusalOf(userText, account, clock.now());
+      if (refused) return refused;
+
+      // What the user writes while a run waits for them is for that run, too.
+      for (const { run } of runs.waitingIn(conversationId)) {
+        runs.answer(run.runId, { resolution: 'answered', with: userText });
+      }
+      const run = runs.start(asked, userId);
+      return ok({ run: runs.told(run), events: run.events });
+    },
+
+    get: ofRun((run, { headers }) => {
+      const summaries = wishes(headers, 'thinkingSummary') && isOver(run.run) ? thinkingSummaries(run) : [];
+      return ok({ run: { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) } });
+    }),
+
+    cancel: ofRun((run, { body }) => {
+      const { source, cancelSource } = body;
+      const isSource = source === undefined || RUN_CANCEL_SOURCE.test(String(source));
+      const isCategory = cancelSource === undefined || RUN_CANCEL_CATEGORIES.some(one => one === cancelSource);
+      if (!isSource || !isCategory) return refuse(400, 'run_cancel_invalid', 'The source of the stop is malformed.');
+      const { length } = run.events;
+      const cancelled = runs.cancel(run, { ...(source ? { source } : {}), ...(cancelSource ? { cancelSource } : {}) });
+      const events = run.events.slice(cancelled ? length : -1);
+      return ok({ run: runs.told(run), events, ...(cancelled ? { cancelled } : { terminalAlready: true }) });
+    }),
+
+    events: ofRun((run, request) => {
+      const afterSeq = Number(request.values.afterSeq ?? 0);
+      const events = run.events.filter(one => one.seq > afterSeq).slice(0, ASSISTANT_RUN_EVENTS_PAGE_SIZE);
+      const isLast = events.at(-1) === run.events.at(-1);
+      const skipped = namesSkipped(header(request, CLIENT_CONTRACT_HEADER))
+        ? run.skipped.filter(({ seq }) => seq > afterSeq && (isLast || seq < events.at(-1)!.seq))
+        : [];
+      return ok({ run: runs.told(run), events, ...(skipped.length > 0 && { skippedEvents: skipped }) });
+    }),
+
+    stream: ofRun((run, { values, headers, gone }) =>
+      runStream({ run, afterSeq: Number(values.afterSeq ?? 0), runs, clock, headers, gone }),
+    ),
+
+    textSegments: ofRun(({ run, segments }, { values }) => {
+      const { runId } = run;
+      const terminal = isOver(run);
+      if (values.after === undefined && values.limit === undefined) {
+        const first = segments.slice(0, ASSISTANT_RUN_TEXT_SEGMENT_LIMITS.segments);
+        return ok({ runId, segments: first.map(toldSegment), terminal });
+      }
+      const { pageSize } = ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS;
+      const after = Number(values.after ?? 0);
+      const limit = Math.min(Number(values.limit ?? pageSize), pageSize);
+      const page = segments.slice(after, after + limit);
+      const nextAfter = segments.length > after + limit ? page.at(-1)!.segmentSeq : null;
+      return ok({ runId, segments: page.map(toldSegment), terminal, nextAfter });
+    }),
+
+    mediaGeneration: ofRun(({ run }) => ok({ runId: run.runId, jobs: [] })),
+    kernelProvenance: ofRun(({ run }) => ok({ runId: run.runId, provenance: 'none' })),
+    kernelToolCalls: ofRun(run => {
+      const kernel = run.events.some(one => one.payload['route'] === 'kernel');
+      return ok({
+        runId: run.run.runId,
+        kernel,
+        terminal: isOver(run.run),
+        toolCalls: kernel ? toolCalls(run) : [],
+      });
+    }),
+
+    browserPlane: {
+      GET: ofRun(run => ok(browserPlane(run))),
+      POST: ofRun((run, { body }) => {
+        const choice = choiceOf(body['choice']);
+        if (!choice) return refuse(400, 'browser_plane_choice_invalid', 'This is no choice.');
+        if (!runs.answer(run.run.runId, { resolution: 'answered', with: choice })) {
+          return refuse(409, 'browser_plane_not_waiting', 'The run does not wait for a choice.');
+        }
+        return ok(browserPlane(run));
+      }),
+    },
+  });
+}
+
+function namesSkipped(declared: string | null) {
+  const numbers = (contract: string) => contract.slice(1).split('.').map(Number);
+  const [major = 0, minor = 0, patch = 0] = numbers(declared ?? '');
+  const [wantedMajor = 0, wantedMinor = 0, wantedPatch = 0] = numbers(CLIENT_CONTRACT);
+  return (major - wantedMajor || minor - wantedMinor || patch - wantedPatch) >= 0;
+}
+
+const toldSegment = (segment: Segment) => ({
+  ...segment,
+  contentBytes: Buffer.byteLength(segment.content),
+  ...(segment.kind === 'thinking' && { summary: { text: segment.content.slice(0, 200), source: 'extract' } }),
+});
+
+const thinkingSummaries = ({ segments }: Run) =>
+  segments
+    .filter(one => one.kind === 'thinking')
+    .map(({ content, startedAt, endedAt }, blockIndex) => ({
+      blockIndex,
+      callIndex: 0,
+      attemptGeneration: 1,
+      text: content.slice(0, 1_200),
+      source: 'extract',
+      chars: content.length,
+      truncated: content.length > 1_200,
+      redacted: false,
+      durationMs: endedAt ? Date.parse(endedAt) - Date.parse(startedAt) : null,
+    }));
+
+const toolCalls = ({ events }: Run) =>
+  events
+    .filter(({ payload }) => payload['phase'] === 'tool' && payload['status'] === 'completed' && payload['toolCallId'])
+    .map(({ payload, seq, createdAt }, at) => ({
+      toolCallId: payload['toolCallId'],
+      toolName: String(payload['stepId']).slice('tool.'.length),
+      arguments: null,
+      argumentsOmitted: true,
+      resultOutcome: 'ok',
+      createdAt,
+      seq,
+      ordinal: at + 1,
+    }));
+
+const choiceOf = (value: unknown) => ASSISTANT_RUN_BROWSER_PLANE_CHOICES.find(one => one === value);
+
+function browserPlane({ run: { runId }, events, answers }: Run) {
+  const plane = events.findLast(({ payload }) => payload['stepId'] === ASSISTANT_RUN_BROWSER_PLANE_STEP_ID);
+  const decided = answers.find(one => choiceOf(one.with));
+  const choice = decided ? { choice: choiceOf(decided.with), decidedAt: decided.at, runId } : null;
+  return { runId, plane: plane?.payload ?? null, choice };
+}

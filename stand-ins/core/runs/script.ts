@@ -1,0 +1,192 @@
+/**
+ * What the run of a message plays, written as a generator of steps. A script depends on nothing but its turn: after a
+ * restart it is run again up to the step where it was.
+ */
+import { BRAND_PROGRESS_TEXTS } from '../../../core-contracts/assistant-run/brandTexts.ts';
+import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
+import { ROUTE_STARTED_STEP_ID } from '../../../core-contracts/assistant-run/events.ts';
+import {
+  ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
+  type AssistantRunCommentaryPurpose,
+} from '../../../core-contracts/conversation-facts/commentary.ts';
+import type { ASSISTANT_RUN_TEXT_SEGMENT_KINDS } from '../../../core-contracts/conversation-facts/textSegments.ts';
+import type { ASSISTANT_RUN_WAITING_USER_REASONS } from '../../../core-contracts/conversation-facts/truthfulProgress.ts';
+import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../../core-contracts/run-step-facts/additiveRoutes.ts';
+import type { AssistantRunToolStepId } from '../../../core-contracts/run-step-facts/toolStep.ts';
+import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
+import type { ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES } from '../../../core-contracts/run-stream/replySegments.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
+
+export interface Words {
+  en: string;
+  zh: string;
+}
+
+/** What a script knows of its run. */
+export interface Turn {
+  runId: string;
+  /** What the user wrote, and whether in Chinese. */
+  text: string;
+  chinese: boolean;
+  attachments: number;
+  model: string;
+  /** An id of this run, the same for the same name. */
+  id(prefix: string, name?: string | number): string;
+  now(): string;
+  /** The number of the run's newest event. */
+  lastSeq(): number;
+}
+
+export type TextKind = (typeof ASSISTANT_RUN_TEXT_SEGMENT_KINDS)[number];
+export type ReplyPurpose = (typeof ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES)[number];
+
+/** How the user ended a wait. */
+export interface Answer {
+  resolution: 'answered' | 'declined' | 'continued';
+  /** What was chosen or written. */
+  with?: string;
+}
+
+export type Step =
+  /** A durable event; `more` goes beside the keys of its envelope. */
+  | { event: string; payload: JsonRecord; more?: JsonRecord }
+  /** An event that Core keeps but leaves out of its answers, for this reason. */
+  | { skipped: string }
+  /** The next piece of a segment of text. */
+  | { text: string; kind: TextKind; ends: boolean }
+  /** A call of the model begins to write, or has written. */
+  | { call: 'open' | { purpose: ReplyPurpose; toolCalls: number } }
+  /** A live frame; its run and its place are added. */
+  | { frame: string; fields: JsonRecord }
+  | { pauseMs: number }
+  /** The run stands still until the user has answered. */
+  | { wait: JsonRecord };
+
+/** A script that ends without an event that ends its run has succeeded. */
+export type Script = (turn: Turn) => Steps;
+export type Steps<Result = void> = Generator<Step, Result, Answer | undefined>;
+
+export const event = (type: string, payload: JsonRecord, more: JsonRecord = {}): Step => ({
+  event: type,
+  payload,
+  more,
+});
+export const step = (stepId: string, phase: string, status: string, facts: JsonRecord = {}): Step =>
+  event(PROGRESS_STEP_EVENT, { stepId, phase, status, ...facts });
+export const live = (type: keyof typeof RUN_FRAME_TYPES, fields: JsonRecord): Step => ({
+  frame: RUN_FRAME_TYPES[type],
+  fields,
+});
+
+const chatAnswerStart = {
+  stepId: 'provider.chat_answer.started',
+  phase: 'provider',
+  status: 'started',
+  publicTitle: 'Answer started',
+  publicDetail: 'The selected model is writing the answer.',
+  safeCode: 'chat_answer_provider_started',
+  order: 0,
+  eventSeq: 0,
+};
+const webSearchStart = { ...PINNED_WEB_SEARCH_START, publicDetail: BRAND_PROGRESS_TEXTS[0] };
+export const CHAT_ANSWER = { route: 'chat_answer', operation: 'chat.answer', providerStart: chatAnswerStart };
+export const WEB_SEARCH = { route: 'web_search', operation: 'web.search', providerStart: webSearchStart };
+export const { document: DOCUMENT, desktop: DESKTOP, projectEdit: PROJECT_EDIT } = ADDITIVE_ROUTES;
+export const KERNEL = { ...ADDITIVE_ROUTES.kernel, providerStart: chatAnswerStart };
+
+/** Every run begins so: Core decides on a route, and a provider starts. `facts` stand beside the decision. */
+export function* opening(
+  turn: Turn,
+  { route, operation, providerStart }: { route: string; operation: string; providerStart: object } = CHAT_ANSWER,
+  facts: JsonRecord = {},
+): Steps {
+  yield step(ROUTE_STARTED_STEP_ID, 'route', 'started');
+  yield event('route_decision', {
+    decisionId: `${turn.runId}:route`,
+    route,
+    operation,
+    opensPreview: false,
+    requiresSurface: false,
+    artifactKind: null,
+    model: turn.model,
+    ...facts,
+  });
+  yield event(PROGRESS_STEP_EVENT, { ...providerStart, modelProfileId: 'general', provider: 'vesk_core' });
+}
+
+const PIECE = 12;
+
+/** The text in pieces of so many characters. */
+function* pieces(text: string, size: number) {
+  const characters = [...text];
+  for (let at = 0; at < characters.length; at += size) yield characters.slice(at, at + size).join('');
+}
+
+/** One segment of text. */
+export function* write(text: string, kind: TextKind = 'answer', size = PIECE): Steps {
+  let left = text.length;
+  for (const piece of pieces(text, size)) {
+    left -= piece.length;
+    yield { text: piece, kind, ends: left === 0 };
+  }
+}
+
+/** The reply itself, in one call of the model. */
+export function* reply(text: string, size = PIECE): Steps {
+  yield { call: 'open' };
+  yield* write(text, 'answer', size);
+  yield { call: { purpose: 'final', toolCalls: 0 } };
+}
+
+/** What the assistant says beside its reply. */
+export function* comment(turn: Turn, text: string, purpose: AssistantRunCommentaryPurpose = 'finding'): Steps {
+  const segmentId = turn.id('commentary', text);
+  let textOffset = 0;
+  for (const piece of pieces(text, PIECE)) {
+    yield live('commentaryDelta', { segmentId, textOffset, text: piece, purpose });
+    textOffset += piece.length;
+  }
+  yield committed(turn, segmentId, text, purpose);
+}
+const committed = (turn: Turn, segmentId: string, text: string, purpose: AssistantRunCommentaryPurpose) => {
+  const afterSeq = turn.lastSeq();
+  return event(ASSISTANT_RUN_COMMENTARY_EVENT_TYPE, { segmentId, purpose, text, afterSeq, evidenceRefs: [] });
+};
+
+/** The words that a call writes before it uses tools: they stream like a reply and are kept as a commentary. */
+export function* lead(turn: Turn, text: string, toolCalls: number): Steps {
+  yield { call: 'open' };
+  yield* write(`${text}\n\n`);
+  yield { call: { purpose: 'pre_tool_prose', toolCalls } };
+  yield committed(turn, turn.id('commentary', text), text, 'next_step');
+}
+
+/** A tool that the agent calls. What happens meanwhile is given, and what it came to. */
+export function* tool(
+  turn: Turn,
+  stepId: AssistantRunToolStepId,
+  of: { title: string; started?: JsonRecord; meanwhile?: (toolCallId: string) => Steps; result: JsonRecord },
+): Steps {
+  const toolCallId = turn.id('agent_tool_call', `${stepId} ${of.title}`);
+  const facts = { toolCallId, publicTitle: of.title, ...of.started };
+  yield step(stepId, 'tool', 'started', facts);
+  if (of.meanwhile) yield* of.meanwhile(toolCallId);
+  yield step(stepId, 'tool', 'completed', { ...facts, ...of.result });
+}
+
+const NO_STEP: ReadonlySet<string> = new Set(['browser_takeover', 'desktop_handoff', 'desktop_user_operating']);
+
+/** Waits for the user, and gives what they answered. */
+export function* ask(
+  turn: Turn,
+  reason: (typeof ASSISTANT_RUN_WAITING_USER_REASONS)[number],
+  localizedDetail: Words,
+): Steps<Answer> {
+  const ofStep = !NO_STEP.has(reason);
+  const phase = ofStep ? 'agent' : 'tool';
+  const wait = { reason, since: turn.now(), localizedDetail, ...(ofStep && { stepKey: 'ask' }) };
+  yield step('run.waiting_user', phase, 'waiting', wait);
+  const answer = (yield { wait }) ?? { resolution: 'continued' };
+  yield step('run.waiting_user.cleared', phase, 'completed', { ...wait, resolution: answer.resolution });
+  return answer;
+}

@@ -1,0 +1,90 @@
+import type { Account } from '../accounts.ts';
+import { iso } from '../accounts.ts';
+import { Reply } from '../handlers.ts';
+import { commentary, kernel, login, question, segments, tools } from './agentScripts.ts';
+import { long, plain, slow } from './answerScripts.ts';
+import { failure, newer } from './endingScripts.ts';
+import { desktop, document, project, search } from './routeScripts.ts';
+import { opening, reply, type Script, type Words } from './script.ts';
+
+const help: Script = function* (turn) {
+  yield* opening(turn);
+  const rows = [...Object.entries(SCRIPTS), ...Object.entries(REFUSALS)].map(([name, { zh, about }]) =>
+    turn.chinese ? `| \`/${name}\` | ${zh} | ${about.zh} |` : `| \`/${name}\` | ${about.en} |`,
+  );
+  const head = turn.chinese ? '| 命令 | 或者 | 演示 |\n|---|---|---|' : '| Write | to see |\n|---|---|';
+  yield* reply([head, ...rows].join('\n'));
+};
+
+/** What the local Core plays, by the word that the message begins with. The Chinese word does alone. */
+export const SCRIPTS = {
+  plain: {
+    zh: '回答',
+    about: { en: 'an answer with everything that text can show', zh: '一段包含各种格式的回答' },
+    script: plain,
+  },
+  help: { zh: '帮助', about: { en: 'this list', zh: '这张表' }, script: help },
+  commentary: { zh: '旁白', about: { en: 'words beside the reply', zh: '回答之外的说明' }, script: commentary },
+  segments: {
+    zh: '分段',
+    about: { en: 'thinking, notes and a reply in segments', zh: '分段的思考、笔记和回答' },
+    script: segments,
+  },
+  tools: { zh: '工具', about: { en: 'files, a command and its output', zh: '文件、命令和它的输出' }, script: tools },
+  kernel: {
+    zh: '内核',
+    about: { en: 'the same on the route of the agent kernel', zh: '同样的工作，走内核路线' },
+    script: kernel,
+  },
+  search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },
+  document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
+  desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
+  project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
+  question: {
+    zh: '提问',
+    about: { en: 'a question: your next message answers it', zh: '反问一句，你的下一条消息就是回答' },
+    script: question,
+  },
+  login: { zh: '登录', about: { en: 'a page that asks for a login', zh: '需要登录的网页' }, script: login },
+  failure: { zh: '失败', about: { en: 'a run that fails on the way', zh: '中途失败' }, script: failure },
+  newer: { zh: '新版', about: { en: 'what a newer Core would send', zh: '更新的 Core 会发送的内容' }, script: newer },
+  long: { zh: '长文', about: { en: 'an answer of 100,000 characters', zh: '十万字符的回答' }, script: long },
+  slow: { zh: '慢速', about: { en: 'a model that takes a minute', zh: '需要一分钟的模型' }, script: slow },
+} satisfies Record<string, { zh: string; about: Words; script: Script }>;
+export type ScriptName = keyof typeof SCRIPTS;
+
+/** Messages that Core refuses before there is a run. */
+const REFUSALS = {
+  quota: {
+    zh: '额度',
+    about: { en: 'a refusal: nothing is left of this week', zh: '拒绝：本周额度已用完' },
+    code: 'credit_week_exhausted',
+    message: 'The credits of this week are used up.',
+    facts: { exhausted: 'week', requiredTier: null },
+  },
+  upgrade: {
+    zh: '升级',
+    about: { en: 'a refusal: the plan has no video models', zh: '拒绝：套餐不含视频模型' },
+    code: 'plan_tier_required',
+    message: 'Your plan does not include video models.',
+    facts: { exhausted: null, requiredTier: 'video' },
+  },
+} as const;
+
+/** The row whose word the message begins with, or whose Chinese word it is. */
+function wordOf<Name extends string>(rows: Record<Name, { zh: string }>, text: string): Name | null {
+  const [, word = text.trim().toLowerCase()] = /^\/(\w+)/.exec(text) ?? [];
+  const names = Object.keys(rows) as Name[];
+  return names.find(name => name === word || rows[name].zh === word) ?? null;
+}
+
+export const chooseScript = (text: string): ScriptName => wordOf(SCRIPTS, text) ?? 'plain';
+
+export function refusalOf(text: string, { planId, packCredits }: Account, now: number): Reply | null {
+  const name = wordOf(REFUSALS, text);
+  if (!name) return null;
+  const { code, message, facts } = REFUSALS[name];
+  const [windowResetAt, weekResetAt] = [iso(now + 2 * 3_600_000), iso(now + 3 * 86_400_000)];
+  const quota = { planId, windowResetAt, weekResetAt, overageAllowed: false, packBalance: packCredits, ...facts };
+  return new Reply(402, { ok: false, code, message, quota });
+}
