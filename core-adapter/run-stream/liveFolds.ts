@@ -214,7 +214,7 @@ export function applyBrowserCursorFrame(
   const { runId, seq } = frame;
   const held = state.browserCursorByRunId?.get(runId);
   if (runEnded(state, runId) || (held && held.seq > seq)) return state;
-  if (held?.seq === seq && JSON.stringify(held) === JSON.stringify(frame)) return state;
+  if (held?.at === frame.at && JSON.stringify(held) === JSON.stringify(frame)) return state;
   return { ...state, browserCursorByRunId: withEntry(state.browserCursorByRunId, runId, frame) };
 }
 

@@ -1,11 +1,17 @@
 /** Maps of the run state, which are never changed: a step that changes nothing keeps the very same map. */
 
 /** The map with this value under the key; the map itself when that is its value already. */
-export const withEntry = <Key, Value>(
+export function withEntry<Key, Value>(
   map: ReadonlyMap<Key, Value> | undefined,
   key: Key,
   value: Value,
-): ReadonlyMap<Key, Value> => (map?.has(key) && map.get(key) === value ? map : new Map(map).set(key, value));
+): ReadonlyMap<Key, Value> {
+  const isHeld = map?.has(key) ?? false;
+  if (map && isHeld && map.get(key) === value) return map;
+  // Mostly one run is under way, and its live frames come by the thousand: there is nothing else to copy then.
+  const others = isHeld && map?.size === 1 ? undefined : map;
+  return new Map(others).set(key, value);
+}
 
 /** The map with its values as `keep` gives them, and without those for which it gives `undefined`. */
 export function withKept<Key, Value>(
