@@ -14,6 +14,7 @@ import { registerPrivateSchemes } from './privateSchemes.ts';
 import {
   applicationMenu,
   followLanguageOf,
+  keepsNoCredentials,
   mainWindow,
   nativeBoxes,
   prefersChinese,
@@ -22,7 +23,6 @@ import {
 import { installQuitSignalCapture } from './quitSignals.ts';
 import { createQuitWatchdog } from './quitWatchdog.ts';
 import { devRendererOrigin, RENDERER_INDEX_URL, rendererUrlTrust } from './rendererAddress.ts';
-import { localUiTestNoKeychain } from './retiredSettings.ts';
 import { armSessionExit, SESSION_EXIT_FILE } from './sessionExit.ts';
 import { windowThemePreference } from './windowAppearance.ts';
 
@@ -193,7 +193,7 @@ function registerDeepLinkScheme() {
 
 /** The system may ask the person for access: now, and not while a page loads. */
 function warmUpSecureStorage() {
-  if (localUiTestNoKeychain(app.getAppPath(), process.env)) return;
+  if (keepsNoCredentials()) return;
   try {
     safeStorage.isEncryptionAvailable();
   } catch (error) {

@@ -7,6 +7,7 @@ import type { MainWindowSandboxMonitor } from './mainWindowSandboxMonitor.ts';
 import { createNativeBoxes } from './nativeBoxes.ts';
 import { capturedMainProcessEnv } from './processEnvironment.ts';
 import { createProcessMetrics } from './processMetrics.ts';
+import { localUiTestNoKeychain } from './retiredSettings.ts';
 import { enforceSandboxedWebPreferences } from './sandboxPolicy.ts';
 import { createTerminalSshAgent } from './terminalSshAgent.ts';
 import { type TrayIcon, TrayManager, type TrayOptions } from './tray.ts';
@@ -21,6 +22,9 @@ const isMac = process.platform === 'darwin';
 export const trustedIpcMain = createTrustedIpcRegistry(ipcMain);
 
 export const processMetrics = createProcessMetrics({ read: () => app.getAppMetrics() });
+
+/** True only in the package that tests the interface without a keychain. */
+export const keepsNoCredentials = () => localUiTestNoKeychain(app.getAppPath(), process.env);
 
 /** Who hears the main window's keys before its page does. */
 export const mainWindowKeys = createKeyListeners();

@@ -28,6 +28,13 @@ export function readWindowBackgroundColor(store: Pick<Store, 'get'>, systemDark:
   return isDark ? WINDOW_BACKGROUND.dark : WINDOW_BACKGROUND.light;
 }
 
+/** Stores the language of the window's pages; anything but `zh` and `en` is false and changes nothing. */
+export function recordUiLocale(store: Pick<Store, 'set'>, value: unknown): boolean {
+  const isKnown = value === 'zh' || value === 'en';
+  if (isKnown) store.set('language', value);
+  return isKnown;
+}
+
 /** Whether native menus and boxes speak Chinese: as the window reported, else as the system's first language says. */
 export function menuPrefersChinese(storedLanguage: unknown, systemLanguages: readonly string[]): boolean {
   if (storedLanguage === 'zh') return true;
