@@ -108,7 +108,11 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
   const uploads = records.listed<Upload>('attachment-uploads');
   /** What an idempotency key has made. */
   const made = records.listed<string>('attachment-keys');
-  const keyOf = (request: AskedByUser) => `${request.account.userId} ${header(request, IDEMPOTENCY_KEY_HEADER)}`;
+  const keyOf = (request: AskedByUser) => {
+    const key = header(request, IDEMPOTENCY_KEY_HEADER);
+    return key && `${request.account.userId} ${key}`;
+  };
+  const keyless = () => refuse(400, 'idempotency_key_required', 'An attachment needs an idempotency key.');
   const invalid = () => refuse(400, 'assistant_attachment_invalid', 'This is no attachment that Core takes.');
 
   const told = (attachment: Attachment) => ({ attachment, attachmentRef: refOf(attachment) });
@@ -137,7 +141,9 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
     limits: () => ok({ limits: LIMITS }),
     register(request) {
       const { userId } = request.account;
-      const earlier = attachments.get(made.get(keyOf(request)) ?? '', userId);
+      const key = keyOf(request);
+      if (!key) return keyless();
+      const earlier = attachments.get(made.get(key) ?? '', userId);
       if (earlier) return ok(told(earlier.attachment));
       const asked = readFile(request.body);
       const bytes = Buffer.from(asked?.contentBase64 ?? '', 'base64');
@@ -146,7 +152,7 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
         return refuse(413, 'assistant_attachment_too_large', 'This attachment is too large to come with a message.');
       }
       const attachment = attachments.store(userId, asked, bytes);
-      made.put(keyOf(request), attachment.attachmentId);
+      made.put(key, attachment.attachmentId);
       return ok(told(attachment));
     },
     get({ account, values }) {
@@ -164,7 +170,9 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
 
     startUpload(request) {
       const { userId } = request.account;
-      const earlier = uploadOf(made.get(keyOf(request)) ?? '', userId);
+      const key = keyOf(request);
+      if (!key) return keyless();
+      const earlier = uploadOf(made.get(key) ?? '', userId);
       if (earlier) return ok({ ...toldUpload(earlier), idempotentReplay: true });
       const asked = readUpload(request.body);
       const sizeClass = asked && classOf(asked.mimeType);
@@ -172,7 +180,7 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
       const upload = { ...asked, uploadId: hex('attachment_upload'), userId, attachmentId: null };
       const started: Upload = { ...upload, createdAt: iso(clock.now()) };
       uploads.put(started.uploadId, started);
-      made.put(keyOf(request), started.uploadId);
+      made.put(key, started.uploadId);
       return ok(toldUpload(started));
     },
     upload({ account, values }) {

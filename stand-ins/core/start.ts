@@ -46,6 +46,7 @@ const welcome = (at: { bffUrl: string; gatewayUrl: string }, { user, admin }: Pe
     `  Sign in as      ${user.email}  ${user.password}`,
     `  Administrator   ${admin.email}  ${admin.password}`,
     '  New account     ask for a sign-up code in the application: it is printed here.',
+    '  Answers         write /help in a chat to see what it can play.',
   ].join('\n');
 
 async function instanceAt(gatewayUrl: string): Promise<unknown> {

@@ -14,6 +14,7 @@ export const newer: Script = function* (turn) {
   yield* opening(turn, undefined, {
     decider: { mode: 'jev', primary: 'jev', fallbackReason: null, shadow: null },
     routeRule: { rule: 'bound_folder_file_ops', outcome: 'override', reason: null },
+    horizon: 'wide',
   });
   yield event('turn_mood_changed', { mood: 'curious' });
   yield step('horizon.scan', 'horizon', 'started', { fallbackText: { en: 'Looking around', zh: '正在四处看看' } });

@@ -1,5 +1,7 @@
 /** The routes beside the plain answer, each with the steps that Core reports on it. */
 import { ASSISTANT_DOCUMENT_MIME_TYPES } from '../../../core-contracts/run-step-facts/document.ts';
+import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { DESKTOP, DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
 
 export const search: Script = function* (turn) {
@@ -73,14 +75,14 @@ export const project: Script = function* (turn) {
     { path: 'src/greeting.ts', change: 'created', addedLines: 12, removedLines: 0, byteLength: 320 },
     { path: 'src/main.ts', change: 'updated', addedLines: 2, removedLines: 1, byteLength: 610 },
   ];
-  const stage = (name: string, facts: object = {}) =>
-    step(`project.edit.${name}`, 'project', 'completed', { ...facts });
+  const stage = (stepId: AssistantRunProjectEditStepId, facts: JsonRecord) =>
+    step(stepId, 'project', 'completed', facts);
   yield* opening(turn, PROJECT_EDIT);
-  yield stage('plan', { changes });
-  yield stage('generate', { changes });
-  yield stage('stage', { changes, consistency: { passed: true, repair: 'none', issues: [] } });
-  yield stage('commit', { changes, checkpointId: turn.id('workspace_checkpoint'), commitOrdinal: 1 });
-  yield stage('verify', { command: { command: 'npm test', exitCode: 0, stdoutTail: '# pass 4' } });
+  yield stage('project.edit.plan', { changes });
+  yield stage('project.edit.generate', { changes });
+  yield stage('project.edit.stage', { changes, consistency: { passed: true, repair: 'none', issues: [] } });
+  yield stage('project.edit.commit', { changes, checkpointId: turn.id('workspace_checkpoint'), commitOrdinal: 1 });
+  yield stage('project.edit.verify', { command: { command: 'npm test', exitCode: 0, stdoutTail: '# pass 4' } });
   yield* reply(
     turn.chinese
       ? '新增 `greeting.ts`，并在 `main.ts` 里用上了它；测试通过。'

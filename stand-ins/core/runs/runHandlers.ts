@@ -1,3 +1,4 @@
+import type { IncomingHttpHeaders } from 'node:http';
 import { ASSISTANT_RUN_EVENTS_PAGE_SIZE } from '../../../core-contracts/assistant-run/values.ts';
 import {
   ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS,
@@ -8,7 +9,7 @@ import {
   ASSISTANT_RUN_BROWSER_PLANE_CHOICES,
   ASSISTANT_RUN_BROWSER_PLANE_STEP_ID,
 } from '../../../core-contracts/run-step-facts/browserPlane.ts';
-import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
+import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import { type AskedByUser, header } from '../accounts.ts';
 import type { Core } from '../core.ts';
@@ -27,7 +28,12 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
       return run ? answer(run, request) : notFound('run');
     };
 
-  return serve(runRoutes, accounts.signedIn, {
+  function read(run: Run, headers: IncomingHttpHeaders) {
+    const summaries = wishes(headers, 'thinkingSummary') && isOver(run.run) ? thinkingSummaries(run) : [];
+    return { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) };
+  }
+
+  const served = serve(runRoutes, accounts.signedIn, {
     create({ account, body }) {
       const asked = readCreateRequest(body);
       if (!asked) return refuse(400, 'assistant_run_request_invalid', 'This is no request for a run.');
@@ -41,15 +47,15 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
           ? ok({ run: runs.told(earlier), events: earlier.events })
           : refuse(409, 'assistant_run_idempotency_conflict', 'This key belongs to another message.');
       }
-      if (runs.get(runId, userId)) return refuse(409, 'assistant_run_unique_conflict', 'This run exists already.');
-      if (!conversations.create({ conversationId, userId })) {
-        return refuse(403, 'assistant_conversation_forbidden', 'This conversation belongs to somebody else.');
-      }
+      if (runs.has(runId)) return refuse(409, 'assistant_run_unique_conflict', 'This run exists already.');
       if (!asked.attachments.every(one => attachments.holds(one, userId))) {
         return refuse(404, 'assistant_attachment_not_found', 'An attachment of this message is unknown.');
       }
       const refused = refuseOrigin(devices, account, asked) ?? refusalOf(userText, account, clock.now());
       if (refused) return refused;
+      if (!conversations.create({ conversationId, userId })) {
+        return refuse(403, 'assistant_conversation_forbidden', 'This conversation belongs to somebody else.');
+      }
 
       // What the user writes while a run waits for them is for that run, too.
       for (const { run } of runs.waitingIn(conversationId)) {
@@ -59,10 +65,7 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
       return ok({ run: runs.told(run), events: run.events });
     },
 
-    get: ofRun((run, { headers }) => {
-      const summaries = wishes(headers, 'thinkingSummary') && isOver(run.run) ? thinkingSummaries(run) : [];
-      return ok({ run: { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) } });
-    }),
+    get: ofRun((run, { headers }) => ok({ run: read(run, headers) })),
 
     cancel: ofRun((run, { body }) => {
       const { source, cancelSource } = body;
@@ -82,7 +85,7 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
       const skipped = namesSkipped(header(request, CLIENT_CONTRACT_HEADER))
         ? run.skipped.filter(({ seq }) => seq > afterSeq && (isLast || seq < events.at(-1)!.seq))
         : [];
-      return ok({ run: runs.told(run), events, ...(skipped.length > 0 && { skippedEvents: skipped }) });
+      return ok({ run: read(run, request.headers), events, ...(skipped.length > 0 && { skippedEvents: skipped }) });
     }),
 
     stream: ofRun((run, { values, headers, gone }) =>
@@ -128,6 +131,7 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
       }),
     },
   });
+  return [...served, ...serve(runGatewayRoutes, accounts.signedIn, { artifacts: () => ok({ artifacts: [] }) })];
 }
 
 function namesSkipped(declared: string | null) {

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { readBrowserPlaneStateResponse } from '../../../core-adapter/run-step-facts/browserPlane.ts';
 import { validateEventPage } from '../../../core-adapter/run-stream/assistantRunReplay.ts';
 import { AssistantRunEventsPageV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
@@ -16,8 +17,10 @@ import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER, IDEMPOTENCY_KEY_HEADER } from 
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { TestClock } from '../../../shared/testClock.ts';
 import { createLocalCore, type LocalCoreOptions } from '../localCore.ts';
 import { createTestDesktop } from '../testDesktop.ts';
+import { opening } from './script.ts';
 import { playOlderCore } from './testing/olderCore.ts';
 import { follow, message, optIns, send } from './testing/turns.ts';
 
@@ -85,6 +88,10 @@ test('a run outlives a restart, and so does its question', async t => {
   const first = await start(t, { folder });
   const asked = await Promise.all(['Hello', '/question'].map(text => send(first.desktop, message(text))));
   const [answered, asking] = asked.map(({ body }) => body.run.runId);
+  first.core.runs.playNext(function* (turn) {
+    yield* opening(turn);
+  });
+  const { runId: forgotten } = (await send(first.desktop, message('Of a test alone'))).body.run;
   first.core.runs.play(answered, 10);
   first.core.runs.play(asking);
   await first.core.close();
@@ -94,6 +101,7 @@ test('a run outlives a restart, and so does its question', async t => {
   const get = async (runId: string) => (await desktop.ask(runRoutes.get, runRoutes.get.path({ runId }))).body.run;
   assert.equal((await get(answered)).status, 'succeeded');
   assert.equal((await get(asking)).waitingUser.reason, 'clarification');
+  assert.equal((await get(forgotten)).status, 'failed');
   const { runId: next } = (await send(desktop, message('12'))).body.run;
   core.runs.play(asking);
   core.runs.play(next);
@@ -105,16 +113,46 @@ test('a run outlives a restart, and so does its question', async t => {
   assert.deepEqual(said, [
     'user: Hello',
     'user: /question',
+    'user: Of a test alone',
     'assistant: ## A first answer',
     'user: 12',
     'assistant: Then plan for **1',
     'assistant: ## A first answer',
   ]);
-  assert.deepEqual([runs.length, routeDecisions.length, autoTitle], [3, 3, { value: 'Hello' }]);
+  assert.deepEqual([runs.length, routeDecisions.length, autoTitle], [4, 3, { value: 'Hello' }]);
   for (const run of runs) {
     const { body } = await desktop.ask(runRoutes.events, runRoutes.events.path({ runId: run.runId, afterSeq: 0 }));
     assert.deepEqual(seqs(body.events), upTo(run.lastSeq));
   }
+});
+
+test('runs go on by themselves, but not for ever without the user', async t => {
+  const clock = new TestClock();
+  const core = await createLocalCore({ clock });
+  t.after(core.close);
+  const desktop = createTestDesktop(core);
+  await desktop.login();
+  const [answered, asking] = [await send(desktop, message('Hello')), await send(desktop, message('/question'))];
+  const status = ({ body }: typeof answered) => core.runs.get(body.run.runId, core.people.user.userId)!.run.status;
+  await clock.advance(60_000);
+  assert.deepEqual([status(answered), status(asking)], ['succeeded', 'executing']);
+  await clock.advance(600_000);
+  assert.equal(status(asking), 'timed_out');
+});
+
+test('the choice of a browser lets its run go on', async t => {
+  const { core, desktop } = await start(t);
+  const { runId } = (await send(desktop, message('/login'))).body.run;
+  core.runs.play(runId);
+  const { browserPlane } = runRoutes;
+  const plane = async (method: 'GET' | 'POST', body?: object) =>
+    readBrowserPlaneStateResponse(
+      (await desktop.ask(browserPlane, browserPlane.path({ runId }), { method, body })).body,
+    );
+  assert.equal((await plane('GET'))?.plane?.bindingCard?.runId, runId);
+  assert.equal((await plane('POST', { choice: 'bind_desktop' }))?.choice?.choice, 'bind_desktop');
+  core.runs.play(runId);
+  assert.equal((await plane('GET'))?.plane?.plane, 'in_app');
 });
 
 test('a stop keeps what was written, and only once stops the run', async t => {

@@ -116,7 +116,7 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
     stop(runId);
     const conversation = conversations.get(conversationId, run.userId);
     if (conversation && !conversation.title) {
-      const title = cut(run.asked.userText.split('\n')[0]!, 60);
+      const title = cut(conversations.history(conversationId).messages[0]!.content.split('\n')[0]!, 60);
       conversations.put({ ...conversation, title, titleSource: 'auto', version: conversation.version + 1 });
     }
   }
@@ -159,8 +159,8 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
     tell(run.run.runId, callFrame(run, run.calls.at(-1)!));
   }
 
-  /** Plays one step and gives the time until the next; null when the run is over or waits. */
-  function play(playing: Playing): number | null {
+  /** Plays one step, and sees to it that the next one follows. */
+  function play(playing: Playing) {
     const { run, steps, answer } = playing;
     const { runId, lastSeq: afterSeq } = run.run;
     playing.answer = undefined;
@@ -180,10 +180,9 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
     } else if ('text' in step) write(run, step);
     else if ('call' in step) mark(run, step.call);
     else if ('frame' in step) tell(runId, { type: step.frame, runId, afterSeq, ...step.fields });
-    if (!underWay.has(runId)) return null;
+    if (!underWay.has(runId)) return;
     keep(run);
-    if (run.wait) return null;
-    return step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond;
+    schedule(playing, step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond);
   }
 
   function schedule(playing: Playing, ms: number) {
@@ -195,10 +194,7 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
         end(run, 'run_timed_out', { error });
       });
     } else if (framesPerSecond > 0) {
-      playing.cancel = clock.after(ms, () => {
-        const next = play(playing);
-        if (underWay.has(run.run.runId)) schedule(playing, next ?? 0);
-      });
+      playing.cancel = clock.after(ms, () => play(playing));
     }
   }
 
@@ -241,6 +237,8 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
       const run = conversations.run(runId, userId);
       return run && madeUpRun(run, userId, conversations.history(run.conversationId));
     },
+    /** Whether anybody has a run of this id. */
+    has: (runId: string) => index.get(runId) !== undefined,
     ofKey(userId: string, key: string): Run | null {
       const found = index.all().find(one => one.key === `${userId} ${key}`);
       return (found && runs.get(found.runId)) ?? null;

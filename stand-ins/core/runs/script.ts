@@ -9,8 +9,15 @@ import {
   ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
   type AssistantRunCommentaryPurpose,
 } from '../../../core-contracts/conversation-facts/commentary.ts';
+import {
+  ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
+  ASSISTANT_RUN_WAITING_USER_STEP_ID,
+} from '../../../core-contracts/conversation-facts/stepIds.ts';
 import type { ASSISTANT_RUN_TEXT_SEGMENT_KINDS } from '../../../core-contracts/conversation-facts/textSegments.ts';
-import type { ASSISTANT_RUN_WAITING_USER_REASONS } from '../../../core-contracts/conversation-facts/truthfulProgress.ts';
+import type {
+  ASSISTANT_RUN_STEP_WAIT_REASONS,
+  ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS,
+} from '../../../core-contracts/conversation-facts/truthfulProgress.ts';
 import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../../core-contracts/run-step-facts/additiveRoutes.ts';
 import type { AssistantRunToolStepId } from '../../../core-contracts/run-step-facts/toolStep.ts';
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
@@ -42,7 +49,7 @@ export type ReplyPurpose = (typeof ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES)[number]
 
 /** How the user ended a wait. */
 export interface Answer {
-  resolution: 'answered' | 'declined' | 'continued';
+  resolution: (typeof ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS)[number];
   /** What was chosen or written. */
   with?: string;
 }
@@ -174,19 +181,20 @@ export function* tool(
   yield step(stepId, 'tool', 'completed', { ...facts, ...of.result });
 }
 
-const NO_STEP: ReadonlySet<string> = new Set(['browser_takeover', 'desktop_handoff', 'desktop_user_operating']);
-
 /** Waits for the user, and gives what they answered. */
 export function* ask(
   turn: Turn,
-  reason: (typeof ASSISTANT_RUN_WAITING_USER_REASONS)[number],
+  reason: (typeof ASSISTANT_RUN_STEP_WAIT_REASONS)[number] | 'browser_takeover',
   localizedDetail: Words,
 ): Steps<Answer> {
-  const ofStep = !NO_STEP.has(reason);
+  const ofStep = reason !== 'browser_takeover';
   const phase = ofStep ? 'agent' : 'tool';
   const wait = { reason, since: turn.now(), localizedDetail, ...(ofStep && { stepKey: 'ask' }) };
-  yield step('run.waiting_user', phase, 'waiting', wait);
+  yield step(ASSISTANT_RUN_WAITING_USER_STEP_ID, phase, 'waiting', wait);
   const answer = (yield { wait }) ?? { resolution: 'continued' };
-  yield step('run.waiting_user.cleared', phase, 'completed', { ...wait, resolution: answer.resolution });
+  yield step(ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID, phase, 'completed', {
+    ...wait,
+    resolution: answer.resolution,
+  });
   return answer;
 }

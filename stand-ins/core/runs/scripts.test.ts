@@ -39,6 +39,7 @@ const UNREAD: Partial<Record<ScriptName, string[]>> = {
 /** What it tells the developer of that. */
 const TOLD: Partial<Record<ScriptName, string[]>> = {
   newer: [
+    'unknown_keys_dropped route_decision $.payload.horizon',
     'unknown_event_type turn_mood_changed',
     'unknown_progress_step horizon.scan',
     'unknown_keys_dropped billing_usage_committed $.region',
