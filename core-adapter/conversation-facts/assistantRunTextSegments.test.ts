@@ -127,6 +127,7 @@ test('the window folds what it is told of a run', () => {
     next.map(({ text }) => text),
     ['Hello', null],
   );
+  assert.equal(applyAssistantRunTextSegmentsUpdate(next, { segments: told!.segments.slice(0, 1) }), next);
 });
 
 test('live and saved segments complete each other', () => {

@@ -157,6 +157,17 @@ export function applyAssistantRunTextSegmentFrame(segments: Segments, piece: Pie
   return placed(segments, at, { segmentSeq, kind, afterSeq, startedAt, endedAt, text, contentBytes: null });
 }
 
+/**
+ * The run's segments after a piece of a stream, which may have been opened again and repeat some text: what is held
+ * already does not cut off what came after it.
+ */
+export function continueAssistantRunTextSegments(segments: Segments, piece: Piece): Segments {
+  const { segmentSeq, offset, delta } = piece;
+  const text = segments[heldAt(segments, segmentSeq)]?.text ?? '';
+  const isHeld = offset + delta.length <= text.length && text.startsWith(delta, offset);
+  return applyAssistantRunTextSegmentFrame(segments, isHeld ? { ...piece, offset: text.length, delta: '' } : piece);
+}
+
 /** The segments that the window holds of a run after an update. */
 export function applyAssistantRunTextSegmentsUpdate(
   segments: Segments,
@@ -168,7 +179,7 @@ export function applyAssistantRunTextSegmentsUpdate(
     next =
       offset === undefined || whole.text === null
         ? placed(next, heldAt(next, whole.segmentSeq), whole)
-        : applyAssistantRunTextSegmentFrame(next, { ...whole, offset, delta: whole.text });
+        : continueAssistantRunTextSegments(next, { ...whole, offset, delta: whole.text });
   }
   return next;
 }

@@ -14,8 +14,8 @@ import {
 import {
   type AssistantRunTextSegment,
   type AssistantRunTextSegmentFrame,
-  applyAssistantRunTextSegmentFrame,
   assistantRunAnswerText,
+  continueAssistantRunTextSegments,
   mergeAssistantRunTextSegments,
 } from '../conversation-facts/assistantRunTextSegments.ts';
 import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
@@ -85,19 +85,8 @@ export function applyTextSegmentFrame(
   const run = writingRun(state, frame.runId, frame.messageId);
   if (!run) return state;
   const held = state.textSegmentsByRunId?.get(frame.runId) ?? NO_SEGMENTS;
-  const segments = applyAssistantRunTextSegmentFrame(held, withoutRepeat(held, frame));
+  const segments = continueAssistantRunTextSegments(held, frame);
   return segments === held ? state : withTextSegments(state, run, segments, frame.kind === 'answer');
-}
-
-/** A piece that the segment holds already must not cut off what came after it: a stream that resumes repeats some. */
-function withoutRepeat(
-  segments: readonly AssistantRunTextSegment[],
-  frame: AssistantRunTextSegmentFrame,
-): AssistantRunTextSegmentFrame {
-  const { segmentSeq, offset, delta } = frame;
-  const text = segments.findLast(segment => segment.segmentSeq === segmentSeq)?.text ?? '';
-  const isHeld = offset + delta.length <= text.length && text.startsWith(delta, offset);
-  return isHeld ? { ...frame, offset: text.length, delta: '' } : frame;
 }
 
 const sameSegment = (left: AssistantRunTextSegment, right: AssistantRunTextSegment | undefined) =>
@@ -112,8 +101,8 @@ export function applyReadTextSegments(
   state: AssistantRunState,
   { runId, segments: read }: { runId: string; segments: readonly AssistantRunTextSegment[] },
 ): AssistantRunState {
-  const messageId = state.runs.get(runId)?.assistantMessageId ?? '';
-  const run = writingRun(state, runId, messageId);
+  const messageId = state.runs.get(runId)?.assistantMessageId;
+  const run = messageId ? writingRun(state, runId, messageId) : null;
   const held = state.textSegmentsByRunId?.get(runId) ?? NO_SEGMENTS;
   const merged = mergeAssistantRunTextSegments(held, read);
   const isKnown = merged.length === held.length && merged.every((segment, at) => sameSegment(segment, held[at]));
