@@ -118,7 +118,7 @@ const pairOf = (one: AssistantMessageAttachmentReference) => `${one.attachmentId
 /** Only what the message itself refers to, with the same content, is shown. */
 export function parseAssistantMessageAttachmentDetails(
   value: unknown,
-  references: readonly AssistantMessageAttachmentReference[],
+  references: readonly AssistantMessageAttachmentReference[] = [],
 ): { details: AssistantMessageAttachmentDetail[]; dropped: number } {
   if (!Array.isArray(value)) return { details: [], dropped: value === undefined ? 0 : 1 };
   const known = new Set(references.map(pairOf));

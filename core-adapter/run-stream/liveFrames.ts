@@ -14,6 +14,7 @@ import {
 import { readAssistantRunDraftDeltaFrame } from './assistantRunDraftDelta.ts';
 import { readAssistantRunReplySegmentFrame } from './assistantRunReplySegments.ts';
 import { readAssistantRunDeltaFrame } from './assistantRunTextDelta.ts';
+import { readConversationBackgroundTaskChangedFrame } from './backgroundTaskChanged.ts';
 import {
   applyActivityFrame,
   applyBrowserCursorFrame,
@@ -53,6 +54,7 @@ const KINDS = {
   [types.toolOutput]: kind(readAssistantRunToolOutputFrame),
   [types.statusLine]: kind(readRunStatusLineFrame),
   [types.liveProgress]: kind(readAssistantRunLiveProgressFrame),
+  [types.backgroundTaskChanged]: kind(readConversationBackgroundTaskChangedFrame),
   [types.browserCursor]: kind(readAssistantRunBrowserCursorFrame, applyBrowserCursorFrame),
   [types.draftDelta]: draftDelta,
   [types.webpageDraftDelta]: draftDelta,
@@ -81,3 +83,6 @@ export function readLiveFrame(input: unknown): LiveFrame | null {
 /** The state with the frame in it; the very same state when the frame changes nothing or is only passed on. */
 export const foldLiveFrame = (state: AssistantRunState, { type, frame }: LiveFrame): AssistantRunState =>
   byType.get(type)?.fold?.(state, frame) ?? state;
+
+/** Whether frames of this type change no state, so that who follows the run has to be handed each of them. */
+export const isHandedOn = ({ type }: LiveFrame): boolean => !byType.get(type)?.fold;

@@ -1,7 +1,8 @@
 /** What a run tells of the call that it has open. Core decides what is in it, and it is shown as it comes. */
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
-import { asSent, type JsonRecord, orNull, type Reader, record, where } from '../../shared/reading/read.ts';
+import { asSent, type JsonRecord, type Reader, record, where } from '../../shared/reading/read.ts';
 import { canonical, is } from '../../shared/reading/values.ts';
+import { tolerant } from '../conversation-facts/forms.ts';
 import { jsonWithin } from '../ui-components/forms.ts';
 
 export const ASSISTANT_RUN_LIVE_PROGRESS_FRAME_TYPE = RUN_FRAME_TYPES.liveProgress;
@@ -17,4 +18,4 @@ export type AssistantRunLiveProgressFrame = JsonRecord & {
 const frame = where(asSent(identity), value =>
   jsonWithin(value, MAX_SIZE, MAX_DEPTH),
 ) as Reader<AssistantRunLiveProgressFrame>;
-export const readAssistantRunLiveProgressFrame = orNull(frame);
+export const readAssistantRunLiveProgressFrame = tolerant(frame);

@@ -7,9 +7,11 @@ import type { DurableEnvelope } from '../../core-contracts/assistant-run/envelop
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../../core-contracts/assistant-run/values.ts';
 import { exact, type JsonRecord, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, int, text } from '../../shared/reading/values.ts';
+import { type AssistantArtifactState, createAssistantArtifactState } from '../artifact-workspace/runArtifacts.ts';
 import type { AssistantRunCommentaryDraft } from '../conversation-facts/assistantRunCommentary.ts';
 import type { AssistantRunActivityClocks } from '../conversation-facts/assistantRunDelivery.ts';
 import type { AssistantRunTextSegment } from '../conversation-facts/assistantRunTextSegments.ts';
+import type { ContentProvenanceFact } from '../conversation-facts/contentProvenance.ts';
 import type { AssistantRunAttachmentCoverage } from '../conversation-facts/documentCoverage.ts';
 import type { AssistantRunWaitingUser } from '../conversation-facts/waitingUser.ts';
 import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
@@ -80,7 +82,7 @@ export interface AssistantRunState {
   /** The reply as far as it has streamed, by assistant message. */
   readonly ephemeralDeltasByMessageId: ReadonlyMap<string, string>;
   readonly autoTitle: Fact | null;
-  readonly artifactState: { readonly conversationId: string };
+  readonly artifactState: AssistantArtifactState;
   readonly historyCursor: { readonly beforeConversationSeq: number | null; readonly hasMoreMessages: boolean };
 
   // Absent until first written.
@@ -100,7 +102,7 @@ export interface AssistantRunState {
   readonly uiComponentStatesByRunId?: ByRunId<readonly UiComponentState[]>;
   /** As Core sent it. */
   readonly modelPolicyByRunId?: ByRunId<Fact>;
-  readonly provenanceByRunId?: ByRunId<readonly Fact[]>;
+  readonly provenanceByRunId?: ByRunId<readonly ContentProvenanceFact[]>;
   readonly deviceSummaryAfterStopByRunId?: ByRunId<AssistantRunDeviceSummaryAfterStop>;
 }
 
@@ -114,7 +116,7 @@ export const createAssistantRunState = (conversationId: string): AssistantRunSta
   billingByRunId: new Map(),
   ephemeralDeltasByMessageId: new Map(),
   autoTitle: null,
-  artifactState: { conversationId },
+  artifactState: createAssistantArtifactState(conversationId),
   historyCursor: { beforeConversationSeq: null, hasMoreMessages: false },
 });
 

@@ -20,3 +20,6 @@ export const RUN_FRAME_TYPES = {
   uiWidgetChunk: 'ui_widget.chunk',
   backgroundTaskChanged: 'conversation.background_task.changed',
 } as const;
+
+/** Says only that the line is alive. */
+export const RUN_STREAM_HEARTBEAT = 'heartbeat'; // Core's contract

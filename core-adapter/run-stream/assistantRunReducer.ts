@@ -1,0 +1,85 @@
+/** The one way into the state of a conversation's runs. It throws for what the state cannot take in, and changes nothing then. */
+import { sameJson } from '../../shared/json.ts';
+import { mergeAssistantArtifactBffSnapshot } from '../artifact-workspace/runArtifacts.ts';
+import type { AssistantRunTextSegment } from '../conversation-facts/assistantRunTextSegments.ts';
+import { applyHistoryResponse, applyHydrateResponse } from './conversationPages.ts';
+import { applyDurableEvent } from './durableEvents.ts';
+import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
+import { foldLiveFrame, type LiveFrame } from './liveFrames.ts';
+import { pruneLivePreviews } from './livePrunes.ts';
+import { applyEventsPage, applyRunResponse, type RunResponse } from './runAnswers.ts';
+import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './runState.ts';
+import { settledBy } from './settledFacts.ts';
+import { withKept } from './stateMaps.ts';
+import { pruneWaitingUser } from './waitingState.ts';
+
+export { applyDurableEvent } from './durableEvents.ts';
+export { applySnapshot } from './runSnapshots.ts';
+
+/** What a run's stream brings: an event that Core keeps, or a frame that it does not. */
+export type RunStreamFrame = { kind: 'event'; event: AssistantRunEvent } | { kind: 'live'; live: LiveFrame };
+
+export type AssistantRunAction =
+  | ({ type: 'runResponse' } & RunResponse)
+  | { type: 'eventsPage' | 'hydrateResponse' | 'historyResponse'; body: unknown }
+  | { type: 'artifactSnapshotResponse'; artifactId: string; artifactVersionId: string; body: unknown }
+  /** A line to a run's stream is open. `mode` is how it brings the reply's text. */
+  | { type: 'streamStart'; runId: string; mode: string }
+  | { type: 'streamFrame'; frame: RunStreamFrame }
+  /** Segments that Core read out: a stream never repeats the text from before it began. */
+  | { type: 'textSegments'; runId: string; segments: readonly AssistantRunTextSegment[] };
+
+export function reduceAssistantRunStateOnce(state: AssistantRunState, action: AssistantRunAction): AssistantRunState {
+  switch (action.type) {
+    case 'runResponse':
+      return applyRunResponse(state, action);
+    case 'eventsPage':
+      return applyEventsPage(state, action.body);
+    case 'hydrateResponse':
+      return applyHydrateResponse(state, action.body);
+    case 'historyResponse':
+      return applyHistoryResponse(state, action.body);
+    case 'artifactSnapshotResponse': {
+      const artifactState = mergeAssistantArtifactBffSnapshot(state.artifactState, action.body);
+      return artifactState === state.artifactState ? state : { ...state, artifactState };
+    }
+    case 'streamStart':
+      return applyStreamStart(state, action.runId, action.mode);
+    case 'streamFrame': {
+      const { frame } = action;
+      return frame.kind === 'event' ? applyDurableEvent(state, frame.event) : foldLiveFrame(state, frame.live);
+    }
+    case 'textSegments':
+      return applyReadTextSegments(state, action);
+  }
+}
+
+/** Whether a reply that was followed live has been committed, or will never be. */
+function isReplyOver({ messages }: AssistantRunState, run: AssistantRunRecord): boolean {
+  if (settledBy(run.events).replied) return true;
+  // A run can be known to have ended before its last events are here.
+  const isWhole = run.replayNeededAfterSeq === null || messages.some(one => one.messageId === run.assistantMessageId);
+  return !run.pending && isWhole;
+}
+
+function pruneReplyText(state: AssistantRunState): AssistantRunState {
+  const { ephemeralDeltasByMessageId: held } = state;
+  if (held.size === 0) return state;
+  const over = new Set<string>();
+  for (const run of state.runs.values()) {
+    if (held.has(run.assistantMessageId) && isReplyOver(state, run)) over.add(run.assistantMessageId);
+  }
+  const kept = withKept(held, (text, messageId) => (over.has(messageId) ? undefined : text));
+  return kept === held ? state : { ...state, ephemeralDeltasByMessageId: kept };
+}
+
+function withPendingRuns(state: AssistantRunState): AssistantRunState {
+  const pendingRunIds = [...state.runs.values()].filter(run => run.pending).map(run => run.runId);
+  return sameJson(pendingRunIds, state.pendingRunIds) ? state : { ...state, pendingRunIds };
+}
+
+/** The state after an action; the very same state when the action changes nothing. */
+export function reduceAssistantRunState(state: AssistantRunState, action: AssistantRunAction): AssistantRunState {
+  const next = pruneLivePreviews(state, reduceAssistantRunStateOnce(state, action));
+  return next.runs === state.runs ? next : withPendingRuns(pruneReplyText(pruneWaitingUser(next)));
+}

@@ -1,0 +1,226 @@
+/** Takes the pages of a conversation into the state: the newest messages with their runs, and older ones. */
+import type { AssistantRunV1 } from '../../core-contracts/assistant-run/answers.ts';
+import {
+  AssistantConversationHistoryV1,
+  AssistantConversationHydrateV1,
+  type AssistantConversationMessageV1,
+  type AssistantConversationRouteDecisionV1,
+} from '../../core-contracts/conversations/pages.ts';
+import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
+import {
+  restoreConversationMessageProjectPlacements,
+  withConversationArtifacts,
+  withholdConversationMessageProjectPlacements,
+} from '../artifact-workspace/runArtifacts.ts';
+import {
+  restoreConversationMessageAttachmentDetails,
+  withholdConversationMessageAttachmentDetails,
+} from '../conversation-facts/assistantRunMessageAttachments.ts';
+import {
+  restoreConversationMessageOrigins,
+  withholdConversationMessageOrigins,
+} from '../conversation-facts/assistantRunMessageOrigin.ts';
+import {
+  restoreConversationMessageVeskFacts,
+  withholdConversationMessageVeskFacts,
+} from '../conversation-facts/assistantRunMessageVesk.ts';
+import {
+  restoreConversationMessageProvenance,
+  withholdConversationMessageProvenance,
+} from '../conversation-facts/contentProvenance.ts';
+import {
+  restoreConversationDocumentRouteDecisions,
+  withholdConversationDocumentRouteDecisions,
+} from '../run-step-facts/additiveRoutes.ts';
+import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
+import { type AssistantRunRelation, withholdAssistantRunRelation } from './assistantRunRelation.ts';
+import { checkArtifactCard, withRouteDecision } from './durableEvents.ts';
+import { parsePinnedForwardCompatible } from './pinnedParse.ts';
+import { applySnapshot, withFields } from './runSnapshots.ts';
+import type { AssistantRunMessage, AssistantRunState } from './runState.ts';
+import { restoreSnapshotActivity, type SnapshotFacts, withholdRunFacts } from './snapshotFacts.ts';
+
+const conflict = (message: string) => new AssistantRunStateConflictError(message);
+
+interface ParsedPage {
+  conversationId: string;
+  messages: readonly AssistantConversationMessageV1[];
+  runs?: readonly AssistantRunV1[];
+  routeDecisions?: readonly AssistantConversationRouteDecisionV1[];
+  hasMoreMessages: boolean;
+  beforeConversationSeq: number | null;
+  limit: number;
+}
+
+/** Takes off each run what its pinned record does not know. */
+function withholdRuns(body: unknown) {
+  const facts: SnapshotFacts[] = [];
+  const relations = new Map<unknown, AssistantRunRelation | null>();
+  if (!isRecord(body) || !Array.isArray(body.runs)) return { body, facts, relations };
+  const runs = body.runs.map(sent => {
+    if (!isRecord(sent)) return sent;
+    const withheld = withholdRunFacts(sent);
+    const { run, relation } = withholdAssistantRunRelation(withheld.run);
+    facts.push(withheld.facts);
+    relations.set(run.runId, relation);
+    return run;
+  });
+  return { body: { ...body, runs }, facts, relations };
+}
+
+/** Reads a page by its pinned shape, and puts back what a newer Core adds to its messages, runs and decisions. */
+function readPage<Page extends ParsedPage>(shape: Reader<Page>, sent: unknown, label: string) {
+  const { artifactPage, referencedArtifacts, ...rest } = isRecord(sent) ? sent : ({} as JsonRecord);
+  const provenance = withholdConversationMessageProvenance(isRecord(sent) ? rest : sent);
+  const attachments = withholdConversationMessageAttachmentDetails(provenance.body);
+  const vesk = withholdConversationMessageVeskFacts(attachments.body);
+  const origins = withholdConversationMessageOrigins(vesk.body);
+  const placements = withholdConversationMessageProjectPlacements(origins.body);
+  const decisions = withholdConversationDocumentRouteDecisions(placements.body);
+  const runs = withholdRuns(decisions.body);
+  const page = parsePinnedForwardCompatible(shape, runs.body, label);
+
+  let messages = restoreConversationMessageProvenance(page.messages, provenance);
+  messages = restoreConversationMessageAttachmentDetails(messages, attachments.detailsByMessageId);
+  messages = restoreConversationMessageVeskFacts(messages, vesk);
+  messages = restoreConversationMessageOrigins(messages, origins);
+  messages = restoreConversationMessageProjectPlacements(messages, placements.placementsByMessageId);
+  const { documentDecisionsByRunId } = decisions;
+  return {
+    page,
+    messages,
+    routeDecisions: restoreConversationDocumentRouteDecisions(page.routeDecisions ?? [], documentDecisionsByRunId),
+    artifacts: { artifactPage, referencedArtifacts },
+    runFacts: runs.facts,
+    relations: runs.relations,
+    /** Somebody else wrote it, or it shows what somebody else made: it need not be the question or reply of a run. */
+    isFromElsewhere: ({ messageId }: AssistantConversationMessageV1) =>
+      origins.originsByMessageId.has(messageId) || origins.sharesByMessageId.has(messageId),
+  };
+}
+
+/** Core's rules about a page, which the cursor relies on. */
+function checkPage({ conversationId }: AssistantRunState, page: ParsedPage) {
+  const { messages, limit, hasMoreMessages, beforeConversationSeq: before } = page;
+  if (page.conversationId !== conversationId) throw conflict('Assistant messages belong to another conversation.');
+  if (messages.length > limit) throw conflict('Assistant message page holds more messages than its limit.');
+  const rises = messages.every(
+    ({ conversationSeq }, at) => at === 0 || conversationSeq > messages[at - 1]!.conversationSeq,
+  );
+  if (!rises) throw conflict('Assistant message page must be in strictly ascending order.');
+  const first = messages[0]?.conversationSeq;
+  const isExclusive = hasMoreMessages ? before !== null && (first === undefined || before <= first) : true;
+  if (!isExclusive) throw conflict('Assistant message page has no exclusive cursor.');
+}
+
+/** Whether the message is the question or the reply of its run. */
+function isOfRun({ messageId, role }: AssistantConversationMessageV1, run: AssistantRunV1): boolean {
+  if (role === 'user') return messageId === run.clientMessageId;
+  return role !== 'assistant' || messageId === run.assistantMessageId;
+}
+
+const seqOf = ({ conversationSeq }: AssistantRunMessage): number =>
+  typeof conversationSeq === 'number' ? conversationSeq : Number.POSITIVE_INFINITY;
+
+/** The messages in Core's order; those that Core has not placed yet stand at the end. */
+function withMessages(
+  state: AssistantRunState,
+  messages: readonly AssistantRunMessage[],
+  merge: (held: AssistantRunMessage, sent: AssistantRunMessage) => AssistantRunMessage,
+): AssistantRunState {
+  const byId = new Map(state.messages.map(message => [message.messageId, message]));
+  for (const message of messages) {
+    const held = byId.get(message.messageId);
+    byId.set(message.messageId, held ? merge(held, message) : message);
+  }
+  const merged = [...byId.values()].sort((left, right) => {
+    const [a, b] = [seqOf(left), seqOf(right)];
+    return a === b ? 0 : a - b;
+  });
+  const isSame = merged.length === state.messages.length && merged.every((one, at) => one === state.messages[at]);
+  return isSame ? state : { ...state, messages: merged };
+}
+
+type Cursor = AssistantRunState['historyCursor'];
+const placeOf = ({ hasMoreMessages, beforeConversationSeq }: Cursor) =>
+  hasMoreMessages ? (beforeConversationSeq ?? Number.POSITIVE_INFINITY) : -1;
+
+/** The cursor of the oldest page that joins what is held: a page that is read twice does not take it back. */
+function withCursor(state: AssistantRunState, { messages, hasMoreMessages, ...page }: ParsedPage): AssistantRunState {
+  const { historyCursor: held } = state;
+  const beforeConversationSeq = hasMoreMessages ? page.beforeConversationSeq : null;
+  const first = messages[0]?.conversationSeq ?? 0;
+  const joins = state.messages.some(message => Number.isFinite(seqOf(message)) && seqOf(message) >= first);
+  const next = { beforeConversationSeq, hasMoreMessages };
+  const isKept = joins && placeOf(held) <= placeOf(next);
+  return isKept || withFields<Cursor>(held, next) === held ? state : { ...state, historyCursor: next };
+}
+
+function withRuns(
+  state: AssistantRunState,
+  { page, relations, runFacts, routeDecisions }: ReturnType<typeof readPage>,
+) {
+  let next = state;
+  for (const run of page.runs ?? []) next = applySnapshot(next, run, relations.get(run.runId));
+  for (const facts of runFacts) {
+    // Only an answer about one run says by leaving a wait out that there is none.
+    const waitingUser = facts.waitingUser === 'absent' ? null : facts.waitingUser;
+    const hasUi = facts.uiComponents?.length || facts.uiComponentStates?.length;
+    next = restoreSnapshotActivity(next, {
+      ...facts,
+      waitingUser,
+      ...(!hasUi && { uiComponents: null, uiComponentStates: null }),
+    });
+  }
+  const runIds = new Set(page.runs?.map(run => run.runId));
+  for (const { runId, ...decision } of routeDecisions) {
+    if (runIds.has(runId)) next = withRouteDecision(next, runId, decision);
+  }
+  return next;
+}
+
+/** The newest messages of the conversation, as they are read when it is opened. */
+export function applyHydrateResponse(state: AssistantRunState, body: unknown): AssistantRunState {
+  const read = readPage(AssistantConversationHydrateV1, body, 'hydrate');
+  const { page, messages } = read;
+  checkPage(state, page);
+  const runs = new Map(page.runs.map(run => [run.runId, run]));
+  for (const message of page.messages) {
+    const run = runs.get(message.runId ?? '');
+    if (!read.isFromElsewhere(message) && !(run && isOfRun(message, run))) {
+      throw conflict('Assistant message does not belong to a run of its page.');
+    }
+  }
+
+  const artifactState = withConversationArtifacts(state.artifactState, read.artifacts);
+  let next = artifactState === state.artifactState ? state : { ...state, artifactState };
+  for (const { artifactCard } of messages) checkArtifactCard(next, artifactCard);
+  next = withCursor(next, page);
+  next = withRuns(next, read);
+  next = withMessages(next, messages, (held, sent) => {
+    // The page may have been written before a reply that arrived live.
+    const run = runs.get(sent.runId ?? '');
+    const events = next.runs.get(sent.runId ?? '')?.events ?? [];
+    const isNewerHere = events.some(({ type, seq }) => type === 'assistant_content_done' && run && seq > run.lastSeq);
+    return isNewerHere && sent.role === 'assistant' ? held : withFields(held, sent);
+  });
+  const autoTitle = page.autoTitle ?? null;
+  return withFields<AssistantRunState>(next, { autoTitle });
+}
+
+/** A page of older messages. What is held already stays as it is. */
+export function applyHistoryResponse(state: AssistantRunState, body: unknown): AssistantRunState {
+  const read = readPage(AssistantConversationHistoryV1, body, 'history');
+  const { page, messages } = read;
+  checkPage(state, page);
+  const runs = new Map(page.runs?.map(run => [run.runId, run]));
+  for (const message of page.messages) {
+    const run = runs.get(message.runId ?? '');
+    if (run && !read.isFromElsewhere(message) && !isOfRun(message, run)) {
+      throw conflict('Assistant message does not belong to its run.');
+    }
+  }
+  const artifactState = withConversationArtifacts(state.artifactState, read.artifacts);
+  const next = artifactState === state.artifactState ? state : { ...state, artifactState };
+  return withMessages(withRuns(withCursor(next, page), read), messages, held => held);
+}

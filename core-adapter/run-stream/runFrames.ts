@@ -1,0 +1,20 @@
+import { RUN_STREAM_HEARTBEAT } from '../../core-contracts/run-stream/frameTypes.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import { parseDurableEvent } from './assistantRunEventReader.ts';
+import type { RunStreamFrame } from './assistantRunReducer.ts';
+import { KNOWN_TRANSPORT_TYPES } from './assistantRunTolerance.ts';
+import { hasDurableFrameIdentity, skipAssistantRunStreamFrame } from './frameSkip.ts';
+import { readLiveFrame } from './liveFrames.ts';
+
+/**
+ * Reads what a run's stream brought. A frame that does not read is passed over; an event that does not read throws,
+ * since passing over it would lose its place.
+ */
+export function classifyAssistantRunFrame(sent: unknown): RunStreamFrame | { kind: 'ignored' } {
+  if (hasDurableFrameIdentity(sent)) return { kind: 'event', event: parseDurableEvent(sent) };
+  const live = readLiveFrame(sent);
+  if (live) return { kind: 'live', live };
+  const type = isRecord(sent) ? sent.type : null;
+  if (type === RUN_STREAM_HEARTBEAT) return { kind: 'ignored' };
+  return skipAssistantRunStreamFrame(sent, typeof type === 'string' && KNOWN_TRANSPORT_TYPES.has(type) ? 1 : 0);
+}

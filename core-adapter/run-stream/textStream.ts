@@ -1,0 +1,50 @@
+/** Whether Core brings a reply's text in segments, and the segments that it has written so far. */
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import {
+  ASSISTANT_RUN_TEXT_SEGMENT_STREAM,
+  type AssistantRunTextSegment,
+  readAssistantRunTextSegmentsResponse,
+} from '../conversation-facts/assistantRunTextSegments.ts';
+import { type CoreReadOptions, readCoreJson } from '../core-access/readCoreJson.ts';
+
+export const ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS = 10 * 60_000;
+const PLAIN_TEXT_STREAM = 'text-v1';
+export type AssistantRunTextStream = typeof ASSISTANT_RUN_TEXT_SEGMENT_STREAM | typeof PLAIN_TEXT_STREAM;
+
+export interface TextSegmentsOptions extends CoreReadOptions {
+  baseUrl: string;
+  runId: string;
+}
+
+const urlOf = ({ baseUrl, runId }: TextSegmentsOptions) => baseUrl + runRoutes.textSegments.path({ runId });
+
+/** Null when they could not be read. */
+export async function readTextSegments(
+  options: TextSegmentsOptions,
+): Promise<readonly AssistantRunTextSegment[] | null> {
+  const answer = await readCoreJson(urlOf(options), options);
+  const read = answer?.ok ? readAssistantRunTextSegmentsResponse(answer.body) : null;
+  return read?.runId === options.runId ? read.segments : null;
+}
+
+/** Until when Core's two kinds are known, by its address. */
+const known = new Map<string, { stream: AssistantRunTextStream; until: number }>();
+
+/** Asks once which stream Core has; whatever goes wrong, the plain one always works. */
+export async function assistantRunTextStreamFor(options: TextSegmentsOptions): Promise<AssistantRunTextStream> {
+  const { baseUrl, clock = systemClock }: { baseUrl: string; clock?: Clock } = options;
+  const found = known.get(baseUrl);
+  if (found && clock.now() < found.until) return found.stream;
+  const remember = (stream: AssistantRunTextStream, until: number) => {
+    known.set(baseUrl, { stream, until });
+    return stream;
+  };
+  const answer = await readCoreJson(urlOf(options), options);
+  if (answer?.ok && readAssistantRunTextSegmentsResponse(answer.body)) {
+    return remember(ASSISTANT_RUN_TEXT_SEGMENT_STREAM, Number.POSITIVE_INFINITY);
+  }
+  return answer?.status === 404
+    ? remember(PLAIN_TEXT_STREAM, clock.now() + ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS)
+    : PLAIN_TEXT_STREAM;
+}
