@@ -44,10 +44,10 @@ const fact =
 
 const facts = (idKeys: readonly string[]) => list(fact(idKeys), ASSISTANT_MESSAGE_VESK_LIST_LIMIT);
 
-export const readAssistantMessageVeskRecord = (value: unknown, idKeys: readonly string[]): Fact | null =>
+export const readAssistantMessageVeskRecord = (value: unknown, idKeys: readonly string[] = []): Fact | null =>
   fact(idKeys)(value) ?? null;
 /** One bad entry refuses the whole list. */
-export const readAssistantMessageVeskList = (value: unknown, idKeys: readonly string[]): readonly Fact[] | null =>
+export const readAssistantMessageVeskList = (value: unknown, idKeys: readonly string[] = []): readonly Fact[] | null =>
   facts(idKeys)(value) ?? null;
 
 /** Measured as sent, kept without white space at its ends. */
