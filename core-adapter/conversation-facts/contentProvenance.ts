@@ -232,12 +232,12 @@ export function readRunProvenanceSnapshotList(value: unknown): ContentProvenance
 }
 
 /** The step that registers provenance, exactly as it came. */
-export const parseAssistantRunContentProvenanceEvent = observation({
+export const parseAssistantRunContentProvenanceEvent = observation<JsonRecord>({
   stepIds: [CONTENT_PROVENANCE_STEP_ID],
   keys: 'open',
   id: identifier,
   time: fullTime,
-  payload: value => readContentProvenanceFactPayload(value) ?? undefined,
+  payload: value => (readContentProvenanceFactPayload(value) ? (value as JsonRecord) : undefined),
   result: 'same',
 });
 

@@ -14,6 +14,7 @@ import {
   ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
   parseAssistantRunCommentaryEvent,
 } from '../conversation-facts/assistantRunCommentary.ts';
+import { parseAssistantRunContentProvenanceEvent } from '../conversation-facts/contentProvenance.ts';
 import { parseAssistantRunSkillsContextEvent } from '../conversation-facts/skillsContext.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
@@ -55,7 +56,7 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   steps(parseAssistantRunTruthfulProgressEvent),
   { missing: 'parseAssistantUserInterjectionEvent' },
   steps(parseAssistantRunUiComponentEvent),
-  { missing: 'parseAssistantRunContentProvenanceEvent' },
+  steps(parseAssistantRunContentProvenanceEvent),
   steps(parseAssistantRunBrowserPlaneEvent),
   steps(parseAssistantRunProviderHeartbeatEvent),
   steps(parseAssistantRunContextStepEvent),

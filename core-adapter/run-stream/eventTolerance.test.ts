@@ -130,6 +130,8 @@ test('an event keeps the newer facts that read and Core’s own words', () => {
   keep(event('run_cancelled', { source: 'user_menu', delivery: { execution: 'x' } }));
   keep(event('billing_usage_committed', { billingSummary: { cost: 1, effortTier: 'deep' } }));
   keep(event('assistant_content_done', { content: 'Hi', followUps: [{ id: 'f', text: 'More?' }] }));
+  const attachments = [{ attachmentId: `assistant_attachment_${'a'.repeat(32)}`, contentHash: 'b'.repeat(64) }];
+  keep(event('assistant_content_done', { content: 'Hi', attachments }));
 
   const odd = decision({ decider: 'a coin' });
   const ninth = { ...odd, payload: { ...odd.payload, routeRule: 'none' }, weather: 'fine' };

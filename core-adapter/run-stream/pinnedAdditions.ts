@@ -10,6 +10,10 @@ import {
   withholdBillingSummaryEffort,
 } from '../account/billingEffort.ts';
 import {
+  hasContentDoneAttachments,
+  withholdContentDoneAttachments,
+} from '../conversation-facts/assistantRunMessageAttachments.ts';
+import {
   type AssistantRouteDecider,
   type AssistantRouteSource,
   type AssistantRunPublicRouteRule,
@@ -84,6 +88,15 @@ const followUps: Addition = {
   },
 };
 
+const attachments: Addition = {
+  has: hasContentDoneAttachments,
+  withhold(input, keep) {
+    const { event, dropped, ...held } = withholdContentDoneAttachments(input);
+    if (dropped > 0 && keep) reportIgnoredFact(input, 'invalid_message_attachment');
+    return { event, restore: intoPayload(held) };
+  },
+};
+
 const billing: Addition = {
   has: hasBillingSummaryEffort,
   withhold(input) {
@@ -109,7 +122,7 @@ const terminal: Addition = {
 
 const ADDITIONS = new Map<unknown, readonly Addition[]>([
   [ROUTE_DECISION_EVENT, [routeDecision]],
-  ['assistant_content_done', [followUps]],
+  ['assistant_content_done', [followUps, attachments]],
   ['billing_usage_committed', [billing]],
 ]);
 const TERMINAL = [terminal];
