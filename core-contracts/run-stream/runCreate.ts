@@ -1,0 +1,43 @@
+/** The fields of a request that creates a run, as far as they have rules of their own. */
+import { hexId } from '../ids.ts';
+
+export const ASSISTANT_RUN_INTENT_ACTIONS = [
+  'brief_dispatch',
+  'watch',
+  'rewrite_draft',
+  'open_vesk_chat',
+  'remember',
+  'summarize',
+  'routine',
+  'subtasks',
+  'ask_vesk',
+] as const;
+/** One of the system's own items, or one that the user made. */
+export const ASSISTANT_RUN_INTENT_TEMPLATE_ID =
+  /^(?:sys_(?:brief_dispatch|watch|rewrite_draft|open_vesk_chat|remember|summarize|routine|subtasks)|vit_[a-f0-9]{24})$/;
+export const ASSISTANT_RUN_INTENT_LIMITS = {
+  routineName: 200,
+  routinePrompt: 1_500,
+  scheduleFields: 12,
+  scheduleValue: 200,
+  rewriteText: 6_000,
+} as const;
+export const ASSISTANT_RUN_ROUTINE_APPROVAL_ACTIONS = [
+  'device_control',
+  'send_message',
+  'purchase',
+  'delete_data',
+  'publish',
+  'external_write',
+] as const;
+export const ROUTINE_CONFIRMATION_TOKEN = /^rtc_[a-f0-9]{24}$/; // Core's contract
+/** Refusals that belong to the item which a message came from. */
+export const ASSISTANT_RUN_INTENT_REFUSAL_CODE = /^(?:intent|vesk|veskbrell|personal_agent)_[a-z_]{1,48}$/;
+export const WATCH_ID = hexId('vesk_resp');
+
+export const ASSISTANT_RUN_RESUME_RUN_ID = /^[A-Za-z0-9_.:-]{1,160}$/;
+export const ASSISTANT_RUN_SOURCE_REFS_LIMIT = 8;
+export const ASSISTANT_RUN_SOURCE_REF_ID = /^[A-Za-z0-9._:-]{1,512}$/;
+
+export const RUN_MODEL_POLICY_CANDIDATE_LIMIT = 8;
+export const RUN_MODEL_POLICY_MAX_PRICE_USD = 100_000;
