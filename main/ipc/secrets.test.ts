@@ -6,6 +6,7 @@ import { after, test } from 'node:test';
 import { recordingLog, silentLog } from '../../shared/log.ts';
 import { openKeyValueStore } from './keyValueStore.ts';
 import { createSecrets, DEVICE_PRIVATE_KEY_SECRET, ENCRYPTED_STORE_SECRET_PREFIX } from './secrets.ts';
+import { createTestEncryption } from './testing/testEncryption.ts';
 
 const root = fs.mkdtempSync(join(tmpdir(), 'secrets-'));
 after(() => fs.rmSync(root, { recursive: true, force: true }));
@@ -14,20 +15,7 @@ let computers = 0;
 /** A computer with its settings file and secure storage; `start` is a start of the application on it. */
 function computer() {
   const path = join(root, `${++computers}.json`);
-  const storage = { available: true, refuses: false };
-  const turned = (bytes: Uint8Array) => bytes.map(byte => byte ^ 0x5a);
-  const encryption = {
-    available: () => storage.available,
-    encrypt(text: string) {
-      if (storage.refuses) throw new Error('refused');
-      return turned(Buffer.from(`ok:${text}`));
-    },
-    decrypt(bytes: Uint8Array) {
-      const text = Buffer.from(turned(bytes)).toString();
-      if (storage.refuses || !text.startsWith('ok:')) throw new Error('refused');
-      return text.slice(3);
-    },
-  };
+  const { storage, encryption } = createTestEncryption();
   const start = (memoryOnly = false) => {
     const store = openKeyValueStore({ path, log: silentLog });
     const log = recordingLog();
