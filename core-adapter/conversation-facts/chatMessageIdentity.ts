@@ -92,19 +92,20 @@ function identityForDisplay(message: JsonRecord, at: StableChatTimestamp): { id:
   return { id: `message:${stableTextHash(parts)}`, source: 'fallback' };
 }
 
-/** The message with its key, its time and how both were found; a second pass finds the same. */
+/** The message with its key, its time and how both were found; the very same one when it was read before. */
 export function normalizeStableChatMessage(value: unknown): StableChatMessage {
   const message = asMessage(value);
   const at = readStableChatTimestamp(message);
   const { id, source } = identityForDisplay(message, at);
-  return {
-    ...message,
+  const found = {
     id,
     timestamp: at.valueMs ?? 0,
     chatIdentitySource: source,
     chatOptimisticClientMessageId: optimisticClientBridgeId(message) || undefined,
     chatTimestampSource: at.source,
   };
+  const isKnown = Object.entries(found).every(([key, value]) => message[key] === value);
+  return isKnown ? (message as StableChatMessage) : { ...message, ...found };
 }
 
 /** What the merge adds to a key that is taken. A time at the end of a key is longer, and belongs to it. */
@@ -115,13 +116,14 @@ export function identityAliases(message: JsonRecord): string[] {
   const role = roleOf(message);
   const sequence = canonicalSequence(message);
   const bridge = optimisticClientBridgeId(message);
-  const aliases = new Set<string>();
-  if (coreMessageId(message)) aliases.add(`message:${coreMessageId(message)}`);
-  if (sequence !== undefined) aliases.add(`sequence:${sequence}`);
-  if (bridge) aliases.add(`message:${bridge}`);
-  if (runId(message)) aliases.add(`run:${runId(message)}:${role}`);
-  if (aliases.size === 0 && message.chatIdentitySource === 'record') {
-    aliases.add(`local:${role}:${displayId(message).replace(ADDED_NUMBERS, '')}`);
+  const aliases: string[] = [];
+  const messageId = coreMessageId(message);
+  if (messageId) aliases.push(`message:${messageId}`);
+  if (sequence !== undefined) aliases.push(`sequence:${sequence}`);
+  if (bridge && bridge !== messageId) aliases.push(`message:${bridge}`);
+  if (runId(message)) aliases.push(`run:${runId(message)}:${role}`);
+  if (aliases.length === 0 && message.chatIdentitySource === 'record') {
+    aliases.push(`local:${role}:${displayId(message).replace(ADDED_NUMBERS, '')}`);
   }
-  return [...aliases];
+  return aliases;
 }

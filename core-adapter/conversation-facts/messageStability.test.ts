@@ -143,8 +143,11 @@ test('messages stand where their run stands', () => {
   assert.deepEqual(sortStableChatMessages([...ordered].reverse()), expected);
 });
 
-test('nothing new leaves the list as it is', () => {
+test('nothing new leaves the list as it is, and something new the other messages', () => {
   const list = [{ conversationSeq: 2 }, { conversationSeq: 1 }].map(normalizeStableChatMessage);
   assert.equal(mergeStableChatMessages(list, []), list);
+  const [first, second] = mergeStableChatMessages(list, [{ conversationSeq: 1, note: 1 }]);
+  assert.equal(first?.note, 1);
+  assert.equal(second, list[0]);
   assert.deepEqual(ids(mergeStableChatMessages([], [null, 7])).length, 2);
 });

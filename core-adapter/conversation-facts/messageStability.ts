@@ -20,9 +20,17 @@ export { normalizeStableChatMessage, readStableChatTimestamp, type StableChatMes
 export { sortStableChatMessages };
 
 /** Whether no two of these messages have different ids or places of Core's. */
-const strongIdentitiesAreCompatible = (messages: readonly JsonRecord[]) =>
-  new Set(messages.map(coreMessageId).filter(id => id !== '')).size <= 1 &&
-  new Set(messages.map(canonicalSequence).filter(sequence => sequence !== undefined)).size <= 1;
+function strongIdentitiesAreCompatible(messages: Iterable<JsonRecord>): boolean {
+  let id = '';
+  let sequence: number | undefined;
+  for (const message of messages) {
+    const [nextId, next] = [coreMessageId(message), canonicalSequence(message)];
+    if ((id && nextId && id !== nextId) || (sequence ?? next) !== (next ?? sequence)) return false;
+    id ||= nextId;
+    sequence ??= next;
+  }
+  return true;
+}
 
 /** Whether the candidate has all that the incoming message knows of its id and place at Core. */
 function exactStrongMatch(candidate: JsonRecord, incoming: JsonRecord): boolean {
@@ -63,10 +71,12 @@ function mergeDefinedFields(previous: JsonRecord, incoming: JsonRecord): JsonRec
   return merged;
 }
 
+const withId = (message: StableChatMessage, id: string) => (message.id === id ? message : { ...message, id });
+
 /** The messages merged so far. Each keeps its place when others go, so that no index has to be built again. */
 class MergedMessages {
   readonly #places: (StableChatMessage | null)[] = [];
-  readonly #placesByAlias = new Map<string, Set<number>>();
+  readonly #placesByAlias = new Map<string, number[]>();
   readonly #ids = new Set<string>();
 
   get messages(): StableChatMessage[] {
@@ -89,9 +99,12 @@ class MergedMessages {
 
   /** Where the message stands already, in ascending order: in several places when it was not known to be one. */
   #placesOfSame(message: StableChatMessage): number[] {
-    const known = new Set(identityAliases(message).flatMap(alias => [...(this.#placesByAlias.get(alias) ?? [])]));
-    const candidates = [...known].filter(at => strongIdentitiesAreCompatible([this.#places[at]!, message]));
-    if (strongIdentitiesAreCompatible(candidates.map(at => this.#places[at]!))) return candidates.sort((a, b) => a - b);
+    const found = identityAliases(message).flatMap(alias => this.#placesByAlias.get(alias) ?? []);
+    if (found.length === 0) return found;
+    const candidates = [...new Set(found)]
+      .filter(at => strongIdentitiesAreCompatible([this.#places[at]!, message]))
+      .sort((a, b) => a - b);
+    if (strongIdentitiesAreCompatible(candidates.map(at => this.#places[at]!))) return candidates;
     const exact = candidates.filter(at => exactStrongMatch(this.#places[at]!, message));
     return exact.length === 1 ? exact : [];
   }
@@ -103,13 +116,13 @@ class MergedMessages {
   }
 
   #put(place: number, message: StableChatMessage, id: string): void {
-    const placed = id === message.id ? message : { ...message, id };
+    const placed = withId(message, id);
     this.#places[place] = placed;
     this.#ids.add(id);
     for (const alias of identityAliases(placed)) {
       const places = this.#placesByAlias.get(alias);
-      if (places) places.add(place);
-      else this.#placesByAlias.set(alias, new Set([place]));
+      if (places) places.push(place);
+      else this.#placesByAlias.set(alias, [place]);
     }
   }
 
@@ -117,7 +130,10 @@ class MergedMessages {
     const message = this.#places[place]!;
     this.#places[place] = null;
     this.#ids.delete(message.id);
-    for (const alias of identityAliases(message)) this.#placesByAlias.get(alias)?.delete(place);
+    for (const alias of identityAliases(message)) {
+      const others = this.#placesByAlias.get(alias)?.filter(at => at !== place) ?? [];
+      this.#placesByAlias.set(alias, others);
+    }
     return message;
   }
 }
@@ -126,7 +142,7 @@ class MergedMessages {
 function asShown(value: unknown): StableChatMessage {
   const message = normalizeStableChatMessage(value);
   const shown = asMessage(value);
-  return displayId(shown) && shown.chatIdentitySource ? { ...message, id: displayId(shown) } : message;
+  return displayId(shown) && shown.chatIdentitySource ? withId(message, displayId(shown)) : message;
 }
 
 /** The visible messages with the incoming ones merged into them, in order; the visible list itself when none came. */

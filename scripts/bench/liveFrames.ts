@@ -2,6 +2,7 @@
 import { foldLiveFrame, readLiveFrame } from '../../core-adapter/run-stream/liveFrames.ts';
 import { pruneLivePreviews } from '../../core-adapter/run-stream/livePrunes.ts';
 import { type AssistantRunState, createAssistantRunState, emptyRun } from '../../core-adapter/run-stream/runState.ts';
+import { median, timed } from '../timing.ts';
 
 const FRAMES = 20_000;
 const TENTH = FRAMES / 10;
@@ -67,14 +68,6 @@ function foldAll(frames: readonly string[], from: AssistantRunState): AssistantR
 function parseAll(frames: readonly string[]): void {
   for (const json of frames) if (!JSON.parse(json)) throw new Error('Not a frame.');
 }
-
-function timed(work: () => void): number {
-  const start = performance.now();
-  work();
-  return performance.now() - start;
-}
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 export async function run(): Promise<{ name: string; ratio: number; aim: number }[]> {
   const frames = recordedFrames();
