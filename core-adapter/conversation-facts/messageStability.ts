@@ -1,158 +1,101 @@
-/**
- * One list of messages for a chat, made of what its sources send of them: pages of its history, runs while they
- * stream, and what the window itself shows before Core has stored it.
- */
-import type { JsonRecord } from '../../shared/reading/read.ts';
-import { mergeDurableRunRecords } from './chatFlowMerge.ts';
-import {
-  asMessage,
-  canonicalSequence,
-  coreMessageId,
-  displayId,
-  identityAliases,
-  normalizeStableChatMessage,
-  ownRunId,
-  type StableChatMessage,
-} from './chatMessageIdentity.ts';
-import { sortStableChatMessages } from './chatMessageOrder.ts';
+/** The messages of each conversation as the window holds them, and which late answers may still change them. */
+import type { StableChatMessage } from './chatMessageIdentity.ts';
+import { mergeStableChatMessages } from './chatMessageMerge.ts';
 
 export { normalizeStableChatMessage, readStableChatTimestamp, type StableChatMessage } from './chatMessageIdentity.ts';
-export { sortStableChatMessages };
+export { sortStableChatMessages } from './chatMessageOrder.ts';
+export { mergeStableChatMessages };
 
-/** Whether no two of these messages have different ids or places of Core's. */
-function strongIdentitiesAreCompatible(messages: Iterable<JsonRecord>): boolean {
-  let id = '';
-  let sequence: number | undefined;
-  for (const message of messages) {
-    const [nextId, next] = [coreMessageId(message), canonicalSequence(message)];
-    if ((id && nextId && id !== nextId) || (sequence ?? next) !== (next ?? sequence)) return false;
-    id ||= nextId;
-    sequence ??= next;
-  }
-  return true;
+type Messages = readonly StableChatMessage[];
+type BySession<T> = ReadonlyMap<string, T>;
+
+export interface ChatSessionProjectionState {
+  /** The messages of a conversation, merged and in order. */
+  readonly factsBySession: BySession<Messages>;
+  /** Counts the requests for a conversation's messages, and its clears. */
+  readonly generationsBySession: BySession<number>;
+  readonly clearEpochsBySession: BySession<number>;
 }
 
-/** Whether the candidate has all that the incoming message knows of its id and place at Core. */
-function exactStrongMatch(candidate: JsonRecord, incoming: JsonRecord): boolean {
-  const messageId = coreMessageId(incoming);
-  const sequence = canonicalSequence(incoming);
-  return (
-    (messageId !== '' || sequence !== undefined) &&
-    (messageId === '' || messageId === coreMessageId(candidate)) &&
-    (sequence === undefined || sequence === canonicalSequence(candidate))
-  );
+/** Goes out with a request for messages, and decides whether its answer still counts. */
+export interface ChatSessionProjectionRequest {
+  readonly sessionId: string;
+  readonly generation: number;
+  readonly clearEpoch: number;
 }
 
-const sameChatMessageRun = (left: JsonRecord, right: JsonRecord) =>
-  ownRunId(left) !== '' && ownRunId(left) === ownRunId(right);
-
-const isBlank = (value: unknown) => typeof value === 'string' && value.trim() === '';
-
-/** The previous message with what the incoming one tells. Nothing that is known is lost to a copy that lacks it. */
-function mergeDefinedFields(previous: JsonRecord, incoming: JsonRecord): JsonRecord {
-  const losesTime = incoming.chatTimestampSource === 'missing' && previous.chatTimestampSource !== 'missing';
-  // An empty place for a reply came before its words did.
-  const losesText =
-    isBlank(incoming.content) &&
-    typeof previous.content === 'string' &&
-    !isBlank(previous.content) &&
-    sameChatMessageRun(previous, incoming);
-  const told = Object.entries(incoming).filter(
-    ([key, value]) =>
-      value !== undefined &&
-      value !== null &&
-      !(losesTime && (key === 'timestamp' || key === 'chatTimestampSource')) &&
-      !(losesText && key === 'content'),
-  );
-  const merged: JsonRecord = { ...previous, ...Object.fromEntries(told) };
-  if (merged.durableRun !== previous.durableRun) {
-    merged.durableRun = mergeDurableRunRecords(previous.durableRun, incoming.durableRun);
-  }
-  return merged;
+export interface ChatSessionProjection {
+  state: ChatSessionProjectionState;
+  applied: boolean;
+  targetMessages: Messages;
+  /** The same list when the user is looking at this conversation. */
+  activeMessages: Messages | null;
 }
 
-const withId = (message: StableChatMessage, id: string) => (message.id === id ? message : { ...message, id });
+export const emptyChatSessionProjection: ChatSessionProjectionState = {
+  factsBySession: new Map(),
+  generationsBySession: new Map(),
+  clearEpochsBySession: new Map(),
+};
 
-/** The messages merged so far. Each keeps its place when others go, so that no index has to be built again. */
-class MergedMessages {
-  readonly #places: (StableChatMessage | null)[] = [];
-  readonly #placesByAlias = new Map<string, number[]>();
-  readonly #ids = new Set<string>();
+const raised = (counts: BySession<number>, sessionId: string) =>
+  new Map(counts).set(sessionId, (counts.get(sessionId) ?? 0) + 1);
 
-  get messages(): StableChatMessage[] {
-    return this.#places.filter(message => message !== null);
-  }
-
-  add(message: StableChatMessage): void {
-    const same = this.#placesOfSame(message);
-    const [place] = same;
-    if (place === undefined) {
-      this.#put(this.#places.length, message, this.#freeId(message.id));
-      return;
-    }
-    const held = same.map(at => this.#take(at));
-    const merged = normalizeStableChatMessage([...held, message].reduce(mergeDefinedFields, {}));
-    const shownId = held[0]!.id;
-    const keepsShownId = this.#ids.has(merged.id) && shownId !== '' && !this.#ids.has(shownId);
-    this.#put(place, merged, keepsShownId ? shownId : this.#freeId(merged.id));
-  }
-
-  /** Where the message stands already, in ascending order: in several places when it was not known to be one. */
-  #placesOfSame(message: StableChatMessage): number[] {
-    const found = identityAliases(message).flatMap(alias => this.#placesByAlias.get(alias) ?? []);
-    if (found.length === 0) return found;
-    const candidates = [...new Set(found)]
-      .filter(at => strongIdentitiesAreCompatible([this.#places[at]!, message]))
-      .sort((a, b) => a - b);
-    if (strongIdentitiesAreCompatible(candidates.map(at => this.#places[at]!))) return candidates;
-    const exact = candidates.filter(at => exactStrongMatch(this.#places[at]!, message));
-    return exact.length === 1 ? exact : [];
-  }
-
-  #freeId(id: string): string {
-    let free = id;
-    for (let number = 2; this.#ids.has(free); number++) free = `${id}:${number}`;
-    return free;
-  }
-
-  #put(place: number, message: StableChatMessage, id: string): void {
-    const placed = withId(message, id);
-    this.#places[place] = placed;
-    this.#ids.add(id);
-    for (const alias of identityAliases(placed)) {
-      const places = this.#placesByAlias.get(alias);
-      if (places) places.push(place);
-      else this.#placesByAlias.set(alias, [place]);
-    }
-  }
-
-  #take(place: number): StableChatMessage {
-    const message = this.#places[place]!;
-    this.#places[place] = null;
-    this.#ids.delete(message.id);
-    for (const alias of identityAliases(message)) {
-      const others = this.#placesByAlias.get(alias)?.filter(at => at !== place) ?? [];
-      this.#placesByAlias.set(alias, others);
-    }
-    return message;
-  }
+export function beginChatSessionProjectionRequest(
+  state: ChatSessionProjectionState,
+  sessionId: string,
+): { state: ChatSessionProjectionState; request: ChatSessionProjectionRequest } {
+  const generationsBySession = raised(state.generationsBySession, sessionId);
+  const generation = generationsBySession.get(sessionId) ?? 0;
+  const clearEpoch = state.clearEpochsBySession.get(sessionId) ?? 0;
+  return { state: { ...state, generationsBySession }, request: { sessionId, generation, clearEpoch } };
 }
 
-/** What the window already shows keeps the key under which it is shown. */
-function asShown(value: unknown): StableChatMessage {
-  const message = normalizeStableChatMessage(value);
-  const shown = asMessage(value);
-  return displayId(shown) && shown.chatIdentitySource ? withId(message, displayId(shown)) : message;
-}
+/** Whether no newer request was begun for the conversation, and it was not cleared since. */
+export const isChatSessionProjectionRequestCurrent = (
+  state: ChatSessionProjectionState,
+  { sessionId, generation, clearEpoch }: ChatSessionProjectionRequest,
+): boolean =>
+  generation === (state.generationsBySession.get(sessionId) ?? 0) &&
+  clearEpoch === (state.clearEpochsBySession.get(sessionId) ?? 0);
 
-/** The visible messages with the incoming ones merged into them, in order; the visible list itself when none came. */
-export function mergeStableChatMessages(
-  visible: readonly StableChatMessage[],
+/** Merges an answer, or one part of it, into the conversation for which it was asked. */
+export function applyChatSessionProjection(
+  state: ChatSessionProjectionState,
+  activeSessionId: string | null,
+  request: ChatSessionProjectionRequest,
   incoming: readonly unknown[],
-): readonly StableChatMessage[] {
-  if (incoming.length === 0) return visible;
-  const merged = new MergedMessages();
-  for (const message of visible) merged.add(asShown(message));
-  for (const message of incoming) merged.add(normalizeStableChatMessage(message));
-  return sortStableChatMessages(merged.messages);
+): ChatSessionProjection {
+  const { sessionId } = request;
+  const applied = isChatSessionProjectionRequestCurrent(state, request);
+  const current = state.factsBySession.get(sessionId) ?? [];
+  const changes = applied && incoming.length > 0;
+  const targetMessages = changes ? mergeStableChatMessages(current, incoming) : current;
+  return {
+    state: changes ? { ...state, factsBySession: new Map(state.factsBySession).set(sessionId, targetMessages) } : state,
+    applied,
+    targetMessages,
+    activeMessages: activeSessionId === sessionId ? targetMessages : null,
+  };
+}
+
+/** Forgets the conversation's messages, and refuses every answer that was asked for before. */
+export function clearChatSessionProjection(
+  state: ChatSessionProjectionState,
+  sessionId: string,
+): ChatSessionProjectionState {
+  const factsBySession = new Map(state.factsBySession);
+  factsBySession.delete(sessionId);
+  return {
+    factsBySession,
+    generationsBySession: raised(state.generationsBySession, sessionId),
+    clearEpochsBySession: raised(state.clearEpochsBySession, sessionId),
+  };
+}
+
+/** The end of a long list that the chat shows, and how much it hides. */
+export function windowStableChatMessages<Message>(list: readonly Message[], requestedCount: number) {
+  const count = Number.isFinite(requestedCount) ? Math.max(0, Math.floor(requestedCount)) : 0;
+  const startIndex = Math.max(0, list.length - count);
+  return { all: list, visible: list.slice(startIndex), hiddenCount: startIndex, startIndex };
 }

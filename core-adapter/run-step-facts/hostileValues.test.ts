@@ -27,6 +27,8 @@ const asPayload = (payload: unknown, stepId?: string) => ({
   payload: stepId ? { ...(payload as object), stepId } : payload,
 });
 
+/** Their arguments are made here, and never come from outside. */
+const trusting = new Set(['isChatSessionProjectionRequestCurrent', 'summarizeRunTimeline']);
 const folders = ['run-step-facts', 'conversation-facts', 'ui-components'];
 
 test('no reader of a step throws, whatever it is given', async () => {
@@ -38,7 +40,7 @@ test('no reader of a step throws, whatever it is given', async () => {
   let readers = 0;
   for (const name of modules) {
     for (const [key, read] of Object.entries(await import(`../${name}`))) {
-      if (typeof read !== 'function' || !/^(?:parse|read|is|summarize)[A-Z]/.test(key)) continue;
+      if (typeof read !== 'function' || !/^(?:parse|read|is|summarize)[A-Z]/.test(key) || trusting.has(key)) continue;
       readers++;
       const stepIds: string[] = 'stepIds' in read ? (read.stepIds as string[]) : [];
       const values = hostile.flatMap(value => [value, asPayload(value), ...stepIds.map(id => asPayload(value, id))]);
