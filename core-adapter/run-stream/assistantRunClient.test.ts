@@ -2,9 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import { type FollowRunOptions, resumeAssistantRun } from './assistantRunClient.ts';
+import { isAssistantRunContractFailure } from './assistantRunErrors.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
 import { type AssistantRunState, createAssistantRunState } from './runState.ts';
-import { CREATED, IDS, type MemoryCore, memoryCore, RECORDED, REPLY } from './testing/recordedRun.ts';
+import { CREATED, IDS, type MemoryCore, memoryCore, RECORDED, REPLY, runAfter } from './testing/recordedRun.ts';
 
 const created = reduceAssistantRunState(createAssistantRunState('c'), {
   type: 'runResponse',
@@ -18,11 +19,10 @@ const shown = (state: AssistantRunState): string =>
 
 let bases = 0;
 /** Follows the run to its end, with the clock moving on whenever nothing else does. */
-async function follow(core: MemoryCore, options: Partial<FollowRunOptions> = {}) {
-  const clock = new TestClock();
+async function follow(core: MemoryCore, options: Partial<FollowRunOptions> & { clock?: TestClock } = {}) {
+  const { clock = new TestClock() } = options;
   const states = [created];
   const events: number[] = [];
-  const waits: number[] = [];
   let over = false;
   const done = resumeAssistantRun({
     ...{ conversationId: IDS.conversationId, runId: IDS.runId, state: created },
@@ -37,16 +37,17 @@ async function follow(core: MemoryCore, options: Partial<FollowRunOptions> = {})
     over = true;
   });
   done.catch(() => {});
+  const progress = () => core.position() + core.asked.length;
   for (let quiet = 0; !over; ) {
-    const before = core.position() + core.asked.length;
+    const before = progress();
     await settle();
-    quiet = core.position() + core.asked.length === before ? quiet + 1 : 0;
+    quiet = progress() === before ? quiet + 1 : 0;
     if (quiet < 3 || clock.nextIn === null) continue;
-    waits.push(clock.nextIn);
     await clock.advance(clock.nextIn);
     quiet = 0;
   }
-  return { state: await done, states, events, waits, clock };
+  assert.equal(clock.waiting, 0);
+  return { state: await done, states, events };
 }
 
 const size = (frames: readonly object[]) =>
@@ -72,3 +73,133 @@ for (const [name, inSegments] of [
     }
   });
 }
+
+const refuse = (status: number, code: string, headers: Record<string, string> = {}) =>
+  Response.json({ ok: false, error: { code, message: 'No.' } }, { status, headers });
+
+test('a run goes on by itself when Core is away for half a minute', async () => {
+  const clock = new TestClock();
+  const start = clock.now();
+  const tries: number[] = [];
+  const lines: object[] = [];
+  const core = memoryCore({
+    cutAfter: 1_500,
+    answer(path) {
+      if (!path.startsWith('stream')) return null;
+      tries.push(clock.now() - start);
+      return tries.length > 1 && clock.now() < start + 30_000 ? refuse(503, 'core_restarting') : null;
+    },
+  });
+  const { state } = await follow(core, { clock, onLine: line => lines.push(line) });
+  assert.equal(shown(state), REPLY);
+  assert.deepEqual(tries, [0, 250, 1_250, 3_250, 6_250, 9_250, 12_250, 15_250, 18_250, 21_250, 31_250]);
+  assert.deepEqual(lines, [
+    { reconnecting: true, code: 'core_unreachable' },
+    { reconnecting: false, code: 'core_unreachable' },
+  ]);
+});
+
+test('what Core refuses ends it with a code, or is tried again when Core says so', async () => {
+  const first = (answer: Response) => {
+    let left = 1;
+    return memoryCore({ answer: path => (path.startsWith('stream') && left-- > 0 ? answer : null) });
+  };
+  for (const status of [400, 401, 403, 404, 410]) {
+    await assert.rejects(follow(first(refuse(status, 'run_gone'))), {
+      name: 'AssistantRunStreamError',
+      status,
+      code: 'run_gone',
+    });
+  }
+  const cases: [Response, number][] = [
+    [refuse(429, 'slow_down', { 'retry-after': '7' }), 7_000],
+    [refuse(429, 'slow_down'), 15_000],
+    [refuse(503, 'core_restarting', { 'retry-after': '2' }), 2_000],
+    [refuse(408, 'late'), 250],
+    [refuse(500, 'broken'), 250],
+  ];
+  for (const [answer, waits] of cases) {
+    const clock = new TestClock();
+    const start = clock.now();
+    const { state } = await follow(first(answer), { clock });
+    assert.deepEqual([shown(state), clock.now() - start], [REPLY, waits]);
+  }
+});
+
+test('events that Core left out are asked for once and leave no hole', async () => {
+  const pages = ({ asked }: MemoryCore) => asked.filter(path => path.startsWith('events'));
+  const run = ({ runs }: AssistantRunState) => runs.get('r')!;
+  const core = memoryCore({ leftOut: [5] });
+  const { state, events } = await follow(core);
+  assert.deepEqual([run(state).reconnectAfterSeq, run(state).replayNeededAfterSeq, shown(state)], [8, null, REPLY]);
+  assert.deepEqual([events, pages(core)], [[2, 3, 4, 6, 7, 8], ['events?afterSeq=4']]);
+
+  // The page could not be read at first, and the run must not end with a hole for that.
+  let away = 1;
+  const late = memoryCore({
+    leftOut: [5],
+    answer: path => (path.startsWith('events') && away-- > 0 ? refuse(503, 'core_restarting') : null),
+  });
+  assert.equal(run((await follow(late)).state).replayNeededAfterSeq, null);
+
+  // Nobody ever says on the stream that this run has ended.
+  const silent = memoryCore({ leftOut: [8] });
+  const ended = (await follow(silent)).state;
+  assert.deepEqual([run(ended).status, run(ended).pending, ended.pendingRunIds], ['succeeded', false, []]);
+});
+
+test('a run that somebody else read as ended is followed until its reply is here', async () => {
+  let state = created;
+  let lines = 0;
+  const core = memoryCore({
+    cutAfter: 1_200,
+    missed: RECORDED.length,
+    answer(path) {
+      if (!path.startsWith('stream') || ++lines !== 2) return null;
+      const body = { ok: true, run: runAfter(RECORDED) };
+      state = reduceAssistantRunState(state, { type: 'runResponse', source: 'get', body });
+      return refuse(503, 'core_restarting');
+    },
+  });
+  await follow(core, { getState: () => state, onState: next => void (state = next) });
+  assert.deepEqual([shown(state), state.runs.get('r')?.reconnectAfterSeq], [REPLY, 8]);
+});
+
+test('a frame that breaks the contract ends it at once, and one that only does not read is passed over', async () => {
+  const told = (frame: object) =>
+    memoryCore({ frames: [...RECORDED.slice(0, 5), frame as never, ...RECORDED.slice(5)] });
+  for (const frame of [
+    { ...RECORDED[3], runId: 'other' },
+    { ...RECORDED[3], seq: 3 },
+    { eventId: 'e5', type: 'run_failed' },
+  ]) {
+    let last = created;
+    const options = { onState: (state: AssistantRunState) => void (last = state) };
+    await assert.rejects(follow(told(frame), options), isAssistantRunContractFailure);
+    assert.equal(last.runs.get('r')?.reconnectAfterSeq, 4);
+  }
+  for (const frame of [
+    { type: 'run_weather' },
+    { type: 'assistant_text_segment', runId: 'r' },
+    { type: 'heartbeat' },
+    7,
+  ]) {
+    assert.equal(shown((await follow(told(frame as object))).state), REPLY);
+  }
+});
+
+test('who aborts gets the newest state, also while the line is away', async () => {
+  const stop = new AbortController();
+  const clock = new TestClock();
+  const core = memoryCore({ answer: path => (path.startsWith('stream') ? refuse(503, 'core_restarting') : null) });
+  clock.after(5_000, () => stop.abort());
+  const { state } = await follow(core, { clock, signal: stop.signal });
+  assert.equal(state, created);
+
+  const asked = core.asked.length;
+  const ended = reduceAssistantRunState(createAssistantRunState('c'), {
+    ...{ type: 'runResponse', source: 'get', body: { ok: true, run: runAfter(RECORDED) } },
+  });
+  assert.equal((await follow(core, { state: ended })).state, ended);
+  assert.equal(core.asked.length, asked);
+});

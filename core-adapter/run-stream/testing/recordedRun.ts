@@ -107,10 +107,13 @@ export function memoryCore(of: {
   cutAfter?: number;
   missed?: number;
   inSegments?: boolean;
-  /** Answers in place of Core's own, by the number of the request. */
-  answer?: (path: string, count: number) => Response | null;
+  /** Events that no longer match Core's contract: only a page of events names them. */
+  leftOut?: readonly number[];
+  /** Answers in place of Core's own. */
+  answer?: (path: string) => Response | null;
 }): MemoryCore {
-  const { frames = RECORDED, cutAfter = Number.POSITIVE_INFINITY, missed = 0, inSegments = true, answer } = of;
+  const { frames = RECORDED, cutAfter = Number.POSITIVE_INFINITY, missed = 0, inSegments = true } = of;
+  const { leftOut = [], answer } = of;
   let position = 1;
   let left = cutAfter;
   const asked: string[] = [];
@@ -118,14 +121,18 @@ export function memoryCore(of: {
   const line = (frame: JsonRecord) => encoder.encode(`data: ${JSON.stringify(frame)}\n\n`);
   const delta = (content: unknown) => ({ type: 'assistant_delta', runId, messageId, delta: content });
 
+  const eventsAfter = (happened: readonly JsonRecord[], afterSeq: number) =>
+    happened.filter(frame => isEvent(frame) && seqOf(frame) > afterSeq && !leftOut.includes(seqOf(frame)));
+
   function stream(afterSeq: number, wantsSegments: boolean): Response {
     const happened = frames.slice(0, position);
-    const queue = happened.filter(frame => isEvent(frame) && seqOf(frame) > afterSeq);
+    const queue = eventsAfter(happened, afterSeq);
     const written = answerOf(happened);
     if (!wantsSegments && written) queue.push(delta(written));
     const next = (): JsonRecord | undefined => {
       if (queue.length > 0) return queue.shift();
       const frame = frames[position++];
+      if (frame && leftOut.includes(seqOf(frame))) return next();
       if (wantsSegments || frame?.type !== 'assistant_text_segment') return frame;
       return frame.kind === 'answer' ? delta(frame.delta) : next();
     };
@@ -153,7 +160,7 @@ export function memoryCore(of: {
     const url = new URL(String(input));
     const path = url.pathname + url.search;
     asked.push(path.replace(`/api/chat/runs/${runId}/`, ''));
-    const other = answer?.(asked.at(-1)!, asked.length);
+    const other = answer?.(asked.at(-1)!);
     if (other) return other;
     const wanted = runRoutes.stream.read(path);
     if (wanted) {
@@ -165,9 +172,13 @@ export function memoryCore(of: {
       if (!inSegments) return Response.json({ ok: false }, { status: 404 });
       return Response.json({ ok: true, runId, segments: segmentsOf(happened), terminal: false });
     }
-    const page = runRoutes.events.read(path)!;
-    const events = happened.filter(frame => isEvent(frame) && seqOf(frame) > Number(page.afterSeq));
-    return Response.json({ ok: true, run: runAfter(happened), events });
+    const afterSeq = Number(runRoutes.events.read(path)!.afterSeq);
+    const run = runAfter(happened);
+    const skipped = leftOut.filter(seq => seq > afterSeq && seq <= seqOf({ seq: run.lastSeq }));
+    return Response.json({
+      ...{ ok: true, run, events: eventsAfter(happened, afterSeq) },
+      ...(skipped.length > 0 && { skippedEvents: skipped.map(seq => ({ seq, reason: 'event_contract_mismatch' })) }),
+    });
   };
   return { fetch, asked, position: () => position };
 }
