@@ -78,12 +78,13 @@ export function createUserRequests({ fetchJson, userToken, bases = CORE_REQUEST_
       return { ok: false, status: 401, data: { ok: false, code: 'assistant_run_bff_auth_required', message } };
     }
     const text = method === 'POST' || method === 'PUT' ? JSON.stringify(body) : undefined;
-    const { ok, status, data, headers } = await fetchJson(bases.bff + pathWithQuery, {
+    const answer = await fetchJson(bases.bff + pathWithQuery, {
       ...request(method, token, text, extraHeaders),
       allowNonJson: true,
       timeoutMs: TIMEOUT_MS,
     });
-    return { ok, status, data, retryAfter: headers?.get('retry-after') ?? pauseOf(data) };
+    const { ok, status, data } = answer;
+    return { ok, status, data, retryAfter: retryAfterOf(answer) };
   }
 
   return { coreUserJsonRequest, bffUserJsonRequest };
@@ -99,8 +100,12 @@ function request(method: string, token: string, text: string | undefined, extra:
   return { method, headers, ...(text !== undefined && { body: text }) };
 }
 
-/** The pause that a body names, in whole seconds: that of our own rest after a 429 stands nowhere else. */
-function pauseOf(data: unknown): string | null {
+/**
+ * The pause that an answer asks for, as a Retry-After header: from the header, else from its body in whole seconds. That
+ * of our own rest after a 429 stands nowhere else.
+ */
+export function retryAfterOf({ headers, data }: JsonAnswer): string | null {
   const ms = isRecord(data) ? own(data, 'retryAfterMs') : null;
-  return typeof ms === 'number' && Number.isFinite(ms) ? String(Math.ceil(ms / 1000)) : null;
+  const named = typeof ms === 'number' && Number.isFinite(ms) ? String(Math.ceil(ms / 1000)) : null;
+  return headers?.get('retry-after') ?? named;
 }
