@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepFeedback } from '../conversation-facts/testing/stepFeedback.ts';
 import { assistantRunCommandOutcome, summarizeAssistantRunToolSteps } from './toolActivity.ts';
 
 const command = (more: object = {}) => ({ mode: 'command', command: 'npm test', ...more });
@@ -36,6 +37,13 @@ test('the facts of one call make one row, in whichever order they come', () => {
     assert.equal(call?.host, 'core');
     assert.deepEqual([call?.startedAt, call?.updatedAt], [Date.parse(at(1)), Date.parse(at(3))]);
   }
+});
+
+test('a newer fact of a call does not take away the feedback on its files', () => {
+  const stepId = 'tool.project.write_file';
+  const events = [row(1, 'completed', { stepId, feedback: stepFeedback }), row(1, 'failed', { stepId })];
+  const [call] = summarizeAssistantRunToolSteps(null, events);
+  assert.deepEqual([call?.status, call?.feedback], ['failed', stepFeedback]);
 });
 
 test("Core's order decides which fact is the newest, then the status, then the place", () => {

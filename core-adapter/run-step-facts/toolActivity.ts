@@ -25,6 +25,7 @@ const TIMELINE_FIELDS = [
   'readEvidence',
   'layoutProbe',
   'nextAction',
+  'feedback',
   'host',
   'relay',
   'dataPolicy',

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepFeedback } from '../conversation-facts/testing/stepFeedback.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import { assistantRunToolDataPolicyText } from './toolDataPolicy.ts';
 import {
@@ -46,6 +47,18 @@ test('a tool step keeps its identity and what reads of the rest', () => {
   }
   const event = stepEvent({ ...step, newer: 1 });
   assert.equal(parseAssistantRunToolStepEvent(event), event);
+});
+
+test('only a settled step that wrote files keeps feedback on them', () => {
+  const write = { ...step, stepId: 'tool.project.write_file', feedback: stepFeedback };
+  const cases: [more: object, kept: object | undefined][] = [
+    [{}, stepFeedback],
+    [{ status: 'failed' }, stepFeedback],
+    [{ status: 'started' }, undefined],
+    [{ stepId: 'tool.project.delete_file' }, undefined],
+    [{ feedback: { ...stepFeedback, newer: 1 } }, undefined],
+  ];
+  for (const [more, kept] of cases) assert.deepEqual(readAssistantRunToolStep({ ...write, ...more })?.feedback, kept);
 });
 
 test('a call is drawn as one of a family', () => {

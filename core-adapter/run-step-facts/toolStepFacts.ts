@@ -33,6 +33,7 @@ import {
   readRunTimelinePort,
   readRunTimelineTarget,
 } from '../conversation-facts/runTimelineFacts.ts';
+import { isAssistantRunStepFeedbackToolStepId, readStepFeedbackFact } from '../conversation-facts/stepFeedback.ts';
 import { observation } from '../run-stream/observation.ts';
 import { readAssistantRunBrowserDecisionFacts } from './browserDecisions.ts';
 import { readAssistantRunBrowserActionFact } from './browserFacts.ts';
@@ -55,6 +56,8 @@ import {
   readAssistantRunToolScreenshotOutcome,
   webFacts,
 } from './toolFacts.ts';
+
+export { ASSISTANT_RUN_TOOL_STEP_FEEDBACK_KEYS } from '../conversation-facts/stepFeedback.ts';
 
 export type AssistantRunToolKind = 'command' | 'web' | 'desktop' | 'skill' | 'mcp' | 'memory' | 'app' | 'file';
 
@@ -139,6 +142,11 @@ const toolStep = to(
     readEvidence: ifReads(from('readCoverage', unlessNull(readAssistantRunToolReadCoverage))),
     layoutProbe: sent(readAssistantRunToolLayoutProbe),
     nextAction: sent(readAssistantRunToolNextAction),
+    feedback: sentOn(
+      step => isAssistantRunStepFeedbackToolStepId(step.stepId) && isSettled(step),
+      'feedback',
+      readStepFeedbackFact,
+    ),
     host: ifReads(oneOf(ASSISTANT_RUN_TOOL_HOSTS)),
     relay: ifReads(oneOf(ASSISTANT_RUN_TOOL_RELAYS)),
     dataPolicy: sent(readAssistantRunToolDataPolicy),
