@@ -1,0 +1,106 @@
+/** The device node as one piece of the hub: its identity, its way to Core, and what it signs. */
+import { hostname, release } from 'node:os';
+import { join } from 'node:path';
+import { DeviceHeartbeatThrottle } from '../../core-adapter/core-access/deviceHeartbeatThrottle.ts';
+import type { Log } from '../../shared/log.ts';
+import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
+import { fetchJson as hubFetchJson } from '../ipc/fetchJson.ts';
+import type { Secrets } from '../ipc/secrets.ts';
+import { createCoreDeviceSigner, sha256Hex } from './coreDeviceSignatures.ts';
+import { createDesktopDevice, type DesktopDeviceOptions } from './desktopDevice.ts';
+import { type IdentityStorage, loadOrCreateDeviceIdentity } from './identity.ts';
+import { createIdentityRequests, type IdentityRequestsOptions } from './identityRequests.ts';
+import { NativeArtifactActions } from './nativeArtifactActions.ts';
+import {
+  createJsonFileRemoteApprovalKeyStore,
+  createRemoteApprovalKeySource,
+  REMOTE_APPROVAL_KEY_BFF_PATH,
+} from './remoteApprovalKeySource.ts';
+
+/** What it asks of the application around the hub. */
+export interface DeviceNodePlatform extends Pick<IdentityRequestsOptions, 'boxes' | 'prefersChinese'> {
+  /** The folder of the application's own files. */
+  userData: string;
+  appVersion: string;
+  /** The isolated test of the interface: no key touches the disk. */
+  memoryOnly: boolean;
+  log: { identity: Log; device: Log };
+}
+
+/** What it asks of the hub's other services. */
+export interface DeviceNodeHub
+  extends Pick<DesktopDeviceOptions, 'abilities' | 'deviceModel' | 'clearRevocationAlert' | 'sendQueuedSignOuts'> {
+  secrets: Secrets;
+  /** Core's id of the signed-in user. */
+  userId(): string | null;
+  bases?: typeof CORE_REQUEST_BASES;
+  fetchJson?: typeof hubFetchJson;
+}
+
+const DEVICE_TOKEN_SECRET = 'desktopDeviceToken';
+const KEY_TIMEOUT_MS = 15_000;
+
+export type OpenDeviceNode = ReturnType<typeof openDeviceNode>;
+
+export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub) {
+  const { secrets, userId, bases = CORE_REQUEST_BASES, fetchJson = hubFetchJson } = hub;
+  const log = platform.log.device;
+  const storage: IdentityStorage = {
+    path: join(platform.userData, 'device-identity.json'),
+    secrets,
+    memoryOnly: platform.memoryOnly,
+    log: platform.log.identity,
+  };
+  const holder = { identity: loadOrCreateDeviceIdentity(storage) };
+  const getIdentity = () => holder.identity;
+  const getUserToken = () => secrets.getStoredSecret('userToken');
+  const throttle = new DeviceHeartbeatThrottle({ sha256Hex, log });
+
+  const actions = new NativeArtifactActions({
+    coreBaseUrl: bases.gateway,
+    getIdentity,
+    getUserToken,
+    getDeviceToken: () => secrets.getStoredSecret(DEVICE_TOKEN_SECRET),
+    setDeviceToken: token => secrets.setStoredSecret(DEVICE_TOKEN_SECRET, token),
+    lastDeviceHeartbeatAt: () => throttle.lastSentAt(),
+    noteDeviceHeartbeat: () => throttle.noteSentElsewhere(),
+    log,
+  });
+
+  const desktop = createDesktopDevice({
+    ...hub,
+    system: { hostName: hostname, platform: process.platform, release, appVersion: platform.appVersion },
+    getIdentity,
+    getUserToken,
+    actions,
+    throttle,
+    fetchJson,
+    bffBaseUrl: bases.bff,
+  });
+
+  async function fetchKey() {
+    const token = getUserToken();
+    if (token === '') return null;
+    const { status, data } = await fetchJson(bases.bff + REMOTE_APPROVAL_KEY_BFF_PATH, {
+      headers: { Accept: 'application/json', Authorization: `Bearer ${token}` },
+      allowNonJson: true,
+      timeoutMs: KEY_TIMEOUT_MS,
+    });
+    return { status, body: data };
+  }
+
+  return {
+    /** Holds the identity in use, which an import replaces. */
+    holder,
+    identityRequests: createIdentityRequests({ ...platform, holder, storage }),
+    actions,
+    desktop,
+    signer: createCoreDeviceSigner({ identity: getIdentity, userId }),
+    remoteApprovalKey: createRemoteApprovalKeySource({
+      fetchKey,
+      origin: () => new URL(bases.gateway).origin,
+      store: createJsonFileRemoteApprovalKeyStore(join(platform.userData, 'remote-approval', 'keys.json')),
+      log,
+    }),
+  };
+}
