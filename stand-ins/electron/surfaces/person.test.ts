@@ -1,13 +1,11 @@
 import assert from 'node:assert/strict';
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import type { Readable, Writable } from 'node:stream';
 import { after, before, test } from 'node:test';
-import { Connection, type Session } from '../chromium/connection.ts';
+import type { Connection, Session } from '../chromium/connection.ts';
 import { findChromium } from '../chromium/find.ts';
+import { launchChromium, type RunningChromium } from '../chromium/launch.ts';
 import { connectBrowser } from './browser.ts';
 import { clipboard, putOnClipboard } from './clipboard.ts';
 import { dialog } from './dialog.ts';
@@ -16,23 +14,19 @@ import { Menu } from './menu.ts';
 import { watchPersonKeys } from './personKeys.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'person-'));
-let chromium: ChildProcess;
+let chromium: RunningChromium;
 let connection: Connection;
 
 before(async () => {
-  const switches = ['--headless', '--remote-debugging-pipe', `--user-data-dir=${join(folder, 'profile')}`];
-  // Chromium refuses to start as root with its sandbox; here it only ever shows the pages of this test.
-  if (process.getuid?.() === 0) switches.push('--no-sandbox');
-  chromium = spawn(findChromium()!, switches, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] });
-  connection = new Connection(chromium.stdio[3] as Writable, chromium.stdio[4] as Readable);
+  const profile = join(folder, 'profile');
+  chromium = launchChromium({ program: findChromium()!, profile, headless: true, env: process.env });
+  connection = chromium.connection;
   await connectBrowser(connection, { hasPerson: true });
 });
 
 after(async () => {
-  const exited = once(chromium, 'exit');
-  connection.browser.tell('Browser.close');
-  await exited;
-  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  await chromium.close();
+  rmSync(folder, { recursive: true, force: true });
 });
 
 /** The page that just opened, drawn to its end. */

@@ -83,11 +83,13 @@ async function open(connection: Connection): Promise<Session> {
   for (const name of ['clipboard-read', 'clipboard-write']) {
     await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', browserContextId });
   }
-  const { targetId } = await browser.send('Target.createTarget', {
-    url: ADDRESS,
-    hidden: true,
-    background: true,
-    browserContextId,
+  const hidden = () =>
+    browser.send('Target.createTarget', { url: ADDRESS, hidden: true, background: true, browserContextId });
+  const { targetId } = await hidden().catch(async () => {
+    // The browser hides a page only while it has a window.
+    const window = { url: 'about:blank', newWindow: true, windowState: 'minimized', browserContextId } as const;
+    const passing = await browser.send('Target.createTarget', window);
+    return hidden().finally(() => browser.tell('Target.closeTarget', passing));
   });
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
   const session = connection.session(sessionId);
