@@ -1,0 +1,7 @@
+/** The readers of a run's facts for whoever holds a run state and wants them in one place. */
+export * from '../conversation-facts/assistantRunMessageAttachments.ts';
+export * from '../conversation-facts/assistantRunMessageOrigin.ts';
+export * from '../run-step-facts/desktopRouteFacts.ts';
+export * from '../run-step-facts/documentRouteFacts.ts';
+export * from '../run-step-facts/routeDecisionExtras.ts';
+export * from '../run-step-facts/toolStepFacts.ts';
