@@ -52,6 +52,7 @@ const readResponse = exact({
   key: readKey,
   rotations: list(readRotation, REMOTE_APPROVAL_MAX_ROTATIONS),
 });
+export type RemoteApprovalKeyResponseV1 = Read<typeof readResponse>;
 
 const orNull =
   <T>(read: Reader<T>) =>
@@ -60,7 +61,9 @@ const orNull =
 
 export const parseRemoteApprovalPublicKey = orNull(readKey);
 export const parseRemoteApprovalKeyRotation = orNull(readRotation);
-export function parseRemoteApprovalKeyResponse(value: unknown) {
+export function parseRemoteApprovalKeyResponse(
+  value: unknown,
+): Pick<RemoteApprovalKeyResponseV1, 'key' | 'rotations'> | null {
   const answer = readResponse(value);
   return answer ? { key: answer.key, rotations: answer.rotations } : null;
 }
