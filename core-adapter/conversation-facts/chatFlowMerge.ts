@@ -7,11 +7,12 @@ import {
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 
+const eventSequence = ({ seq }: JsonRecord) => count(seq);
 const written = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? ''));
 
 /** What tells an event from the others of its run. */
 function eventKey(event: JsonRecord): string {
-  const seq = count(event.seq);
+  const seq = eventSequence(event);
   if (seq !== undefined) return `seq:${seq}`;
   if (typeof event.eventId === 'string' && event.eventId !== '') return `id:${event.eventId}`;
   return `${written(event.eventType ?? event.type)}:${written(event.createdAt)}`;
@@ -24,7 +25,7 @@ export function mergeRunEventLists(current: unknown, next: unknown): JsonRecord[
   for (const list of [current, next]) {
     for (const event of Array.isArray(list) ? list : []) {
       if (!isRecord(event)) continue;
-      const seq = count(event.seq);
+      const seq = eventSequence(event);
       if (seq !== undefined) highest = Math.max(highest, seq);
       const key = eventKey(event);
       const known = held.get(key);
