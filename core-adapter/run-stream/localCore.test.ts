@@ -1,0 +1,226 @@
+// Follows runs of the local Core over real connections.
+import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
+import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../core-contracts/headers.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { settle, TestClock } from '../../shared/testClock.ts';
+import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
+import { message, send } from '../../stand-ins/core/runs/testing/turns.ts';
+import type { Steer } from '../../stand-ins/core/server.ts';
+import { createTestDesktop } from '../../stand-ins/core/testDesktop.ts';
+import { type FollowRunOptions, resumeAssistantRun, sendAssistantRunCancel } from './assistantRunClient.ts';
+import { reduceAssistantRunState } from './assistantRunReducer.ts';
+import { type AssistantRunState, createAssistantRunState } from './runState.ts';
+
+type Desktop = ReturnType<typeof createTestDesktop>;
+
+async function start(t: TestContext, options?: LocalCoreOptions) {
+  const core = await createLocalCore(options);
+  t.after(core.close);
+  const desktop = createTestDesktop(core);
+  await desktop.login();
+  return { core, desktop };
+}
+
+/** Sends a message, and gives the state that the answer leads to. */
+async function ask(
+  desktop: Desktop,
+  text: string,
+  conversationId: string,
+  held = createAssistantRunState(conversationId),
+) {
+  const body = message(text, { conversationId });
+  const answer = await send(desktop, body);
+  const state = reduceAssistantRunState(held, { type: 'runResponse', source: 'create', body: answer.body });
+  return { ...body, conversationId, state };
+}
+type Asked = Awaited<ReturnType<typeof ask>>;
+
+const optionsOf = (core: LocalCore, { token }: Desktop, { runId, conversationId, state }: Asked): FollowRunOptions => ({
+  ...{ runId, conversationId, state, baseUrl: core.bffUrl, textStream: 'text-v2' },
+  ...{ replySegments: true, liveProgress: true, uiStream: true },
+  headers: { authorization: `Bearer ${token}`, [CLIENT_CONTRACT_HEADER]: CLIENT_CONTRACT },
+});
+
+const shown = ({ messages, ephemeralDeltasByMessageId: live }: AssistantRunState, { assistantMessageId: id }: Asked) =>
+  messages.find(({ messageId }) => messageId === id)?.content ?? live.get(id) ?? '';
+/** Without the clocks, which each line tells anew, and the maps of previews, which are absent or empty. */
+const lasting = ({ activityByRunId: _, ...state }: AssistantRunState) =>
+  Object.fromEntries(Object.entries(state).filter(([, value]) => !(value instanceof Map && value.size === 0)));
+
+test('runs of every kind survive a cut of their line, many at once', async t => {
+  const { core, desktop } = await start(t);
+  core.runs.pace(400);
+  const cuts: [string, Pick<Steer, 'cutAfterBytes' | 'cutWithin'>][] = [
+    ['Hello', { cutAfterBytes: 1 }],
+    ['Hello', { cutAfterBytes: 300 }],
+    ['Hello', { cutWithin: 'provider.chat_answer' }],
+    ['Hello', { cutWithin: '“' }],
+    ['Hello', { cutWithin: '\n\n' }],
+    ['你好', { cutWithin: '替' }],
+    ['Hello', { cutWithin: 'assistant_content_done' }],
+    ['Hello', { cutWithin: 'run_succeeded' }],
+    ...[
+      'failure',
+      'commentary',
+      'segments',
+      'tools',
+      'kernel',
+      'search',
+      'document',
+      'desktop',
+      'project',
+      'newer',
+    ].map((word, at): [string, { cutAfterBytes: number }] => [`/${word}`, { cutAfterBytes: 900 + at * 200 }]),
+  ];
+  await Promise.all(
+    cuts.map(async ([text, cut], at) => {
+      // Two runs to a conversation.
+      const asked = await ask(desktop, text, `conversation-${at >> 1}`);
+      const options = optionsOf(core, desktop, asked);
+      const whole = resumeAssistantRun(options);
+      core.steer(runRoutes.stream, {
+        ...{ ...cut, times: 1 },
+        when: ({ path, headers }) => path.includes(asked.runId) && headers['x-cut'] === 'yes',
+      });
+      let before = '';
+      const state = await resumeAssistantRun({
+        ...options,
+        headers: { ...options.headers, 'x-cut': 'yes' },
+        onState(next) {
+          const now = shown(next, asked);
+          // What a run says between its steps is no part of its reply in the end.
+          if (!text.startsWith('/')) assert.ok(now.startsWith(before), `${text} ${JSON.stringify(cut)}`);
+          before = now;
+        },
+      });
+      const name = `${text} ${JSON.stringify(cut)}`;
+      assert.deepEqual(lasting(state), lasting(await whole), name);
+      assert.equal(state.runs.get(asked.runId)?.pending, false, name);
+      const lines = core.requests(runRoutes.stream).filter(({ path }) => path.includes(asked.runId));
+      assert.equal(lines.length, 3, name);
+    }),
+  );
+});
+
+test('Core restarts for half a minute, and the run goes on by itself', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'run-stream-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const first = await start(t, { folder });
+  first.core.runs.pace(0);
+  const asked = await ask(first.desktop, 'Hello', 'conversation-1');
+  const clock = new TestClock();
+  const lines: boolean[] = [];
+  const told = Promise.withResolvers<void>();
+  const options = optionsOf(first.core, first.desktop, asked);
+  const done = resumeAssistantRun({
+    ...{ ...options, clock, random: () => 0 },
+    onLine: ({ reconnecting }) => lines.push(reconnecting),
+    onState: state => shown(state, asked) && told.resolve(),
+  });
+  await first.core.requestTo(runRoutes.textSegments);
+  await first.core.requestTo(runRoutes.stream);
+  first.core.runs.play(asked.runId, 30);
+  await told.promise;
+  const bff = Number(new URL(first.core.bffUrl).port);
+  await first.core.close();
+
+  for (let away = 0; away < 30_000; away += 250) {
+    await new Promise(resolve => setTimeout(resolve, 2));
+    await clock.advance(250);
+  }
+  const { core } = await start(t, { folder, ports: { bff } });
+  let over = false;
+  void done.finally(() => {
+    over = true;
+  });
+  while (!over) {
+    await settle();
+    await clock.advance(250);
+  }
+  const state = await done;
+  const { body } = await first.desktop.ask(runRoutes.get, runRoutes.get.path({ runId: asked.runId }));
+  assert.deepEqual([state.runs.get(asked.runId)?.status, body.run.status], ['succeeded', 'succeeded']);
+  assert.equal(shown(state, asked), core.conversations.history('conversation-1').messages.at(-1)?.content);
+  assert.deepEqual(lines, [true, false]);
+});
+
+test('a line that Core refuses ends with its code', async t => {
+  const { core, desktop } = await start(t);
+  core.runs.pace(0);
+  const asked = await ask(desktop, 'Hello', 'conversation-1');
+  const options = optionsOf(core, desktop, asked);
+  const refused = (status: number, of: Partial<FollowRunOptions> = {}) =>
+    assert.rejects(
+      resumeAssistantRun({ ...options, ...of }),
+      ({ name, ...error }: Error & { status?: number; code?: string }) => {
+        assert.deepEqual([name, error.status, typeof error.code], ['AssistantRunStreamError', status, 'string']);
+        return true;
+      },
+    );
+  for (const status of [403, 404, 410]) {
+    core.steer(runRoutes.stream, { status, body: { ok: false, error: { code: 'no_run' } }, times: 1 });
+    await refused(status);
+  }
+  await refused(401, { headers: { authorization: 'Bearer nobody' } });
+});
+
+test('a stopped run keeps what it had written, and the conversation opens with all of it', async t => {
+  const { core, desktop } = await start(t);
+  core.runs.pace(0);
+  const asked = await ask(desktop, 'Hello', 'conversation-1');
+  let state = asked.state;
+  const begun = Promise.withResolvers<void>();
+  const done = resumeAssistantRun({
+    ...optionsOf(core, desktop, asked),
+    getState: () => state,
+    onState(next) {
+      state = next;
+      if (shown(next, asked)) begun.resolve();
+    },
+  });
+  await core.requestTo(runRoutes.stream);
+  core.runs.play(asked.runId, 30);
+  await begun.promise;
+  const { runId } = asked;
+  const answer = await sendAssistantRunCancel(
+    body => desktop.ask(runRoutes.cancel, runRoutes.cancel.path({ runId }), { body }),
+    {
+      reason: 'user_stopped_response',
+      source: 'user_stop_button',
+    },
+  );
+  state = reduceAssistantRunState(state, { type: 'runResponse', source: 'cancel', body: answer.body });
+  await done;
+  assert.equal(state.runs.get(runId)?.status, 'cancelled');
+  assert.ok(shown(state, asked));
+
+  // Another run goes on while the conversation is opened, and what it has written is read.
+  const next = await ask(desktop, 'And then?', 'conversation-1', state);
+  core.runs.play(next.runId, 30);
+  const { hydrate } = conversationRoutes;
+  const page = await desktop.ask(hydrate, hydrate.path({ conversationId: 'conversation-1', messageLimit: 50 }));
+  const opened = reduceAssistantRunState(createAssistantRunState('conversation-1'), {
+    type: 'hydrateResponse',
+    body: page.body,
+  });
+  assert.deepEqual(opened.pendingRunIds, [next.runId]);
+  assert.deepEqual(
+    opened.messages.map(({ role }) => role),
+    ['user', 'assistant', 'user'],
+  );
+  const read = Promise.withResolvers<string>();
+  const stop = new AbortController();
+  const followed = resumeAssistantRun({
+    ...optionsOf(core, desktop, { ...next, state: opened }),
+    signal: stop.signal,
+    onState: now => shown(now, next) && read.resolve(shown(now, next)),
+  });
+  assert.ok((await read.promise).length > 20);
+  stop.abort();
+  await followed;
+});
