@@ -1,6 +1,6 @@
 /** How much reading and folding the live frames of one long run costs, against parsing their JSON alone. */
-import { foldLiveFrame, readLiveFrame } from '../../core-adapter/run-stream/liveFrames.ts';
-import { pruneLivePreviews } from '../../core-adapter/run-stream/livePrunes.ts';
+import { reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
+import { classifyAssistantRunFrame } from '../../core-adapter/run-stream/runFrames.ts';
 import { type AssistantRunState, createAssistantRunState, emptyRun } from '../../core-adapter/run-stream/runState.ts';
 import { median, timed } from '../timing.ts';
 
@@ -58,9 +58,9 @@ const newState = (): AssistantRunState => {
 function foldAll(frames: readonly string[], from: AssistantRunState): AssistantRunState {
   let state = from;
   for (const json of frames) {
-    const frame = readLiveFrame(JSON.parse(json));
-    if (!frame) throw new Error(`A frame does not read: ${json}`);
-    state = pruneLivePreviews(state, foldLiveFrame(state, frame));
+    const frame = classifyAssistantRunFrame(JSON.parse(json));
+    if (frame.kind === 'ignored') throw new Error(`A frame does not read: ${json}`);
+    state = reduceAssistantRunState(state, { type: 'streamFrame', frame });
   }
   return state;
 }

@@ -1,0 +1,88 @@
+/** A stored message as the window shows it: with its run, and with what belongs to that run beside the text. */
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { presentAssistantArtifactCard } from '../artifact-workspace/runArtifacts.ts';
+import { summarizeAssistantRunDocument } from '../run-step-facts/documentRouteFacts.ts';
+import type { UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
+import type { UiComponentState } from '../ui-components/componentState.ts';
+import { isAssistantRunContractFailure } from './assistantRunErrors.ts';
+import type { AssistantRunDeviceSummaryAfterStop } from './assistantRunRelation.ts';
+import type { AssistantRunMessage, AssistantRunRecord, AssistantRunState } from './runState.ts';
+
+export type PresentedAssistantRun = AssistantRunRecord & { readonly route?: unknown };
+
+export interface PresentedAssistantRunMessage extends AssistantRunMessage {
+  readonly durableRun?: PresentedAssistantRun;
+  readonly runProvenance?: readonly unknown[];
+  readonly uiComponentStates?: readonly UiComponentState[];
+  /** In the shape of the events that committed them: the window tells the two by their `eventId`. */
+  readonly uiComponentFacts?: readonly UiComponentSnapshotFact[];
+  readonly deviceSummaryAfterStop?: AssistantRunDeviceSummaryAfterStop;
+  readonly assistantArtifact?: Readonly<Record<string, unknown>>;
+}
+
+/** The run with the way that Core chose for it. */
+export function presentAssistantRun(state: AssistantRunState, run: AssistantRunRecord): PresentedAssistantRun {
+  const decision = state.routeDecisionsByRunId.get(run.runId);
+  const route = decision && own(decision, 'route');
+  return route === undefined ? run : { ...run, route };
+}
+
+type PresentCard = typeof presentAssistantArtifactCard;
+
+/** The card's view; null where the version is not held. An unknown card never hides its message. */
+function cardOf(state: AssistantRunState, card: unknown, presentCard: PresentCard) {
+  try {
+    return presentCard(state.artifactState, card);
+  } catch (error) {
+    const isUnknown = isRecord(error) && error.name === 'AssistantArtifactStateConflictError';
+    if (isUnknown || isAssistantRunContractFailure(error)) return null;
+    throw error;
+  }
+}
+
+function artifactOf(
+  state: AssistantRunState,
+  artifactCard: AssistantRunMessage['artifactCard'],
+  run: AssistantRunRecord | null,
+  presentCard: PresentCard,
+) {
+  const card = artifactCard ? cardOf(state, artifactCard, presentCard) : null;
+  if (!card || !artifactCard || !run) return card;
+  const id = (key: string) => {
+    const value = own(artifactCard, key);
+    return typeof value === 'string' ? value : undefined;
+  };
+  const filter = { runId: run.runId, artifactId: id('artifactId'), artifactVersionId: id('artifactVersionId') };
+  const document = summarizeAssistantRunDocument(run.events, filter);
+  return document ? { ...card, document } : card;
+}
+
+const someOf = <T>(list: readonly T[] | undefined) => (list && list.length > 0 ? list : undefined);
+
+export function presentAssistantRunMessage(
+  state: AssistantRunState,
+  message: AssistantRunMessage,
+  presentCard: PresentCard = presentAssistantArtifactCard,
+): PresentedAssistantRunMessage {
+  const run = (message.runId && state.runs.get(message.runId)) || null;
+  const assistantArtifact = artifactOf(state, message.artifactCard, run, presentCard);
+  const withArtifact = assistantArtifact && { assistantArtifact };
+  if (!run) return { ...message, ...withArtifact };
+  const { runId } = run;
+  const runProvenance = someOf(state.provenanceByRunId?.get(runId));
+  const uiComponentStates = someOf(state.uiComponentStatesByRunId?.get(runId));
+  const uiComponentFacts = someOf(state.uiComponentsByRunId?.get(runId));
+  const deviceSummaryAfterStop = state.deviceSummaryAfterStopByRunId?.get(runId);
+  return {
+    ...message,
+    durableRun: presentAssistantRun(state, run),
+    ...(runProvenance && { runProvenance }),
+    ...(uiComponentStates && { uiComponentStates }),
+    ...(uiComponentFacts && { uiComponentFacts }),
+    ...(deviceSummaryAfterStop && { deviceSummaryAfterStop }),
+    ...withArtifact,
+  };
+}
+
+export const presentAssistantRunMessages = (state: AssistantRunState): PresentedAssistantRunMessage[] =>
+  state.messages.map(message => presentAssistantRunMessage(state, message));
