@@ -28,9 +28,10 @@ async function follow(core: MemoryCore, options: Partial<FollowRunOptions> & { c
     ...{ conversationId: IDS.conversationId, runId: IDS.runId, state: created },
     ...{ baseUrl: `https://core-${bases++}.test`, textStream: 'text-v2', clock, fetch: core.fetch, random: () => 0 },
     onState(state, frame) {
-      assert.notEqual(state, states.at(-1));
-      states.push(state);
+      // A page brings several events at once.
       if (frame?.kind === 'event') events.push(frame.event.seq);
+      else assert.notEqual(state, states.at(-1));
+      states.push(state);
     },
     ...options,
   }).finally(() => {
@@ -60,6 +61,7 @@ for (const [name, inSegments] of [
   test(`a line that is cut at any byte costs nothing of a reply that comes ${name}`, async () => {
     const whole = await follow(memoryCore({ inSegments }));
     assert.equal(shown(whole.state), REPLY);
+    assert.deepEqual([whole.state.ephemeralDeltasByMessageId.size, whole.state.textSegmentsByRunId?.size ?? 0], [0, 0]);
     for (let cutAfter = 0; cutAfter < size(RECORDED.slice(1)); cutAfter++) {
       const missed = cutAfter % 4;
       const { state, states, events } = await follow(memoryCore({ inSegments, cutAfter, missed }));
@@ -141,6 +143,14 @@ test('events that Core left out are asked for once and leave no hole', async () 
     answer: path => (path.startsWith('events') && away-- > 0 ? refuse(503, 'core_restarting') : null),
   });
   assert.equal(run((await follow(late)).state).replayNeededAfterSeq, null);
+
+  // Events that only a page brings are heard of like the others.
+  const lossy = await follow(memoryCore({ lost: [2, 6] }));
+  assert.deepEqual(
+    lossy.events.toSorted((a, b) => a - b),
+    [2, 3, 4, 5, 6, 7, 8],
+  );
+  assert.equal(shown(lossy.state), REPLY);
 
   // Nobody ever says on the stream that this run has ended.
   const silent = memoryCore({ leftOut: [8] });

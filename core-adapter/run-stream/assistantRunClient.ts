@@ -48,12 +48,23 @@ function followedRun(options: FollowRunOptions, outages: ReturnType<typeof watch
     if (isNews) onState?.(current, frame);
   }
 
+  /** Who listens hears of each event once, also of those that no stream brought. */
+  function takePage(body: unknown) {
+    const before = state();
+    const known = new Set(held()?.events);
+    current = reduceAssistantRunState(before, { type: 'eventsPage', body });
+    if (current === before) return;
+    const fresh = (current.runs.get(runId)?.events ?? []).filter(event => !known.has(event));
+    if (fresh.length === 0) onState?.(current);
+    for (const event of fresh) onState?.(current, { kind: 'event', event });
+  }
+
   async function readEvents(afterSeq: number, signal: AbortSignal): Promise<boolean> {
     for (let next: number | null = afterSeq; next !== null; ) {
       const url = baseUrl + runRoutes.events.path({ runId, afterSeq: next });
       const answer = await readCoreJson(url, { ...access, signal });
       if (signal.aborted || !answer?.ok) return false;
-      step({ type: 'eventsPage', body: answer.body });
+      takePage(answer.body);
       const needed: number | null = held()?.replayNeededAfterSeq ?? null;
       next = needed !== null && needed > next ? needed : null;
     }

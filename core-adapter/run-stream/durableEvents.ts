@@ -42,7 +42,7 @@ function withEvent(events: readonly AssistantRunEvent[], event: AssistantRunEven
   if (inPlace?.seq === seq || events.some(held => held.eventId === eventId)) {
     throw conflict('Assistant event contradicts the one that is held in its place.');
   }
-  return at === events.length ? [...events, event] : events.toSpliced(at, 0, event);
+  return at === events.length ? events.concat(event) : events.toSpliced(at, 0, event);
 }
 
 /** How the run stands after the event. */

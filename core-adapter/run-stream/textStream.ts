@@ -10,6 +10,8 @@ import { type CoreReadOptions, readCoreJson } from '../core-access/readCoreJson.
 
 export const ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS = 10 * 60_000;
 const PLAIN_TEXT_STREAM = 'text-v1';
+/** New text waits for the answer. */
+const TIMEOUT_MS = 5_000;
 export type AssistantRunTextStream = typeof ASSISTANT_RUN_TEXT_SEGMENT_STREAM | typeof PLAIN_TEXT_STREAM;
 
 export interface TextSegmentsOptions extends CoreReadOptions {
@@ -23,7 +25,7 @@ const urlOf = ({ baseUrl, runId }: TextSegmentsOptions) => baseUrl + runRoutes.t
 export async function readTextSegments(
   options: TextSegmentsOptions,
 ): Promise<readonly AssistantRunTextSegment[] | null> {
-  const answer = await readCoreJson(urlOf(options), options);
+  const answer = await readCoreJson(urlOf(options), { ...options, timeoutMs: TIMEOUT_MS });
   const read = answer?.ok ? readAssistantRunTextSegmentsResponse(answer.body) : null;
   return read?.runId === options.runId ? read.segments : null;
 }
@@ -40,7 +42,7 @@ export async function assistantRunTextStreamFor(options: TextSegmentsOptions): P
     known.set(baseUrl, { stream, until });
     return stream;
   };
-  const answer = await readCoreJson(urlOf(options), options);
+  const answer = await readCoreJson(urlOf(options), { ...options, timeoutMs: TIMEOUT_MS });
   if (answer?.ok && readAssistantRunTextSegmentsResponse(answer.body)) {
     return remember(ASSISTANT_RUN_TEXT_SEGMENT_STREAM, Number.POSITIVE_INFINITY);
   }

@@ -109,11 +109,13 @@ export function memoryCore(of: {
   inSegments?: boolean;
   /** Events that no longer match Core's contract: only a page of events names them. */
   leftOut?: readonly number[];
+  /** Events that no line brings, though Core has them. */
+  lost?: readonly number[];
   /** Answers in place of Core's own. */
   answer?: (path: string) => Response | null;
 }): MemoryCore {
   const { frames = RECORDED, cutAfter = Number.POSITIVE_INFINITY, missed = 0, inSegments = true } = of;
-  const { leftOut = [], answer } = of;
+  const { leftOut = [], lost = [], answer } = of;
   let position = 1;
   let left = cutAfter;
   const asked: string[] = [];
@@ -126,13 +128,13 @@ export function memoryCore(of: {
 
   function stream(afterSeq: number, wantsSegments: boolean): Response {
     const happened = frames.slice(0, position);
-    const queue = eventsAfter(happened, afterSeq);
+    const queue = eventsAfter(happened, afterSeq).filter(frame => !lost.includes(seqOf(frame)));
     const written = answerOf(happened);
     if (!wantsSegments && written) queue.push(delta(written));
     const next = (): JsonRecord | undefined => {
       if (queue.length > 0) return queue.shift();
       const frame = frames[position++];
-      if (frame && leftOut.includes(seqOf(frame))) return next();
+      if (frame && [...leftOut, ...lost].includes(seqOf(frame))) return next();
       if (wantsSegments || frame?.type !== 'assistant_text_segment') return frame;
       return frame.kind === 'answer' ? delta(frame.delta) : next();
     };
