@@ -1,0 +1,49 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { normalizeAccountProfile, normalizeProductTierValue, normalizeUserInfo } from './userRecord.ts';
+
+test('a user gets one form, whatever Core knows of them', () => {
+  const owner = { id: '42', email: 'ann@b.test', name: 'ann', username: 'ann', role: 'Owner', tier: 'power' };
+  const cases: [object, object][] = [
+    [
+      { id: 42, email: ' ann@b.test ', role: 'Owner' },
+      { ...owner, plan: 'power' },
+    ],
+    [
+      { plan: 'PLUS', role: 'admin', name: ' Ann ', username: ' a1 ', token: 'vst_secret' },
+      { plan: 'pro', tier: 'pro', role: 'admin', email: '', name: 'Ann', username: 'a1' },
+    ],
+    [
+      { id: 0, email: '@b', subscription: { planId: 'Starter' } },
+      {
+        id: '0',
+        email: '@b',
+        name: '',
+        username: '@b',
+        tier: 'personal',
+        plan: 'personal',
+        subscription: { planId: 'Starter' },
+      },
+    ],
+    [{}, { email: '', name: '', username: '', tier: 'free', plan: 'free' }],
+  ];
+  for (const [sent, read] of cases) assert.deepEqual(normalizeUserInfo(sent), read);
+  for (const none of [null, undefined, 'ann', 7]) assert.equal(normalizeUserInfo(none), none);
+  assert.deepEqual([' Gold ', null, 'pro'].map(normalizeProductTierValue), ['gold', 'free', 'pro']);
+});
+
+test('an account profile keeps its lists and nothing else', () => {
+  const empty = { providers: [], devices: [], gateways: [], execution_targets: [], workspaces: [] };
+  assert.deepEqual(normalizeAccountProfile({ devices: { a: 1 }, workspaces: [1], secret: 'x' }), {
+    ...empty,
+    ok: false,
+    user: null,
+    workspaces: [1],
+    deviceRegistry: null,
+  });
+  const registry = normalizeAccountProfile({ ok: true, user: { id: 1 } }, answer => answer);
+  assert.deepEqual(
+    [registry.ok, registry.user?.id, registry.deviceRegistry],
+    [true, '1', { ok: true, user: { id: 1 } }],
+  );
+});

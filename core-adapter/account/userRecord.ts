@@ -1,0 +1,109 @@
+/** The signed-in user, their product tier and their profile, in the one form in which they are stored and shown. */
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+
+const TIERS = new Map([
+  ['superadmin', 'power'],
+  ['admin', 'power'],
+  ['owner', 'power'],
+  ['enterprise', 'power'],
+  ['team', 'power'],
+  ['plus', 'pro'],
+  ['personal-pro', 'pro'],
+  ['starter', 'personal'],
+  ['standard', 'personal'],
+  ['', 'free'],
+]);
+
+export function normalizeProductTierValue(label: unknown): string {
+  const text = asText(label).trim().toLowerCase();
+  return TIERS.get(text) ?? text;
+}
+
+/** Every field of Core's record, with these set over them. */
+export interface UserRecord extends JsonRecord {
+  id?: unknown;
+  email: string;
+  name: string;
+  username: string;
+  tier: string;
+  plan: string;
+}
+
+export function normalizeUserInfo<T>(value: T): T extends JsonRecord ? UserRecord : T;
+export function normalizeUserInfo(value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  const of = (key: string) => own(value, key);
+  const id = asText(of('id'));
+  const email = trimmed(of('email'));
+  const username = trimmed(of('username')) || trimmed(of('name')) || (email.split('@', 1)[0] ?? '');
+  const subscription = of('subscription');
+  const plan = isRecord(subscription) ? subscription : {};
+  const labels = [of('tier'), of('plan'), own(plan, 'tier'), own(plan, 'planId'), of('role')];
+  const tier = normalizeProductTierValue(labels.find(label => asText(label) !== ''));
+  return {
+    ...withoutTokens(value),
+    ...(id !== '' && { id }),
+    email,
+    name: trimmed(of('name')) || username,
+    username: username || email,
+    tier,
+    plan: tier,
+  };
+}
+
+const TOKEN_FIELDS = new Set(['token', 'authToken', 'accessToken']);
+
+/** The record fit for the window, and for a file that anybody may read. */
+export const withoutTokens = (value: object): JsonRecord =>
+  Object.fromEntries(Object.entries(value).filter(([key]) => !TOKEN_FIELDS.has(key)));
+
+/** The user record of what may be one, else null. */
+export const userRecordOf = (value: unknown): UserRecord | null => (isRecord(value) ? normalizeUserInfo(value) : null);
+
+/** Whom a log line names. */
+export const userLabel = (user: UserRecord | null): string => user?.username || user?.email || 'unknown';
+
+export interface AccountProfile {
+  ok: boolean;
+  user: UserRecord | null;
+  providers: unknown[];
+  devices: unknown[];
+  gateways: unknown[];
+  execution_targets: unknown[];
+  workspaces: unknown[];
+  /** What can act for the user, where the caller reads it. */
+  deviceRegistry: unknown;
+}
+
+export function normalizeAccountProfile(
+  answer: unknown,
+  readDeviceRegistry: (answer: unknown) => unknown = () => null,
+): AccountProfile {
+  const source = isRecord(answer) ? answer : {};
+  const list = (key: string) => {
+    const value = own(source, key);
+    return Array.isArray(value) ? value : [];
+  };
+  return {
+    ok: Boolean(own(source, 'ok')),
+    user: userRecordOf(own(source, 'user')),
+    providers: list('providers'),
+    devices: list('devices'),
+    gateways: list('gateways'),
+    execution_targets: list('execution_targets'),
+    workspaces: list('workspaces'),
+    deviceRegistry: readDeviceRegistry(answer),
+  };
+}
+
+const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+
+/** Never throws: an object without a text of its own has none. */
+function asText(value: unknown): string {
+  if (value === null || value === undefined) return '';
+  try {
+    return String(value);
+  } catch {
+    return '';
+  }
+}

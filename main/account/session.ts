@@ -1,0 +1,80 @@
+/**
+ * Who is signed in on this computer. Sign-ins and sign-outs overlap and wait for Core, so whoever changes the session
+ * says when the person decided it: what was decided last stands, whichever answer comes last.
+ */
+import { type UserRecord, userRecordOf } from '../../core-adapter/account/userRecord.ts';
+import type { KeyValueStore } from '../ipc/keyValueStore.ts';
+import type { Secrets } from '../ipc/secrets.ts';
+
+/** Something that the person decided about the session, at the moment when they did. */
+export interface Decision {
+  /** False as soon as something that they decided later has taken effect. */
+  stands(): boolean;
+  /** Lets it take effect: nothing decided earlier will any more. False, and nothing happens, when it comes too late. */
+  settle(): boolean;
+}
+
+export interface AccountSessionOptions {
+  secrets: Pick<Secrets, 'getStoredSecret' | 'setStoredSecret' | 'clearStoredSecret'>;
+  store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
+  lifetime: { generation: number };
+}
+
+export type AccountSession = ReturnType<typeof createAccountSession>;
+
+export function createAccountSession({ secrets, store, lifetime }: AccountSessionOptions) {
+  let decided = 0;
+  let settled = 0;
+
+  const token = () => secrets.getStoredSecret('userToken');
+  /** Whether this is still the stored token. To be asked after every wait, before anything is kept, told or undone. */
+  const holds = (presented: string) => presented !== '' && presented === token();
+  const keepUser = (user: UserRecord | null) => (user ? store.set('userInfo', user) : store.delete('userInfo'));
+
+  return {
+    /** While a sign-out runs, Core may refuse its own requests: that ends nothing. */
+    signOutInFlight: false,
+    /** Empty when signed out. */
+    token,
+    holds,
+    /** As stored, whoever is signed in. */
+    user: () => userRecordOf(store.get('userInfo')),
+
+    decide(): Decision {
+      const order = ++decided;
+      const stands = () => order >= settled;
+      return {
+        stands,
+        settle() {
+          if (!stands()) return false;
+          settled = order;
+          return true;
+        },
+      };
+    },
+
+    /** Signs in, in place of whoever was. False, and nothing changes, when the person has decided otherwise since. */
+    begin(decision: Decision, signedIn: { token: string; user: UserRecord | null }): boolean {
+      if (!decision.settle()) return false;
+      // First: a registration that failed for the account before must not hold up this one's.
+      lifetime.generation += 1;
+      secrets.setStoredSecret('userToken', signedIn.token);
+      keepUser(signedIn.user);
+      return true;
+    },
+
+    /** Keeps what Core says of the user. False, and nothing changes, when another session has begun or none is left. */
+    updateUser(presented: string, user: UserRecord): boolean {
+      if (!holds(presented)) return false;
+      keepUser(user);
+      return true;
+    },
+
+    /** Removes every stored trace. Whoever calls it has asked whether the session is still the one that they mean. */
+    forget(): void {
+      secrets.clearStoredSecret('userToken');
+      secrets.clearStoredSecret('desktopDeviceToken');
+      store.delete('userInfo');
+    },
+  };
+}
