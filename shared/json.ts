@@ -10,3 +10,9 @@ export function parsedJson(text: string): unknown {
 /** Whether two values are written alike. Readers write the keys of a record in one order, so this compares what they read. */
 export const sameJson = (left: unknown, right: unknown): boolean =>
   left === right || JSON.stringify(left) === JSON.stringify(right);
+
+/** The record with these fields; the very same one when it has them. */
+export const withFields = <R extends object>(record: R, fields: Partial<R>): R =>
+  (Object.keys(fields) as (keyof R)[]).every(key => sameJson(record[key], fields[key]))
+    ? record
+    : { ...record, ...fields };

@@ -1,5 +1,5 @@
 import type { AssistantRunV1 } from '../../core-contracts/assistant-run/answers.ts';
-import { sameJson } from '../../shared/json.ts';
+import { withFields } from '../../shared/json.ts';
 import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
 import type { AssistantRunRelation } from './assistantRunRelation.ts';
 import { isAssistantRunTerminalStatusV1 } from './assistantRunStatus.ts';
@@ -7,11 +7,7 @@ import { runWithCursor } from './runCursor.ts';
 import { type AssistantRunRecord, type AssistantRunState, emptyRun } from './runState.ts';
 import { withEntry } from './stateMaps.ts';
 
-/** The record with these fields; the very same one when it has them. */
-export const withFields = <R extends object>(record: R, fields: Partial<R>): R =>
-  (Object.keys(fields) as (keyof R)[]).every(key => sameJson(record[key], fields[key]))
-    ? record
-    : { ...record, ...fields };
+export { withFields };
 
 /** The id that both name, or the one that is known. */
 function sameId(held: string, next: string, what: string): string {

@@ -1,4 +1,5 @@
 /** Sign-in, the account and what it may use. */
+import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { type IpcAnswer, request, unread } from '../request.ts';
 
 export interface SignedInUser {
@@ -25,7 +26,9 @@ export const accountRequests = {
   'auth:login': request<[username: string, password: string], SignInAnswer>()(unread, unread),
   'auth:register': request<[registration: Registration], SignInAnswer>()(unread),
   'auth:requestSignupEmailCode': request<[email: string], IpcAnswer>()(unread),
-  'auth:loginOptions': request<[], { thirdPartySignIn: boolean }>()(),
+  'auth:loginOptions': request<[], { thirdPartySignIn: 'available' | 'web_only' }>()(),
+  /** Who may open an account now, and what it takes; null when Core did not say. */
+  'auth:betaPolicy': request<[], { policy: BetaPolicy | null }>()(),
   'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(unread, unread),
   'auth:logout': request<[], { success: true }>()(),
   'auth:sessions': request<[], IpcAnswer>()(),
