@@ -69,7 +69,7 @@ export function createWindowApi(ipc: Ipc, { argv, platform, arch, sandboxed }: B
     quitApp: methods.window.quit,
     on(channel, callback) {
       if (!isRendererEventChannel(channel)) return () => {};
-      return ipcFanoutFor(ipc).subscribe(channel, payload => callback(payload));
+      return ipcFanoutFor(ipc).subscribe(channel, payload => callback(payload as never));
     },
     removeAllListeners: channel => ipcFanoutFor(ipc).reset(channel),
     onStepUpChanged(listener) {

@@ -1,5 +1,6 @@
 /** What the window's pages see of the main process: one object, made by the window bridge. */
 import type { WindowChannel, WindowChannels } from './channels.ts';
+import type { EventPayload } from './eventPayloads.ts';
 import type { RendererEventChannel } from './events.ts';
 import type { Answer, Asked } from './request.ts';
 
@@ -37,7 +38,10 @@ export interface WindowApi extends RequestMethods {
   maximizeWindow(): Promise<void>;
   closeWindow(): Promise<void>;
   quitApp(): Promise<void>;
-  on(channel: RendererEventChannel, callback: (payload: unknown) => void): Unsubscribe;
+  on<Channel extends RendererEventChannel>(
+    channel: Channel,
+    callback: (payload: EventPayload<Channel>) => void,
+  ): Unsubscribe;
   /** Also removes what other parts of the page attached to the channel. */
   removeAllListeners(channel: string): void;
   onStepUpChanged(listener: (change: StepUpChange) => void): Unsubscribe;

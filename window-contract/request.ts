@@ -55,6 +55,15 @@ export interface IpcAnswer<Payload = unknown> {
   retryAfterMs?: number;
 }
 
+/** What a request answers that gives its result itself, when it fails. */
+export interface Refusal {
+  success: false;
+  error?: string;
+  code?: string;
+  status?: number;
+  retryAfterMs?: number;
+}
+
 export type Asked<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
 export type Answer<Row> = Row extends { readonly answer?: infer A } ? A : never;
 export type Arguments<Row> = Row extends { readArguments(sent: readonly unknown[]): infer G | undefined }

@@ -106,6 +106,8 @@ export interface ConversationSummary extends ConversationViewState {
   veskDispatch?: ConversationVeskDispatch;
 }
 
+/** The label of a conversation without a title. */
+export const UNTITLED_CONVERSATION = 'New conversation';
 const titleSource = orNull(oneOf(['user', 'auto']));
 const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
@@ -127,7 +129,7 @@ export function projectConversationSummary(value: unknown): ConversationSummary 
     parseConversationVeskDispatch(source.veskDispatch) ?? parseConversationVeskDispatch(metadata.veskDispatch);
   return {
     id,
-    label: isFilled(title) ? title : 'New conversation',
+    label: isFilled(title) ? title : UNTITLED_CONVERSATION,
     titleSource: titleSource(metadata.titleSource),
     ...(metadataVersion !== undefined && { metadataVersion }),
     projectId: anyText(metadata.projectId) ?? null,

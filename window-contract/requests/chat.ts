@@ -1,12 +1,17 @@
 /** Messages, runs and conversations. */
-import { type IpcAnswer, request, unread } from '../request.ts';
+import type { ConversationSummary } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
+import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
+import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
+import { type IpcAnswer, type Refusal, request, unread } from '../request.ts';
 
 /** What `chat:send` may carry beside the text; every member is checked again before it reaches Core. */
 export interface ChatSendOptions {
+  /** Made once for each message. The message keeps it only when it is sent again after `preflightFailed`. */
   clientMessageId?: string;
   [runCreateField: string]: unknown;
 }
 
+/** A send answers as soon as Core has the run, which is followed from then on. */
 export interface ChatSendAnswer {
   success: boolean;
   runId?: string;
@@ -15,35 +20,31 @@ export interface ChatSendAnswer {
   /** Core refused the run before anything was created: the text can simply be sent again. */
   preflightFailed?: boolean;
   quotaRefusal?: unknown;
+  /**
+   * Core could not be asked whether it has the run: it is stopped as soon as that is possible. Without this, a message
+   * that failed has no run that goes on.
+   */
+  unsettled?: boolean;
+  /** Of attachments: which one Core refused, or that the message was too long. */
+  attachment?: { name: string; code: string | null };
+  markdownChunk?: { code: string | null; chunks: number | null };
+  /** The attachments of the message that was sent, as the window shows them. */
+  attachments?: unknown[];
   [fact: string]: unknown;
 }
 
-export interface CancelSettlement {
-  success: boolean;
-  cancelled: number;
-  results?: unknown[];
-  error?: string;
-}
+export type CancelSettlement = AssistantRunCancelSettlement;
 
-export interface ConversationSession {
-  id: string;
-  title: string;
-  projectId: string | null;
-  pinned: boolean;
-  messageCount: number | null;
-  createdAt: number;
-  updatedAt: number;
-  [fact: string]: unknown;
-}
+/** `label` is the title, or `UNTITLED_CONVERSATION`. Times are in milliseconds since the epoch. */
+export type ConversationSession = ConversationSummary;
 
-export interface WindowMessage {
-  id: string;
-  sessionId: string;
-  role: string;
-  content: string;
-  timestamp: number;
-  status: 'complete';
-  [presented: string]: unknown;
+/** With its run and what belongs to that beside the text, see `PresentedAssistantRunMessage`. */
+export interface WindowMessage extends PresentedAssistantRunMessage {
+  readonly id: string;
+  readonly sessionId: string;
+  /** Milliseconds since the epoch, 0 when not known. */
+  readonly timestamp: number;
+  readonly status: 'complete';
 }
 
 export interface CloudArtifact {
@@ -80,9 +81,6 @@ export interface WebSearchAnswer {
   [fact: string]: unknown;
 }
 
-/** These reject with a text instead of answering a record; the bridge then answers `{success: false, error}`. */
-type Refusal = { success: false; error: string };
-
 export const chatRequests = {
   'chat:send': request<
     [message: string, sessionId: string, attachments?: unknown[], options?: ChatSendOptions],
@@ -117,7 +115,7 @@ export const chatRequests = {
     unread,
   ),
   'conversation:updateMetadata': request<
-    [sessionId: string, changes: { title?: string; pinned?: boolean; [field: string]: unknown }],
+    [sessionId: string, changes: { title?: string; pinned?: boolean }],
     { success: true; session: ConversationSession } | Refusal
   >()(unread, unread),
   'conversation:list': request<[], ConversationSession[] | Refusal>()(),

@@ -1,0 +1,90 @@
+/** What the events from the main process carry, by channel. A channel that is missing here brings `unknown`. */
+
+import type { AssistantRunTextSegmentsUpdate } from '../core-adapter/conversation-facts/assistantRunTextSegments.ts';
+import type { AssistantRunWebpageDraftLive } from '../core-adapter/run-stream/assistantRunDraftDelta.ts';
+import type { ConversationBackgroundTaskChangedFrame } from '../core-adapter/run-stream/backgroundTaskChanged.ts';
+import type { PresentedAssistantRun } from '../core-adapter/run-stream/presentMessage.ts';
+import type { AssistantRunLiveProgressFrame } from '../core-adapter/run-stream/runLiveProgress.ts';
+import type { RunStatusLine } from '../core-adapter/run-stream/statusLine.ts';
+import type { AssistantRunStepProgress } from '../core-adapter/run-stream/stepProgress.ts';
+import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turnLiveUpdates.ts';
+import type { AssistantRunUiComponentLiveUpdate } from '../core-adapter/ui-components/componentDrafts.ts';
+import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';
+import type { ConversationSession, WindowMessage } from './requests/chat.ts';
+import type { RendererSettings } from './requests/window.ts';
+
+/** `sessionId` is the id of the conversation. */
+interface OfConversation {
+  sessionId: string;
+}
+interface OfRun extends OfConversation {
+  runId: string;
+}
+
+/** A step of a run in a few words, as Core put them. */
+export interface RunProgressPresentation {
+  phase: string;
+  label: string;
+  detail?: string;
+  /** Only while the model is still writing; the counts are Core's. */
+  heartbeat?: {
+    activity: string;
+    elapsedMs: number;
+    receivedBytes: number;
+    contentBytes: number;
+    reasoningBytes: number | null;
+  };
+}
+
+export interface EventPayloads {
+  'settings:changed': RendererSettings;
+  'app:menuCommand': { command: 'newChat' | 'toggleSidebar' | 'openSettings' };
+
+  'conversation:metadata': { session: ConversationSession };
+  'conversation:autoTitle': OfConversation & { autoTitle: Readonly<Record<string, unknown>> };
+  /** How far back the messages reach that the main process holds. */
+  'conversation:history': OfConversation & { hasMoreMessages: boolean; beforeConversationSeq: number | null };
+
+  /**
+   * The run after a durable change, with all its events so far. `messageId` is the reply's, `requestId` that of the
+   * question, which is the `clientMessageId` that it was sent with.
+   */
+  'runtime:run': OfRun & { messageId: string; requestId: string; run: PresentedAssistantRun };
+
+  /**
+   * What the text of a run gained: fold it with `applyAssistantRunTextSegmentsUpdate`. A segment without an `offset` is
+   * whole, as after the conversation was opened.
+   */
+  'chat:textSegments': OfRun & Pick<AssistantRunTextSegmentsUpdate, 'segments'>;
+  /** The steps that are under way, all of them. */
+  'chat:stepProgress': OfRun & { steps: AssistantRunStepProgress[] };
+  'chat:turnLive': AssistantRunTurnLiveUpdate;
+  'chat:uiComponentLive': OfConversation & AssistantRunUiComponentLiveUpdate;
+  /** The size of a web page that is being written, never its markup. */
+  'chat:webpageDraftLive': OfConversation & { live: AssistantRunWebpageDraftLive };
+  'chat:statusLine': OfRun & { statusLine: RunStatusLine };
+  /** As Core sent it. */
+  'chat:liveProgress': OfRun & { progress: AssistantRunLiveProgressFrame };
+  'chat:backgroundTasks': OfConversation & { change: ConversationBackgroundTaskChangedFrame };
+  /** A step that has just been reported. */
+  'chat:stream': OfRun & { progress: RunProgressPresentation };
+
+  /** The reply is written and kept; it replaces the live text. The run may still go on. */
+  'chat:complete': OfRun & { message: WindowMessage };
+  'chat:terminal': OfRun & {
+    messageId: string;
+    type: AssistantRunTerminalEventType;
+    status: AssistantRunStatus;
+    at: string;
+    payload: Readonly<Record<string, unknown>>;
+  };
+  /**
+   * The line to a run is away, and again with `reconnecting` false when it is back. With `lost` nobody follows the run
+   * any more, though it may go on at Core: opening the conversation again picks it up.
+   */
+  'chat:error': OfRun & { code: string; reconnecting: boolean; lost?: true; error?: string };
+}
+
+export type EventPayload<Channel extends string> = Channel extends keyof EventPayloads
+  ? EventPayloads[Channel]
+  : unknown;
