@@ -45,3 +45,11 @@ export class HttpStepError extends Error {
 /** A refused request of a sign-in, as `classifySignInFailure` reads it. */
 export const httpStepError = (message: string, status: number, code?: unknown) =>
   new HttpStepError(message, status, code);
+
+/** The code of a refusal for which Core gave none. */
+export function unclassifiedRefusalCode(status: number): string {
+  if (status === 429) return 'auth_rate_limited';
+  if (status >= 500) return 'auth_service_error';
+  if (status >= 400) return 'auth_refused';
+  return 'auth_answer_invalid';
+}

@@ -21,7 +21,7 @@ export function normalizeProductTierValue(label: unknown): string {
 
 /** Every field of Core's record, with these set over them. */
 export interface UserRecord extends JsonRecord {
-  id?: unknown;
+  id?: string | null;
   email: string;
   name: string;
   username: string;

@@ -14,6 +14,9 @@ export const DEVICE_CODE_REQUEST_ID = /^dlr_[a-f0-9]{32}$/;
 export const DEVICE_CODE = /^[A-Za-z0-9_-]{43,128}$/;
 export const LOGIN_STATE = /^[A-Za-z0-9_-]{16,128}$/;
 
+/** What kind of computer a device is, as the account's other devices are told. */
+export const DEVICE_MODEL = /^[\p{L}\p{Nd} .+()/-]{1,40}$/u;
+
 /** Why Core refuses a step of a browser sign-in. */
 export const DEVICE_CODE_FAILURE_CODES = [
   'auth_code_expired',

@@ -1,16 +1,38 @@
 /** Sign-in, the account and what it may use. */
+import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
+import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
+import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { type IpcAnswer, request, unread } from '../request.ts';
 
-export interface SignedInUser {
-  id: string;
-  email?: string;
-  name?: string;
-  username?: string;
-  [fact: string]: unknown;
+export type SignedInUser = UserRecord;
+
+export type SignInAnswer = IpcAnswer & {
+  user?: SignedInUser;
+  /** Core took the credentials, and a later step failed: nobody is signed in now, whoever was before. */
+  afterCoreAccepted?: true;
+};
+
+export interface SignInOptions {
+  /** `web_only`: no buttons for Google, Microsoft and Apple, but a line that they work on the web. */
+  thirdPartySignIn: 'available' | 'web_only';
 }
 
-export type SignInAnswer = IpcAnswer & { user?: SignedInUser };
+export interface SignedIn {
+  user: SignedInUser | null;
+  productContext: ProductContext | null;
+  productContextFacts: ProductContextFacts;
+}
+
+/** The event `auth:updated`: what it leaves out has not changed. */
+export interface AuthUpdate extends Partial<SignedIn> {
+  user: SignedInUser | null;
+  /** Why a sign-in in the browser failed, for the sign-in screen. */
+  error?: string;
+  provider?: string;
+  /** The address that the browser came back with, without its secrets. */
+  source?: string;
+}
 
 export interface Registration {
   email: string;
@@ -25,8 +47,11 @@ type AdminCall = [method: string, path: string, body?: unknown];
 export const accountRequests = {
   'auth:login': request<[username: string, password: string], SignInAnswer>()(unread, unread),
   'auth:register': request<[registration: Registration], SignInAnswer>()(unread),
-  'auth:requestSignupEmailCode': request<[email: string], IpcAnswer>()(unread),
-  'auth:loginOptions': request<[], { thirdPartySignIn: 'available' | 'web_only' }>()(),
+  'auth:requestSignupEmailCode': request<
+    [email: string],
+    IpcAnswer & { expiresAt?: string; resendAfterSeconds?: number }
+  >()(unread),
+  'auth:loginOptions': request<[], SignInOptions>()(),
   /** Who may open an account now, and what it takes; null when Core did not say. */
   'auth:betaPolicy': request<[], { policy: BetaPolicy | null }>()(),
   'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(unread, unread),
@@ -34,10 +59,7 @@ export const accountRequests = {
   'auth:sessions': request<[], IpcAnswer>()(),
   'auth:revokeSession': request<[sessionId: string], IpcAnswer>()(unread),
   'auth:logoutAllSessions': request<[], IpcAnswer>()(),
-  'auth:getUser': request<
-    [],
-    { user: SignedInUser | null; token: ''; productContext: unknown; productContextFacts: unknown }
-  >()(),
+  'auth:getUser': request<[], SignedIn & { token: '' }>()(),
   'auth:getProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
   'auth:getServiceProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
   'auth:getUserInsights': request<[], IpcAnswer & { insights?: unknown }>()(),
