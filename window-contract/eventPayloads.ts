@@ -10,6 +10,7 @@ import type { AssistantRunStepProgress } from '../core-adapter/run-stream/stepPr
 import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turnLiveUpdates.ts';
 import type { AssistantRunUiComponentLiveUpdate } from '../core-adapter/ui-components/componentDrafts.ts';
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';
+import type { AuthUpdate } from './requests/account.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { RendererSettings } from './requests/window.ts';
 
@@ -37,6 +38,7 @@ export interface RunProgressPresentation {
 }
 
 export interface EventPayloads {
+  'auth:updated': AuthUpdate;
   'settings:changed': RendererSettings;
   'app:menuCommand': { command: 'newChat' | 'toggleSidebar' | 'openSettings' };
 

@@ -1,0 +1,144 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { settle, TestClock } from '../../shared/testClock.ts';
+import type { ConversationSession } from '../../window-contract/requests/chat.ts';
+import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
+import { madeUpConversation } from '../testing/madeUp.ts';
+import { createConversations } from './conversations.ts';
+
+const one = madeUpConversation('1', { updatedAt: 10 });
+const two = madeUpConversation('2', { updatedAt: 20 });
+
+async function loaded(answers: FakeAnswers = {}) {
+  const clock = new TestClock();
+  const fake = createFakeApi({ 'conversation:list': () => [one, two], ...answers });
+  const reached: boolean[] = [];
+  const conversations = createConversations({ api: fake.api, clock, reached: did => reached.push(did) });
+  conversations.start();
+  await conversations.load();
+  const labels = () => conversations.get().list?.map(({ label }) => label);
+  return { clock, fake, conversations, reached, labels };
+}
+
+/** An answer that comes when the test says so. */
+function held<T>() {
+  const { promise, resolve } = Promise.withResolvers<T>();
+  return { answer: () => promise, give: resolve };
+}
+
+test('the newest stands first, and reading the same again changes nothing', async () => {
+  const { conversations } = await loaded();
+  const { list } = conversations.get();
+  assert.deepEqual(
+    list?.map(({ id }) => id),
+    ['2', '1'],
+  );
+  await conversations.load();
+  assert.equal(conversations.get().list, list);
+});
+
+test('a change shows at once, and stays although an older list comes later', async () => {
+  const { fake, conversations, labels } = await loaded();
+  const list = held<ConversationSession[]>();
+  fake.answers['conversation:list'] = list.answer;
+  const reading = conversations.load();
+  fake.answers['conversation:updateMetadata'] = (_, { title }) => ({
+    success: true,
+    session: { ...one, label: title! },
+  });
+  fake.answers['conversation:delete'] = () => ({ success: true });
+  const renaming = conversations.rename('1', 'Taxes');
+  assert.deepEqual(labels(), ['Conversation 2', 'Taxes']);
+  await renaming;
+  await conversations.remove('2');
+  list.give([one, two]);
+  await reading;
+  assert.deepEqual(labels(), ['Taxes']);
+});
+
+test('a refused change is taken back', async () => {
+  const refusal = { success: false, error: 'Version conflict' } as const;
+  const { conversations, labels } = await loaded({
+    'conversation:updateMetadata': () => refusal,
+    'conversation:delete': () => refusal,
+  });
+  assert.deepEqual(await conversations.rename('1', 'Taxes'), refusal);
+  assert.deepEqual(await conversations.remove('2'), refusal);
+  assert.deepEqual(labels(), ['Conversation 2', 'Conversation 1']);
+  assert.equal(conversations.get().leaving.size, 0);
+});
+
+test('changes of one conversation are asked for one after the other, and the last wish shows', async () => {
+  const first = held<{ success: true; session: ConversationSession }>();
+  const { fake, conversations, labels } = await loaded({ 'conversation:updateMetadata': first.answer });
+  const changes = () => fake.asked.filter(([channel]) => channel === 'conversation:updateMetadata').length;
+  const renaming = [conversations.rename('1', 'A'), conversations.rename('1', 'B'), conversations.pin('1', true)];
+  await settle();
+  assert.equal(changes(), 1);
+  const last = { ...one, label: 'B', pinned: true as const };
+  fake.answers['conversation:updateMetadata'] = () => ({ success: true, session: last });
+  first.give({ success: true, session: { ...one, label: 'A' } });
+  await settle();
+  assert.equal(labels()?.[1], 'B');
+  await Promise.all(renaming);
+  assert.equal(changes(), 3);
+  assert.deepEqual(conversations.get().list?.[1], last);
+});
+
+test("nothing of one account's reaches the next one's list", async () => {
+  const list = held<ConversationSession[]>();
+  const made = held<ConversationSession>();
+  const { fake, conversations } = await loaded({ 'conversation:create': made.answer });
+  fake.answers['conversation:list'] = list.answer;
+  const late = [conversations.load(), conversations.create()];
+  conversations.reset();
+  assert.equal(conversations.get().list, null);
+  fake.answers['conversation:list'] = () => [madeUpConversation('3')];
+  await conversations.load();
+  list.give([one, two]);
+  made.give(madeUpConversation('4'));
+  await Promise.all(late);
+  assert.deepEqual(
+    conversations.get().list?.map(({ id }) => id),
+    ['3'],
+  );
+});
+
+test('a list that cannot be read is read again by itself, more and more rarely', async () => {
+  const { clock, fake, conversations, reached } = await loaded({
+    'conversation:list': () => ({ success: false, error: 'fetch failed' }),
+  });
+  assert.equal(conversations.get().failure?.error, 'fetch failed');
+  assert.equal(conversations.get().list, null);
+  await clock.advance(5_000);
+  assert.equal(clock.nextIn, 10_000);
+  fake.answers['conversation:list'] = () => [one];
+  await clock.advance(10_000);
+  assert.deepEqual(conversations.get(), { ...conversations.get(), failure: null, list: [one] });
+  assert.deepEqual(reached, [false, false, true]);
+  assert.equal(clock.waiting, 0);
+});
+
+test('a conversation runs from the first to the last of its runs', async () => {
+  const { fake, conversations } = await loaded();
+  const run = (runId: string, status: string) =>
+    fake.emit('runtime:run', { sessionId: '1', runId, messageId: '', requestId: '', run: { status } as never });
+  run('a', 'executing');
+  run('b', 'queued');
+  const { running } = conversations.get();
+  run('a', 'succeeded');
+  assert.equal(conversations.get().running, running);
+  assert.deepEqual([...running], ['1']);
+  run('b', 'cancelled');
+  assert.equal(conversations.get().running.size, 0);
+});
+
+test("Core's title is taken while there is none", async () => {
+  const { fake, labels } = await loaded({
+    'conversation:list': () => [{ ...two, label: 'New conversation' }, one],
+  });
+  for (const sessionId of ['1', '2']) {
+    fake.emit('conversation:autoTitle', { sessionId, autoTitle: { value: 'Holiday plans' } });
+  }
+  assert.deepEqual(labels(), ['Holiday plans', 'Conversation 1']);
+});

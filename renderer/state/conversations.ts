@@ -1,0 +1,240 @@
+/** The account's conversations, newest first. Core keeps them; what the person changes shows at once and is then asked for. */
+import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
+import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/run-stream/assistantRunStatus.ts';
+import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import { sameJson, withFields } from '../../shared/json.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { ConversationSession } from '../../window-contract/requests/chat.ts';
+import { ask, isRefusal, type Refusal } from '../bridge.ts';
+import { createStore } from './createStore.ts';
+
+export type Conversation = ConversationSession;
+/** What the person can change of one. */
+export interface ConversationChanges {
+  title?: string;
+  pinned?: boolean;
+}
+
+export const isUntitled = ({ label }: Conversation) => label === UNTITLED_CONVERSATION;
+
+function changedBy(conversation: Conversation, { title, pinned }: ConversationChanges): Conversation {
+  const { pinned: was, ...rest } = conversation;
+  const label = title === undefined ? conversation.label : title.trim() || UNTITLED_CONVERSATION;
+  return { ...rest, label, ...((pinned ?? was) && { pinned: true }) };
+}
+
+export interface Conversations {
+  /** Null until they were first read. */
+  list: readonly Conversation[] | null;
+  /** Why the last reading failed. */
+  failure: Refusal | null;
+  /** Where an answer is being made, as far as this window has heard. */
+  running: ReadonlySet<string>;
+  /** On their way out, until Core has deleted them. */
+  leaving: ReadonlySet<string>;
+}
+
+const NONE: ReadonlySet<string> = new Set();
+const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE };
+const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
+/** Coming back to the window reads the list again, unless it was read this recently. */
+const FRESH_MS = 30_000;
+
+export interface ConversationsOptions {
+  api: Pick<WindowApi, 'on' | 'conversation'>;
+  /** Told of every reading of the list whether Core answered. */
+  reached?: (didAnswer: boolean) => void;
+  clock?: Clock;
+}
+
+export function createConversations({ api, reached = () => {}, clock = systemClock }: ConversationsOptions) {
+  const store = createStore<Conversations>(EMPTY);
+  /** As Core last told them. */
+  let told = new Map<string, Conversation>();
+  /** Asked for and not yet answered, in order. */
+  const wishes = new Map<string, ConversationChanges[]>();
+  const lines = new Map<string, Promise<unknown>>();
+  const runs = new Map<string, Set<string>>();
+  /** When each was last changed here, counted: a list that was asked for before does not know of it. */
+  const changedAt = new Map<string, number>();
+  let changes = 0;
+  /** Another number: what was asked before belongs to somebody else. */
+  let identity = 0;
+  let reading: Promise<void> | null = null;
+  let readAt = 0;
+  let failures = 0;
+  let cancelRetry: Cancel = () => {};
+
+  function show() {
+    store.set(held => {
+      const shown = [...told.values()]
+        .map(one => (wishes.get(one.id) ?? []).reduce(changedBy, one))
+        .sort((a, b) => b.updatedAt - a.updatedAt);
+      const before = new Map(held.list?.map(one => [one.id, one]));
+      const list = shown.map(one => {
+        const same = before.get(one.id);
+        return same && sameJson(same, one) ? same : one;
+      });
+      const isSame = held.list?.length === list.length && list.every((one, at) => one === held.list?.[at]);
+      return isSame ? held : { ...held, list };
+    });
+  }
+
+  const changed = (id: string) => changedAt.set(id, ++changes);
+  function keep(conversation: Conversation) {
+    told.set(conversation.id, conversation);
+    changed(conversation.id);
+    show();
+  }
+  function drop(id: string) {
+    told.delete(id);
+    changed(id);
+    if (runs.delete(id)) showRuns();
+    show();
+  }
+  function showRuns() {
+    const running = new Set(runs.keys());
+    store.set(held => (sameJson([...running], [...held.running]) ? held : { ...held, running }));
+  }
+  const leave = (id: string, leaving: boolean) =>
+    store.set(held => {
+      const next = new Set(held.leaving);
+      if (leaving) next.add(id);
+      else next.delete(id);
+      return { ...held, leaving: next };
+    });
+
+  async function read() {
+    cancelRetry();
+    const [asked, by] = [changes, identity];
+    const answer = await ask(api.conversation.list());
+    if (by !== identity) return;
+    reached(!isRefusal(answer));
+    if (isRefusal(answer)) {
+      store.set(held => withFields<Conversations>(held, { failure: answer }));
+      cancelRetry = clock.after(RETRY_MS[Math.min(failures++, RETRY_MS.length - 1)]!, load);
+      return;
+    }
+    failures = 0;
+    readAt = clock.now();
+    const isNewer = (id: string) => (changedAt.get(id) ?? 0) > asked;
+    const mine = [...told.values()].filter(one => isNewer(one.id));
+    told = new Map([...answer.filter(one => !isNewer(one.id)), ...mine].map(one => [one.id, one]));
+    store.set(held => withFields<Conversations>(held, { failure: null, list: held.list ?? [] }));
+    show();
+  }
+
+  /** One reading at a time: who asks meanwhile waits for the same. */
+  function load(): Promise<void> {
+    if (reading) return reading;
+    const mine = read().finally(() => {
+      if (reading === mine) reading = null;
+    });
+    reading = mine;
+    return mine;
+  }
+
+  /** Core refuses a change that did not know of the one before, so those of a conversation go one after the other. */
+  async function update(id: string, wish: ConversationChanges): Promise<Refusal | null> {
+    const by = identity;
+    wishes.set(id, [...(wishes.get(id) ?? []), wish]);
+    show();
+    const before = lines.get(id);
+    const turn = (async () => {
+      await before;
+      return by === identity ? ask(api.conversation.updateMetadata(id, wish)) : null;
+    })();
+    lines.set(id, turn);
+    const answer = await turn;
+    if (by !== identity || !answer) return null;
+    if (lines.get(id) === turn) lines.delete(id);
+    const left = wishes.get(id)?.filter(one => one !== wish) ?? [];
+    if (left.length > 0) wishes.set(id, left);
+    else wishes.delete(id);
+    if (!isRefusal(answer) && told.has(id)) told.set(id, answer.session);
+    changed(id);
+    show();
+    return isRefusal(answer) ? answer : null;
+  }
+
+  const subscriptions = () => [
+    api.on('conversation:metadata', ({ session }) => {
+      if (told.has(session.id)) keep(session);
+    }),
+    api.on('conversation:autoTitle', ({ sessionId, autoTitle }) => {
+      const held = told.get(sessionId);
+      const title = autoTitle['value'];
+      // A title that somebody gave stays.
+      if (held && isUntitled(held) && typeof title === 'string') keep(changedBy(held, { title }));
+    }),
+    api.on('runtime:run', ({ sessionId, runId, run }) => {
+      const held = runs.get(sessionId) ?? new Set();
+      if (isAssistantRunTerminalStatusV1(run.status)) held.delete(runId);
+      else held.add(runId);
+      if (held.size > 0) runs.set(sessionId, held);
+      else runs.delete(sessionId);
+      showRuns();
+    }),
+  ];
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    load,
+
+    start(): () => void {
+      const stops = subscriptions();
+      return () => {
+        cancelRetry();
+        for (const stop of stops.splice(0)) stop();
+      };
+    },
+
+    /** Forgets everything: somebody else is signed in, or nobody. */
+    reset() {
+      identity++;
+      cancelRetry();
+      reading = null;
+      failures = 0;
+      readAt = 0;
+      told = new Map();
+      for (const held of [wishes, lines, runs, changedAt]) held.clear();
+      store.set(EMPTY);
+    },
+
+    /** For the moment when the person comes back to the window. */
+    refresh: () => (clock.now() - readAt > FRESH_MS ? load() : Promise.resolve()),
+
+    /** Makes one at Core, as the first message of a new chat needs it. */
+    async create(title = ''): Promise<Conversation | Refusal> {
+      const by = identity;
+      const answer = await ask(api.conversation.create(title));
+      if (by !== identity) return { success: false };
+      if (!isRefusal(answer)) keep(answer);
+      return answer;
+    },
+
+    /** Moves it to the top, for a message that was just sent. */
+    touch(id: string) {
+      const held = told.get(id);
+      if (held) keep({ ...held, updatedAt: Math.max(held.updatedAt, clock.now()) });
+    },
+
+    rename: (id: string, title: string) => update(id, { title }),
+    pin: (id: string, pinned: boolean) => update(id, { pinned }),
+
+    /** Null when it is gone. */
+    async remove(id: string): Promise<Refusal | null> {
+      const by = identity;
+      leave(id, true);
+      const answer = await ask(api.conversation.delete(id));
+      if (by !== identity) return null;
+      leave(id, false);
+      if (isRefusal(answer)) return answer;
+      drop(id);
+      return null;
+    },
+  };
+}
+
+export type ConversationsStore = ReturnType<typeof createConversations>;

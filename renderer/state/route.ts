@@ -1,0 +1,58 @@
+/** Which page is open. It is kept for each account, so that a restart comes back to it. */
+import { sameJson } from '../../shared/json.ts';
+import { nullable, type Reader, record, variants } from '../../shared/reading/read.ts';
+import { is, oneOf, text } from '../../shared/reading/values.ts';
+import { createStore } from './createStore.ts';
+import type { Kept } from './kept.ts';
+
+export const SETTINGS_TABS = ['general', 'account', 'usage', 'models', 'devices', 'support', 'admin'] as const;
+export type SettingsTab = (typeof SETTINGS_TABS)[number];
+
+export type Route =
+  /** No conversation: a new chat, which gets one with its first message. */
+  { page: 'chat'; conversationId: string | null } | { page: 'settings'; tab: SettingsTab };
+
+const conversationId = nullable(text(512));
+const readPlace: Reader<Place> = record({
+  route: variants('page', {
+    chat: record({ page: is('chat'), conversationId }),
+    settings: record({ page: is('settings'), tab: oneOf(SETTINGS_TABS) }),
+  }) as Reader<Route>,
+  conversationId,
+});
+
+interface Place {
+  route: Route;
+  /** The conversation to which the other pages lead back. */
+  conversationId: string | null;
+}
+
+const START: Place = { route: { page: 'chat', conversationId: null }, conversationId: null };
+
+export function createRoute(kept: Pick<Kept, 'read' | 'write'>) {
+  const store = createStore<Place>(START);
+  let name: string | null = null;
+
+  function go(route: Route) {
+    const held = store.get();
+    const next = { route, conversationId: route.page === 'chat' ? route.conversationId : held.conversationId };
+    if (sameJson(next, held)) return;
+    store.set(next);
+    if (name) kept.write(name, next);
+  }
+  const openChat = (conversationId: string | null) => go({ page: 'chat', conversationId });
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    openChat,
+    openSettings: (tab: SettingsTab = 'general') => go({ page: 'settings', tab }),
+    /** From any other page to the chat that was open before. */
+    backToChat: () => openChat(store.get().conversationId),
+    /** Where this account was, or the start for somebody new. */
+    enter(account: string | null) {
+      name = account === null ? null : `place.${account}`;
+      store.set((name && kept.read(name, readPlace)) || START);
+    },
+  };
+}

@@ -1,0 +1,142 @@
+/** Who is signed in, as the main process tells it. No token ever comes here. */
+import { withFields } from '../../shared/json.ts';
+import { ifReads, orNull, own, record } from '../../shared/reading/read.ts';
+import { line, oneOf } from '../../shared/reading/values.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { AuthUpdate, SignedIn, SignInAnswer } from '../../window-contract/requests/account.ts';
+import { ask, isRefusal, type Refusal } from '../bridge.ts';
+import { createStore } from './createStore.ts';
+
+const readEnd = orNull(
+  record({ reason: oneOf(['signed_out_elsewhere', 'expired', 'invalid']), byDeviceModel: ifReads(line(40)) }),
+);
+export type SessionEnd = NonNullable<ReturnType<typeof readEnd>>;
+
+export interface Session {
+  phase: 'starting' | 'signedOut' | 'signedIn';
+  /** Signed out, it may still be known who was here last. */
+  user: SignedIn['user'];
+  /** Core's word on where the person works; null until it is known. */
+  productContext: SignedIn['productContext'];
+  productContextFacts: SignedIn['productContextFacts'] | null;
+  /** Another number means another person, or another place of work: what was asked for or held before is not theirs. */
+  identity: number;
+  /** Why Core ended the last session; null when the person did. */
+  ended: SessionEnd | null;
+  /** The last sign-in in the browser that came back without success. */
+  failure: { error: string; count: number } | null;
+}
+
+const SIGNED_OUT = { phase: 'signedOut', user: null, productContext: null, productContextFacts: null } as const;
+
+const isAnother = (left: unknown, right: unknown) => left !== undefined && right !== undefined && left !== right;
+
+/** The context is read after the sign-in: becoming known is no change. */
+const isSamePerson = (held: Session, { user, productContext }: Partial<SignedIn>): boolean =>
+  held.phase === 'signedIn' &&
+  !isAnother(held.user?.id, user?.id) &&
+  !isAnother(held.productContext?.contextId, productContext?.contextId);
+
+export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
+  const store = createStore<Session>({
+    ...SIGNED_OUT,
+    phase: 'starting',
+    identity: 0,
+    ended: null,
+    failure: null,
+  });
+  /** Counts what was heard, so that an older answer cannot undo it. */
+  let heard = 0;
+  let failures = 0;
+
+  function signedIn(told: Partial<SignedIn>) {
+    heard++;
+    store.set(held => {
+      const isSame = isSamePerson(held, told);
+      return withFields<Session>(held, {
+        phase: 'signedIn',
+        user: told.user ?? (isSame ? held.user : null),
+        productContext: told.productContext ?? (isSame ? held.productContext : null),
+        productContextFacts: told.productContextFacts ?? (isSame ? held.productContextFacts : null),
+        identity: isSame ? held.identity : held.identity + 1,
+        ended: null,
+        failure: null,
+      });
+    });
+  }
+
+  function signedOut(ended: Session['ended'] = null) {
+    heard++;
+    store.set(held => ({
+      ...held,
+      ...SIGNED_OUT,
+      identity: held.phase === 'signedOut' ? held.identity : held.identity + 1,
+      // A failed attempt to sign in again says nothing about the end of the session before.
+      ended: ended ?? (held.phase === 'signedOut' ? held.ended : null),
+    }));
+  }
+
+  function updated(told: AuthUpdate) {
+    if (told.user || told.productContext) signedIn(told);
+    else signedOut(readEnd(own({ ...told }, 'sessionInvalid')));
+    const { error } = told;
+    if (error) store.set(held => ({ ...held, failure: { error, count: ++failures } }));
+  }
+
+  async function entered(answer: Promise<SignInAnswer>): Promise<SignInAnswer | Refusal> {
+    const before = heard;
+    const given = await ask(answer);
+    // As a rule the event has told it already, and more.
+    if (!isRefusal(given) && heard === before) signedIn(given);
+    return given;
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+
+    start(): () => void {
+      const stop = api.on('auth:updated', updated);
+      const before = heard;
+      Promise.all([ask(api.app.getState()), ask(api.auth.getUser())]).then(([state, known]) => {
+        if (heard !== before) return;
+        const isSignedIn = !isRefusal(state) && state.accountSummary.mode === 'authenticated';
+        if (isSignedIn) return signedIn(isRefusal(known) ? {} : known);
+        signedOut();
+        if (!isRefusal(known)) store.set(held => withFields<Session>(held, { user: known.user }));
+      });
+      return stop;
+    },
+
+    /** Hears when somebody else is signed in, or nobody, or the same person works elsewhere. */
+    onIdentity(listener: (session: Session) => void): () => void {
+      let { identity } = store.get();
+      return store.subscribe(() => {
+        const now = store.get();
+        if (now.identity === identity) return;
+        identity = now.identity;
+        listener(now);
+      });
+    },
+
+    /** Asks again. The main process answers from memory, and takes it as a sign that somebody is here. */
+    async refresh(): Promise<void> {
+      if (store.get().phase !== 'signedIn') return;
+      const before = heard;
+      const known = await ask(api.auth.getUser());
+      if (heard === before && !isRefusal(known) && known.user) signedIn(known);
+    },
+
+    signIn: (username: string, password: string) => entered(api.auth.login(username, password)),
+    register: (registration: Parameters<WindowApi['auth']['register']>[0]) => entered(api.auth.register(registration)),
+
+    /** Takes some seconds when Core does not answer, and always succeeds. */
+    async signOut(): Promise<void> {
+      const { identity } = store.get();
+      await ask(api.auth.logout());
+      if (store.get().identity === identity) signedOut();
+    },
+  };
+}
+
+export type SessionStore = ReturnType<typeof createSession>;

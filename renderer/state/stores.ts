@@ -1,0 +1,50 @@
+/** The window's one set of stores, and what moves between them. */
+import { every, systemClock } from '../../shared/clock.ts';
+import { api } from '../bridge.ts';
+import { createConnection, systemConnection } from './connection.ts';
+import { createConversations } from './conversations.ts';
+import { kept } from './kept.ts';
+import { createRoute } from './route.ts';
+import { createSession, type Session } from './session.ts';
+import { createSettings } from './settings.ts';
+
+export const settings = createSettings({ api, kept, systemLanguage: globalThis.navigator?.language ?? 'en' });
+export const connection = createConnection(systemConnection);
+export const session = createSession(api);
+export const conversations = createConversations({ api, reached: connection.reached });
+export const route = createRoute(kept);
+
+const REFRESH_MS = 60_000;
+
+/** Names what is kept for one account only: drafts, places. Null while nobody is signed in. */
+export const accountName = ({ phase, user }: Session): string | null =>
+  phase === 'signedIn' ? String(user?.id ?? user?.email ?? 'unknown') : null;
+
+export function startStores(): () => void {
+  const isSignedIn = () => session.get().phase === 'signedIn';
+  const isVisible = () => document.visibilityState === 'visible';
+  const comeBack = () => {
+    if (!isSignedIn() || !isVisible()) return;
+    void session.refresh();
+    void conversations.refresh();
+  };
+  const stops = [
+    // Before the stores are started, so that what belonged to one person is gone before the next one is shown.
+    session.onIdentity(now => {
+      conversations.reset();
+      route.enter(accountName(now));
+      if (now.phase === 'signedIn') void conversations.load();
+    }),
+    connection.onChanged(() => void (isSignedIn() && conversations.load())),
+    settings.start(),
+    connection.start(),
+    conversations.start(),
+    session.start(),
+    every(systemClock, REFRESH_MS, () => void (isVisible() && session.refresh())),
+  ];
+  addEventListener('focus', comeBack);
+  return () => {
+    removeEventListener('focus', comeBack);
+    for (const stop of stops.splice(0)) stop();
+  };
+}

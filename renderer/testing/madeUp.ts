@@ -1,0 +1,55 @@
+/** People and conversations for tests and pictures. */
+import { EMPTY_PRODUCT_CONTEXT_FACTS } from '../../core-adapter/core-access/productContextFacts.ts';
+import type { SignedIn } from '../../window-contract/requests/account.ts';
+import type { ConversationSession } from '../../window-contract/requests/chat.ts';
+import type { AppState, RendererSettings } from '../../window-contract/requests/window.ts';
+
+export const madeUpSettings: RendererSettings = {
+  theme: 'system',
+  autoLaunch: false,
+  minimizeToTray: false,
+  notificationsEnabled: true,
+  language: 'en',
+  showMenuBarIcon: false,
+};
+
+export const madeUpState = (signedIn: boolean, settings = madeUpSettings): AppState => {
+  const summary = { label: '', detail: '' };
+  return {
+    identity: { deviceId: 'device-1', publicKeyPem: '', privateKeyPem: '' },
+    pairing: { isPaired: false },
+    connectionState: 'disconnected',
+    settings,
+    operatingProfile: { operating: '', account: '', memory: '', node: '', continuity: '', ...summary },
+    accountSummary: { mode: signedIn ? 'authenticated' : 'guest', ...summary },
+    memorySummary: { mode: '', ...summary },
+    nodeSummary: { mode: '', ...summary },
+    nextActionSummary: { action: '', ...summary },
+  };
+};
+
+export const madeUpSignIn = (name = 'Lena Hofer', id = name.toLowerCase().replaceAll(' ', '-')): SignedIn => {
+  const username = name.split(' ', 1)[0]!.toLowerCase();
+  return {
+    user: { id, name, username, email: `${username}@example.com`, tier: 'pro', plan: 'pro' },
+    productContext: {
+      contextId: `context_${id}`,
+      product: 'veskbrell',
+      productForm: 'veskbrell_desktop_shell',
+      sessionGeneration: 1,
+    },
+    productContextFacts: EMPTY_PRODUCT_CONTEXT_FACTS,
+  };
+};
+
+export const madeUpConversation = (id: string, more: Partial<ConversationSession> = {}): ConversationSession => ({
+  id,
+  label: `Conversation ${id}`,
+  titleSource: 'auto',
+  projectId: null,
+  createdAt: 0,
+  updatedAt: 0,
+  messageCount: 2,
+  messageCountKnown: true,
+  ...more,
+});

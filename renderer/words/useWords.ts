@@ -1,0 +1,23 @@
+import { useStore } from '../state/createStore.ts';
+import type { Language } from '../state/settings.ts';
+import { settings } from '../state/stores.ts';
+
+/** A text in both languages. One with a figure or a name in it is a function: `(name: string) => …`. */
+type Said = string | ((...about: never[]) => string);
+export type Words = Readonly<Record<string, { readonly zh: Said; readonly en: Said }>>;
+
+export type Spoken<W extends Words> = { readonly [K in keyof W]: W[K]['en'] extends string ? string : W[K]['en'] };
+
+const spoken = new WeakMap<Words, Partial<Record<Language, unknown>>>();
+
+export function wordsIn<const W extends Words>(words: W, language: Language): Spoken<W> {
+  let known = spoken.get(words);
+  if (!known) spoken.set(words, (known = {}));
+  known[language] ??= Object.fromEntries(Object.entries(words).map(([key, said]) => [key, said[language]]));
+  return known[language] as Spoken<W>;
+}
+
+export const useLanguage = (): Language => useStore(settings, held => held.language);
+
+/** `const t = useWords(sidebarWords)`, then `t.newChat` or `t.deleted(3)`. */
+export const useWords = <const W extends Words>(words: W): Spoken<W> => wordsIn(words, useLanguage());
