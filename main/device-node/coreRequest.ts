@@ -2,6 +2,7 @@
 
 import { readCoreUnavailable } from '../../core-adapter/core-access/coreReconnect.ts';
 import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
+import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
@@ -43,7 +44,7 @@ export function createCoreRequest(
   /** Called with the device token that the refused request carried. */
   credentialRejected: (code: string, presentedToken: string) => void,
 ): CoreRequest {
-  const { clock = systemClock, meter = coreRequestMeter } = node;
+  const { clock = systemClock, meter = coreRequestMeter, cooldown = coreUserCooldown } = node;
 
   return async (method, path, options = {}) => {
     const { signed = false, raw = false, timeoutMs = TIMEOUT_MS, signal } = options;
@@ -94,6 +95,8 @@ export function createCoreRequest(
       const data = parsedJson(await response.text()) ?? null;
       const refusal = refusalOf(response, data, options.topLevelError ?? false, clock.now());
       if (!refusal) return { status, data, response };
+      // Core limits a user, not a route: all that runs in the background keeps still.
+      if (status === 429) cooldown.trip(refusal.retryAfterMs);
       if (signed && isDeviceCredentialFailure(refusal)) credentialRejected(refusal.code, deviceToken);
       throw refusal;
     } catch (error) {

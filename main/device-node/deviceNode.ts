@@ -1,6 +1,8 @@
 /** What the parts of the device node share: how they reach the rest of the application, and how things stand. */
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import type { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
+import type { CoreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
+import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Deadline } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
@@ -16,6 +18,8 @@ export interface DeviceNodeOptions {
   getDeviceToken(): string;
   /** The empty text clears it. */
   setDeviceToken(token: string): void;
+  /** The signed-in session as Core describes it; null while that is not known. */
+  currentContextBinding(): ProductContext | null;
   /** When the hub's own heartbeat last reached Core; 0 for never. */
   lastDeviceHeartbeatAt(): number;
   noteDeviceHeartbeat(): void;
@@ -23,6 +27,7 @@ export interface DeviceNodeOptions {
   clock?: Clock;
   fetch?: Fetch;
   meter?: Pick<typeof coreRequestMeter, 'note'>;
+  cooldown?: Pick<CoreUserCooldown, 'trip' | 'remainingMs'>;
 }
 
 export interface DeviceNodeState {

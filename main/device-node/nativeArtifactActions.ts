@@ -1,6 +1,7 @@
 import { createCoreDeviceTransport } from './coreDeviceTransport.ts';
 import { type DeviceNodeOptions, newDeviceNodeState } from './deviceNode.ts';
 import { createDeviceRegistration } from './deviceRegistration.ts';
+import { createDeviceTaskClaims } from './deviceTaskClaims.ts';
 
 /** The device's Core client, as the rest of the application knows it. The work lies in modules around one state. */
 export class NativeArtifactActions {
@@ -16,6 +17,13 @@ export class NativeArtifactActions {
   readonly register;
   readonly heartbeat;
   readonly resetRegistrationBackoff;
+  readonly poll;
+  readonly attachTaskHandler;
+  readonly attachControlWorker;
+  readonly furtherLanes;
+  readonly hasPendingCommands;
+  readonly desktopRunInProgress;
+  readonly keepsClaimingWhileHidden;
   readonly #deviceNodeId;
 
   constructor(options: DeviceNodeOptions) {
@@ -34,6 +42,18 @@ export class NativeArtifactActions {
     this.register = registration.register;
     this.heartbeat = registration.heartbeat;
     this.resetRegistrationBackoff = registration.resetRegistrationBackoff;
+
+    const claims = createDeviceTaskClaims(options, this.state, {
+      request: transport.request,
+      heartbeat: registration.heartbeat,
+    });
+    this.poll = claims.poll;
+    this.attachTaskHandler = claims.attachTaskHandler;
+    this.attachControlWorker = claims.attachControlWorker;
+    this.furtherLanes = claims.furtherLanes;
+    this.hasPendingCommands = claims.hasPendingCommands;
+    this.desktopRunInProgress = claims.desktopRunInProgress;
+    this.keepsClaimingWhileHidden = claims.keepsClaimingWhileHidden;
   }
 
   /** Empty while this desktop is not registered. */

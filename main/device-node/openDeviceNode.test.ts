@@ -36,6 +36,7 @@ test('a desktop registers once, and works on as the same device after a restart'
       {
         secrets,
         userId: () => core.people.user.userId,
+        currentContextBinding: () => null,
         abilities: () => ({ computer: null, appScriptsOn: false }),
         deviceModel: () => null,
         clearRevocationAlert: () => {},

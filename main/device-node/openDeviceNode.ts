@@ -2,12 +2,17 @@
 import { hostname, release } from 'node:os';
 import { join } from 'node:path';
 import { DeviceHeartbeatThrottle } from '../../core-adapter/core-access/deviceHeartbeatThrottle.ts';
+import {
+  createSessionPlacementHandler,
+  SESSION_PLACEMENT_CHANNEL,
+} from '../../core-adapter/device-node/sessionPlacement.ts';
 import type { Log } from '../../shared/log.ts';
 import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
 import { fetchJson as hubFetchJson } from '../ipc/fetchJson.ts';
 import type { Secrets } from '../ipc/secrets.ts';
 import { createCoreDeviceSigner, sha256Hex } from './coreDeviceSignatures.ts';
 import { createDesktopDevice, type DesktopDeviceOptions } from './desktopDevice.ts';
+import type { DeviceNodeOptions } from './deviceNode.ts';
 import { type IdentityStorage, loadOrCreateDeviceIdentity } from './identity.ts';
 import { createIdentityRequests, type IdentityRequestsOptions } from './identityRequests.ts';
 import { NativeArtifactActions } from './nativeArtifactActions.ts';
@@ -33,6 +38,7 @@ export interface DeviceNodeHub
   secrets: Secrets;
   /** Core's id of the signed-in user. */
   userId(): string | null;
+  currentContextBinding: DeviceNodeOptions['currentContextBinding'];
   bases?: typeof CORE_REQUEST_BASES;
   fetchJson?: typeof hubFetchJson;
 }
@@ -62,6 +68,7 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
     getUserToken,
     getDeviceToken: () => secrets.getStoredSecret(DEVICE_TOKEN_SECRET),
     setDeviceToken: token => secrets.setStoredSecret(DEVICE_TOKEN_SECRET, token),
+    currentContextBinding: hub.currentContextBinding,
     lastDeviceHeartbeatAt: () => throttle.lastSentAt(),
     noteDeviceHeartbeat: () => throttle.noteSentElsewhere(),
     log,
@@ -89,7 +96,13 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
     return { status, body: data };
   }
 
+  const placement = createSessionPlacementHandler({ token: getUserToken, baseUrl: bases.bff, fetchJson });
+
   return {
+    /** For the registrar of the window's requests. */
+    requestHandlers: {
+      [SESSION_PLACEMENT_CHANNEL]: (_event: unknown, op: unknown, args: unknown) => placement(op, args),
+    },
     /** Holds the identity in use, which an import replaces. */
     holder,
     identityRequests: createIdentityRequests({ ...platform, holder, storage }),

@@ -1,9 +1,19 @@
+import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
+import type { ProductContext } from '../../../core-adapter/core-access/productContext.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
 import { generateIdentity } from '../deviceIdentityCore.ts';
 import { NativeArtifactActions } from '../nativeArtifactActions.ts';
+
+/** A signed-in session as Core describes it; another letter is another one. */
+export const testContext = (letter: string): ProductContext => ({
+  contextId: `context_${letter.repeat(32)}`,
+  product: 'veskbrell',
+  productForm: 'veskbrell_desktop_shell',
+  sessionGeneration: 1,
+});
 
 /** A desktop that is signed in at a local Core of its own. Its tokens lie open, to be changed in the middle. */
 export async function deviceOnCore(t: { after(work: () => Promise<void>): void }) {
@@ -16,7 +26,15 @@ export async function deviceOnCore(t: { after(work: () => Promise<void>): void }
     return { token: String(body.token), userId: String(body.user.id) };
   };
   const user = await signIn();
-  const held = { identity: generateIdentity(), userToken: user.token, deviceToken: '', hubHeartbeatAt: 0, noted: 0 };
+  const held = {
+    identity: generateIdentity(),
+    userToken: user.token,
+    deviceToken: '',
+    hubHeartbeatAt: 0,
+    noted: 0,
+    context: testContext('a'),
+  };
+  const cooldown = createCoreUserCooldown(clock);
   const actions = new NativeArtifactActions({
     coreBaseUrl: core.gatewayUrl,
     getIdentity: () => held.identity,
@@ -25,12 +43,14 @@ export async function deviceOnCore(t: { after(work: () => Promise<void>): void }
     setDeviceToken: token => {
       held.deviceToken = token;
     },
+    currentContextBinding: () => held.context,
     lastDeviceHeartbeatAt: () => held.hubHeartbeatAt,
     noteDeviceHeartbeat: () => {
       held.noted++;
     },
     log,
     clock,
+    cooldown,
   });
-  return { clock, core, log, held, user, signIn, actions };
+  return { clock, cooldown, core, log, held, user, signIn, actions };
 }

@@ -1,0 +1,172 @@
+/** Asks Core what this device has to do, and sees to it. */
+
+import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
+import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
+import { signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
+import {
+  DESKTOP_CLAIM_INVALID_CODE,
+  DESKTOP_CLAIM_LONG_POLL_MAX_WAIT_MS,
+  DEVICE_LEASE_SECONDS,
+} from '../../core-contracts/device-node/values.ts';
+import { systemClock } from '../../shared/clock.ts';
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import type { CoreAnswer, CoreRequest } from './coreRequest.ts';
+import type { DeviceNodeOptions, DeviceNodeState } from './deviceNode.ts';
+import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './devicePollOutcome.ts';
+import type { DeviceRecord } from './deviceRegistration.ts';
+import { createDeviceTaskRun, type DeviceTaskHandler } from './deviceTaskRun.ts';
+import { coreIdleHintMs } from './idlePollPolicy.ts';
+import { bindLease } from './leasedTask.ts';
+import { NativeArtifactError } from './nativeArtifactError.ts';
+import { reprobe } from './reprobe.ts';
+
+/** A long poll has this much longer than Core's wait. */
+export const DESKTOP_CLAIM_LONG_POLL_MARGIN_MS = 10_000;
+export const DESKTOP_CLAIM_LONG_POLL_REPROBE_MS = 600_000;
+/** Each keeps its lease with a request every few seconds, also while it waits for a person. */
+export const DEVICE_TASKS_AT_ONCE = 16;
+
+/** Claims work of one kind for this device. Lanes wait at Core side by side, so that none holds up another. */
+export interface ClaimLane {
+  /** May throw what the request to Core threw. */
+  claim(of: { waitMs: number; signal: AbortSignal }): Promise<DevicePollOutcome>;
+}
+
+/** Does the steps with which Core acts on this computer's screen. */
+export interface ControlWorker extends ClaimLane {
+  /** By Core's latest answer to a claim; false when it does not say. */
+  desktopRunInProgress(): boolean;
+}
+
+/** The commands that a person has confirmed on this computer. */
+export interface ConfirmedCommands {
+  /** Gives up those that were never settled. */
+  expireStaleFollows(): void;
+  /** Asks Core how they fare. Throws only its 429. */
+  followCommands(): Promise<void>;
+  /** One of them still waits for this device to claim its task. */
+  hasPendingCommands(): boolean;
+}
+
+export function createDeviceTaskClaims(
+  node: DeviceNodeOptions,
+  state: DeviceNodeState,
+  of: { request: CoreRequest; heartbeat(device: DeviceRecord): Promise<void>; commands?: ConfirmedCommands },
+) {
+  const { clock = systemClock, cooldown = coreUserCooldown, log } = node;
+  const { request, heartbeat, commands } = of;
+  const { executeHandler } = createDeviceTaskRun(node, request);
+  const handlers = new Map<string, DeviceTaskHandler>();
+  const running = new Set<Promise<void>>();
+  const longPoll = reprobe(clock, DESKTOP_CLAIM_LONG_POLL_REPROBE_MS);
+  let controlWorker: ControlWorker | null = null;
+  let claimIdleHintMs: number | null = null;
+
+  const claimCapabilities = () =>
+    [...handlers.values()].filter(handler => handler.available()).map(handler => handler.capability);
+
+  /** How long Core may be asked to hold a claim; 0 for not at all. */
+  function longPollWaitMs(requested: number): number {
+    if (!Number.isSafeInteger(requested) || !longPoll.allowed()) return 0;
+    return Math.min(Math.max(requested, 0), DESKTOP_CLAIM_LONG_POLL_MAX_WAIT_MS);
+  }
+
+  async function claimDeviceWork(waitMs: number, signal?: AbortSignal): Promise<JsonRecord | null> {
+    const path = signedDeviceRoutes.claim.path();
+    const body = { capabilities: claimCapabilities(), leaseSeconds: DEVICE_LEASE_SECONDS };
+    if (waitMs > 0) {
+      const timeoutMs = waitMs + DESKTOP_CLAIM_LONG_POLL_MARGIN_MS;
+      try {
+        const answer = await request('POST', path, { body: { ...body, waitMs }, signed: true, timeoutMs, signal });
+        longPoll.accept();
+        return noteClaimHint(answer);
+      } catch (error) {
+        if (!(error instanceof NativeArtifactError)) throw error;
+        if (error.code === 'core_request_aborted') return null;
+        if (error.status !== 400 || error.code !== DESKTOP_CLAIM_INVALID_CODE) throw error;
+        longPoll.refuse();
+        log.info('Core does not long-poll device claims yet; short polling.');
+      }
+    }
+    return noteClaimHint(await request('POST', path, { body, signed: true, signal }));
+  }
+
+  function noteClaimHint({ data, response }: CoreAnswer): JsonRecord | null {
+    const work = isRecord(data) ? own(data, 'work') : null;
+    if (isRecord(work)) {
+      claimIdleHintMs = null;
+      return work;
+    }
+    claimIdleHintMs = coreIdleHintMs(data, response.headers.get('retry-after'));
+    return null;
+  }
+
+  /** One pass of the device's work. Only a waiting claim ends with the signal: a task goes on behind a hidden window. */
+  async function poll(
+    device: DeviceRecord,
+    { waitMs = 0, signal }: { waitMs?: number; signal?: AbortSignal } = {},
+  ): Promise<DevicePollOutcome> {
+    state.inFlight = true;
+    try {
+      commands?.expireStaleFollows();
+      await heartbeat(device);
+      await commands?.followCommands();
+      // Core may have asked for a pause with either answer.
+      if (signal?.aborted || cooldown.remainingMs() > 0 || running.size >= DEVICE_TASKS_AT_ONCE) return SKIPPED;
+      return await claimOnce(longPollWaitMs(waitMs), signal);
+    } catch (error) {
+      return failedPollOutcome(error);
+    } finally {
+      state.inFlight = false;
+    }
+  }
+
+  async function claimOnce(waitMs: number, signal?: AbortSignal): Promise<DevicePollOutcome> {
+    const binding = node.currentContextBinding();
+    const deviceToken = node.getDeviceToken();
+    const startedAt = clock.now();
+    const work = await claimDeviceWork(waitMs, signal);
+    if (!work && signal?.aborted) return SKIPPED;
+    if (node.getDeviceToken() === deviceToken) state.lastPollOkAt = clock.now();
+    const longPolled = waitMs > 0 && longPoll.allowed() && clock.now() - startedAt >= waitMs / 2;
+    return { kind: 'ok', idle: !work || !begin(work, binding), longPolled, hintMs: claimIdleHintMs };
+  }
+
+  /** Starts claimed work, which may take long and is not waited for. */
+  function begin(work: JsonRecord, binding: ProductContext | null): boolean {
+    const bound = bindLease(work);
+    if (!bound) {
+      log.warn('Core device work binding is invalid; ignoring it.');
+      return false;
+    }
+    const { task, lease } = bound;
+    const args = own(work, 'arguments');
+    const capability = String(own(task, 'capability'));
+    const handler = handlers.get(capability) ?? servedByNobody(capability);
+    const run = executeHandler(handler, task, lease, isRecord(args) ? args : {}, binding);
+    running.add(run);
+    void run.finally(() => running.delete(run));
+    return true;
+  }
+
+  return {
+    poll,
+    attachTaskHandler: (handler: DeviceTaskHandler): void => void handlers.set(handler.capability, handler),
+    attachControlWorker(worker: ControlWorker): void {
+      controlWorker = worker;
+    },
+    /** Beside the device's tasks. */
+    furtherLanes: (): ClaimLane[] => (controlWorker ? [controlWorker] : []),
+    hasPendingCommands: () => commands?.hasPendingCommands() ?? false,
+    desktopRunInProgress: () => controlWorker?.desktopRunInProgress() ?? false,
+    keepsClaimingWhileHidden: () => controlWorker?.desktopRunInProgress() ?? false,
+  };
+}
+
+const servedByNobody = (capability: string): DeviceTaskHandler => ({
+  capability,
+  available: () => false,
+  async execute() {
+    throw new NativeArtifactError('desktop_task_capability_unavailable', 'Nothing on this desktop does such tasks.');
+  },
+});

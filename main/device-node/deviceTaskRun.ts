@@ -1,0 +1,117 @@
+/** Runs a task that Core leased to this device, in the account that it was claimed for. */
+import { type ProductContext, sameProductContextBinding } from '../../core-adapter/core-access/productContext.ts';
+import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
+import { deviceTaskFailureMaterial } from '../../core-contracts/device-node/signedTexts.ts';
+import { systemClock } from '../../shared/clock.ts';
+import { type JsonRecord, own } from '../../shared/reading/read.ts';
+import { sha256Hex } from './coreDeviceSignatures.ts';
+import type { CoreRequest } from './coreRequest.ts';
+import type { DeviceNodeOptions } from './deviceNode.ts';
+import { type LeaseProof, runLeased } from './leasedTask.ts';
+import { NativeArtifactError } from './nativeArtifactError.ts';
+
+export interface DeviceWork {
+  task: JsonRecord;
+  lease: LeaseProof;
+  args: JsonRecord;
+}
+
+export interface DeviceTaskContext {
+  /** Reads of project workspaces only. */
+  coreGet(path: string): Promise<unknown>;
+  /** To be called before each lasting effect. Throws when another account or workspace is in use by now. */
+  checkpoint(): void;
+}
+
+/** What does one kind of task. It may take its time, and wait for a person: others run beside it. */
+export interface DeviceTaskHandler {
+  capability: string;
+  /** Whether Core may hand out such tasks now. */
+  available(): boolean;
+  /** Resolves what proves to Core that it is done. A thrown error's `code` tells Core why it is not. */
+  execute(work: DeviceWork, context: DeviceTaskContext): Promise<JsonRecord>;
+}
+
+export type DeviceTaskRun = ReturnType<typeof createDeviceTaskRun>;
+
+const READ_TIMEOUT_MS = 60_000;
+const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
+
+export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreRequest) {
+  const { clock = systemClock, log } = node;
+  const folders = new Map<unknown, Promise<unknown>>();
+
+  /** Tasks that write into the folder of one project wait for each other: an older state must not land last. */
+  async function inTurn<T>(task: JsonRecord, work: () => Promise<T>): Promise<T> {
+    const folder = own(task, 'pathScopeId') ? own(task, 'projectId') : null;
+    if (!folder) return work();
+    const turn = (folders.get(folder) ?? Promise.resolve()).then(work);
+    const over = turn.then(
+      () => {},
+      () => {},
+    );
+    folders.set(folder, over);
+    try {
+      return await turn;
+    } finally {
+      if (folders.get(folder) === over) folders.delete(folder);
+    }
+  }
+
+  async function coreGet(path: string): Promise<unknown> {
+    if (!deviceRoutes.workspaceHydrate.accepts(path) && !deviceRoutes.workspaceFile.accepts(path)) {
+      throw new NativeArtifactError('desktop_device_path_invalid', 'Only Project Workspace reads are allowed here.');
+    }
+    return (await request('GET', path, { timeoutMs: READ_TIMEOUT_MS })).data;
+  }
+
+  /** Always resolves: whatever happens ends in a receipt or a line in the log. */
+  async function executeHandler(
+    handler: DeviceTaskHandler,
+    task: JsonRecord,
+    lease: LeaseProof,
+    args: JsonRecord,
+    /** The product context in which the task was claimed. */
+    binding: ProductContext | null,
+  ): Promise<void> {
+    const { taskId } = lease;
+    const { taskHeartbeat, taskComplete, taskFail } = signedDeviceRoutes;
+    const send = (route: typeof taskHeartbeat | typeof taskComplete | typeof taskFail, body: unknown) =>
+      request('POST', route.path({ taskId }), { body, signed: true });
+    const checkpoint = () => {
+      if (sameProductContextBinding(binding, node.currentContextBinding())) return;
+      throw new NativeArtifactError('desktop_task_context_changed', 'Account changed during the task.');
+    };
+
+    const end = await runLeased({
+      execute: () => inTurn(task, () => handler.execute({ task, lease, args }, { coreGet, checkpoint })),
+      checkpoint,
+      beat: () => send(taskHeartbeat, lease),
+      onBeatRefused: error => log.warn(`Desktop task heartbeat failed: ${messageOf(error)}`),
+      complete: evidence => send(taskComplete, { lease, evidence }),
+      fail(error) {
+        const failureCode = failureCodeOf(error);
+        const argumentsDigest = String(own(task, 'argumentsDigest'));
+        const evidenceDigest = sha256Hex(deviceTaskFailureMaterial({ taskId, argumentsDigest, failureCode }));
+        return send(taskFail, { lease, failureCode, evidenceDigest });
+      },
+      clock,
+    });
+
+    const name = `Desktop task ${taskId} (${handler.capability})`;
+    if (end.kind === 'completed') return log.info(`${name} completed`);
+    const code = failureCodeOf(end.error);
+    if (end.kind === 'unconfirmed') return log.warn(`${name} is done, but Core has not confirmed it: ${code}`);
+    if (end.unreported) log.warn(`Desktop task failure receipt was rejected: ${messageOf(end.unreported)}`);
+    log.warn(`${name} failed closed: ${code}`);
+  }
+
+  return { executeHandler };
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
+function failureCodeOf(error: unknown): string {
+  const code = error instanceof Error && 'code' in error ? error.code : null;
+  return typeof code === 'string' && FAILURE_CODE.test(code) ? code : 'desktop_task_failed';
+}
