@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
 import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
@@ -45,7 +46,7 @@ const log = logger.of('shell');
 
 /** Runs the application from its first moment to its ordered end. */
 export function runApplication({ createHub, builtFolder }: ApplicationOptions): void {
-  app.setPath('userData', instanceUserDataFolder(process.env, app.getPath('userData'), log));
+  setDataFolder(instanceUserDataFolder(process.env, app.getPath('userData'), log));
   registerPrivateSchemes(protocol);
 
   const ownArguments = process.argv.slice(1);
@@ -183,6 +184,16 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       await sayThatStartFailed().catch(() => {});
       app.quit();
     });
+}
+
+function setDataFolder(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+  } catch (error) {
+    // The application runs without storing anything rather than not at all.
+    log.error('The folder for the application data cannot be made.', error);
+  }
+  app.setPath('userData', folder);
 }
 
 function registerDeepLinkScheme() {

@@ -1,13 +1,14 @@
-import type { MenuItemConstructorOptions } from 'electron';
 import type { Log } from '../../shared/log.ts';
 import type { TerminalSshAgent } from './terminalSshAgent.ts';
+
+type MenuItem = Electron.MenuItemConstructorOptions;
 
 export type MenuCommand = 'newChat' | 'toggleSidebar' | 'openSettings';
 
 /** Menus that others contribute, in the order in which they stand after the View menu. */
 const SECTIONS = ['preview', 'developer'] as const;
 export type MenuSection = (typeof SECTIONS)[number];
-export type SectionBuilder = (zh: boolean) => MenuItemConstructorOptions;
+export type SectionBuilder = (zh: boolean) => MenuItem;
 
 export interface MenuActions {
   command(command: MenuCommand): void;
@@ -19,25 +20,25 @@ export interface MenuFacts {
   platform: NodeJS.Platform;
   isPackaged: boolean;
   sshAgent: Pick<TerminalSshAgent, 'menuItem'>;
-  sections: readonly MenuItemConstructorOptions[];
+  sections: readonly MenuItem[];
 }
 
-const separator: MenuItemConstructorOptions = { type: 'separator' };
+const separator: MenuItem = { type: 'separator' };
 
 /** Every item has a text of its own: the platform's are English only. */
-export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuItemConstructorOptions[] {
+export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuItem[] {
   const { zh, platform, isPackaged, sshAgent, sections } = facts;
   const isMac = platform === 'darwin';
   const say = (chinese: string, english: string) => (zh ? chinese : english);
-  const role = (name: MenuItemConstructorOptions['role'], chinese: string, english: string) =>
-    ({ role: name, label: say(chinese, english) }) as MenuItemConstructorOptions;
+  const role = (name: MenuItem['role'], chinese: string, english: string) =>
+    ({ role: name, label: say(chinese, english) }) as MenuItem;
 
   const quit = role('quit', '退出 VeskBrell', 'Quit VeskBrell');
-  const settings: MenuItemConstructorOptions[] = [
+  const settings: MenuItem[] = [
     { label: say('设置…', 'Settings…'), accelerator: 'CmdOrCtrl+,', click: () => actions.command('openSettings') },
     sshAgent.menuItem(zh),
   ];
-  const application: MenuItemConstructorOptions = {
+  const application: MenuItem = {
     label: 'VeskBrell',
     submenu: [
       role('about', '关于 VeskBrell', 'About VeskBrell'),
@@ -53,7 +54,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
       quit,
     ],
   };
-  const file: MenuItemConstructorOptions = {
+  const file: MenuItem = {
     label: say('文件', 'File'),
     submenu: [
       { label: say('新对话', 'New Chat'), accelerator: 'CmdOrCtrl+N', click: () => actions.command('newChat') },
@@ -63,7 +64,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
       ...(isMac ? [] : [quit]),
     ],
   };
-  const edit: MenuItemConstructorOptions = {
+  const edit: MenuItem = {
     label: say('编辑', 'Edit'),
     submenu: [
       role('undo', '撤销', 'Undo'),
@@ -77,7 +78,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
       role('selectAll', '全选', 'Select All'),
     ],
   };
-  const view: MenuItemConstructorOptions = {
+  const view: MenuItem = {
     label: say('显示', 'View'),
     submenu: [
       {
@@ -94,7 +95,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
       ...(isPackaged ? [] : [separator, role('reload', '重新载入', 'Reload')]),
     ],
   };
-  const window: MenuItemConstructorOptions = {
+  const window: MenuItem = {
     role: 'window',
     label: say('窗口', 'Window'),
     submenu: [
@@ -103,7 +104,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
       ...(isMac ? [separator, role('front', '全部置于顶层', 'Bring All to Front')] : []),
     ],
   };
-  const help: MenuItemConstructorOptions = {
+  const help: MenuItem = {
     role: 'help',
     label: say('帮助', 'Help'),
     submenu: [{ label: say('获取支持', 'Get Support'), click: actions.openSupport }],
@@ -112,7 +113,7 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
 }
 
 export interface ApplicationMenuOptions {
-  show(template: MenuItemConstructorOptions[]): void;
+  show(template: MenuItem[]): void;
   platform: NodeJS.Platform;
   isPackaged: boolean;
   sshAgent: MenuFacts['sshAgent'];
@@ -161,10 +162,7 @@ interface DeveloperWindow {
   webContents: { openDevTools(options: { mode: 'detach' }): void };
 }
 
-export const developerConsoleMenuItem = (
-  mainWindow: () => DeveloperWindow | null,
-  isPackaged: boolean,
-): MenuItemConstructorOptions => ({
+export const developerConsoleMenuItem = (mainWindow: () => DeveloperWindow | null, isPackaged: boolean): MenuItem => ({
   label: 'Open renderer console (DevTools)',
   enabled: !isPackaged,
   click() {

@@ -1,11 +1,9 @@
-import type { Input } from 'electron';
-
 /** Who hears the main window's keys before the page does, first one first. */
 const ORDER = ['paste', 'voice', 'terminal', 'browserTabs'] as const;
 export type KeyListenerName = (typeof ORDER)[number];
 
 /** Answers true to swallow the key: neither the listeners behind it nor the page get it. */
-export type KeyListener = (input: Input) => boolean;
+export type KeyListener = (input: Electron.Input) => boolean;
 
 export type KeyListeners = ReturnType<typeof createKeyListeners>;
 
@@ -19,7 +17,7 @@ export function createKeyListeners() {
         if (listeners.get(name) === listener) listeners.delete(name);
       };
     },
-    handle(event: { preventDefault(): void }, input: Input): void {
+    handle(event: { preventDefault(): void }, input: Electron.Input): void {
       if (ORDER.some(name => listeners.get(name)?.(input) === true)) event.preventDefault();
     },
   };

@@ -1,4 +1,4 @@
-import { app, type BrowserWindow, type WebContents } from 'electron';
+import { app, type BrowserWindow } from 'electron';
 import { RENDERER_ERROR_CHANNEL, SANDBOX_ATTESTATION_CHANNEL } from '../../window-contract/events.ts';
 import { failurePageUrl } from './failurePage.ts';
 import { logger } from './logger.ts';
@@ -48,7 +48,7 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
     onUp();
   };
 
-  const sandbox = new MainWindowSandboxMonitor<WebContents>({
+  const sandbox = new MainWindowSandboxMonitor<BrowserWindow['webContents']>({
     page,
     osProcessId: it => it.getOSProcessId(),
     processMetrics,

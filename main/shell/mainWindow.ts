@@ -1,6 +1,7 @@
-import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell, type WebContents } from 'electron';
+import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell } from 'electron';
 import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
 import { logger } from './logger.ts';
+import { callOnMac } from './macOnly.ts';
 import { navigationVerdict } from './navigationGuard.ts';
 import { pageContextMenu } from './pageContextMenu.ts';
 import { mainWindowKeys, prefersChinese } from './processWide.ts';
@@ -69,7 +70,7 @@ function openInBrowser(url: string) {
 }
 
 /** The window shows the application's own pages only; links to the web open in the browser. */
-function keepInside(contents: WebContents, isTrustedRendererUrl: (url: string) => boolean) {
+function keepInside(contents: BrowserWindow['webContents'], isTrustedRendererUrl: (url: string) => boolean) {
   const guard = (event: { url: string; preventDefault(): void }) => {
     const verdict = navigationVerdict(event.url, isTrustedRendererUrl);
     if (verdict !== 'stay inside') event.preventDefault();
@@ -96,7 +97,7 @@ function offerContextMenu(window: BrowserWindow) {
       copyImageAt: (x, y) => page.copyImageAt(x, y),
       copyText: text => clipboard.writeText(text),
       openInBrowser,
-      lookUp: process.platform === 'darwin' ? () => page.showDefinitionForSelection() : null,
+      lookUp: process.platform === 'darwin' ? () => callOnMac(page, 'showDefinitionForSelection') : null,
     });
     if (template.length > 0) Menu.buildFromTemplate(template).popup({ window });
   });

@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { Input } from 'electron';
 import { createKeyListeners } from './keyListeners.ts';
 import { type PageClick, pageContextMenu } from './pageContextMenu.ts';
 import { rendererContextMenuItems } from './rendererContextMenu.ts';
@@ -10,7 +9,7 @@ test('keys pass the listeners in their fixed order until one swallows them', () 
   const seen: string[] = [];
   const press = (key: string) => {
     let swallowed = false;
-    keys.handle({ preventDefault: () => (swallowed = true) }, { key } as Input);
+    keys.handle({ preventDefault: () => (swallowed = true) }, { key } as Electron.Input);
     return swallowed;
   };
   const stop = keys.listen('terminal', ({ key }) => seen.push(`terminal ${key}`) > 0);

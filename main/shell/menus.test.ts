@@ -1,13 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { MenuItemConstructorOptions } from 'electron';
 import { recordingLog, silentLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
 import { createApplicationMenu } from './applicationMenu.ts';
 import { createTerminalSshAgent } from './terminalSshAgent.ts';
 import { TrayManager } from './tray.ts';
 
-type Template = MenuItemConstructorOptions[];
+type Template = Electron.MenuItemConstructorOptions[];
 
 const itemsOf = (items: Template): Template =>
   items.flatMap(item => [item, ...(Array.isArray(item.submenu) ? itemsOf(item.submenu) : [])]);

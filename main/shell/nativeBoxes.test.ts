@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { BrowserWindow, MessageBoxOptions } from 'electron';
+import type { BrowserWindow } from 'electron';
+
+type MessageBoxOptions = Electron.MessageBoxOptions;
+
 import { recordingLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
 import { resolveDialogParent } from './dialogParent.ts';
@@ -46,6 +49,8 @@ test('a box is attached only to a window that can show it', () => {
   }
   assert.equal(resolveDialogParent(window(), () => false).decision, 'not_browser_window');
   const hidden = window({ isMinimized: () => true, isVisible: () => false });
+  assert.equal(resolveDialogParent(hidden, undefined, true).parent, hidden);
+  assert.deepEqual(hidden.done, []);
   resolveDialogParent(hidden);
   assert.deepEqual(hidden.done, ['restore', 'show', 'focus']);
 });

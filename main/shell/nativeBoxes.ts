@@ -1,18 +1,9 @@
-import type {
-  BrowserWindow,
-  Dialog,
-  MessageBoxOptions,
-  MessageBoxReturnValue,
-  OpenDialogOptions,
-  OpenDialogReturnValue,
-  SaveDialogOptions,
-  SaveDialogReturnValue,
-} from 'electron';
+import type { BrowserWindow, dialog } from 'electron';
 import type { Log } from '../../shared/log.ts';
 import { resolveDialogParent } from './dialogParent.ts';
 
 export interface NativeBoxesOptions {
-  dialog: Pick<Dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>;
+  dialog: Pick<typeof dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>;
   isAppWindow(candidate: object): boolean;
   /** A small visible window, where a box without any would hold up the whole process. */
   standInParent: (() => BrowserWindow) | null;
@@ -23,10 +14,17 @@ type Parent = BrowserWindow | null;
 
 /** Every native box of the application goes through here. */
 export interface NativeBoxes {
-  /** A box whose signal aborts, or that is closed, answers its cancel button. */
-  showMessageBox(window: Parent, options: MessageBoxOptions): Promise<MessageBoxReturnValue>;
-  showOpenDialog(window: Parent, options: OpenDialogOptions): Promise<OpenDialogReturnValue>;
-  showSaveDialog(window: Parent, options: SaveDialogOptions): Promise<SaveDialogReturnValue>;
+  /**
+   * A box whose signal aborts, or that is closed, answers its cancel button. A quiet one leaves its window where it is:
+   * for what others than the person can cause.
+   */
+  showMessageBox(
+    window: Parent,
+    options: Electron.MessageBoxOptions,
+    quiet?: boolean,
+  ): Promise<Electron.MessageBoxReturnValue>;
+  showOpenDialog(window: Parent, options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>;
+  showSaveDialog(window: Parent, options: Electron.SaveDialogOptions): Promise<Electron.SaveDialogReturnValue>;
   /** Whether a person is being asked something right now. */
   isOpen(): boolean;
   /** Closes all message boxes, as cancelled, and shows no further ones. */
@@ -37,8 +35,8 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
   const closing = new AbortController();
   let open = 0;
 
-  function parentOf(window: Parent): Parent {
-    const { parent, decision } = resolveDialogParent(window, isAppWindow);
+  function parentOf(window: Parent, quiet?: boolean): Parent {
+    const { parent, decision } = resolveDialogParent(window, isAppWindow, quiet);
     if (!['window', 'no_window', 'destroyed'].includes(decision))
       log.warn(`Native dialog shown app-level (${decision}).`);
     return parent;
@@ -54,11 +52,11 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
   }
 
   return {
-    showMessageBox(window, options) {
+    showMessageBox(window, options, quiet) {
       const signal = options.signal ? AbortSignal.any([options.signal, closing.signal]) : closing.signal;
       const box = { ...options, signal };
       return counted(async () => {
-        const parent = parentOf(window);
+        const parent = parentOf(window, quiet);
         if (parent) return dialog.showMessageBox(parent, box);
         if (!standInParent) return dialog.showMessageBox(box);
         const own = standInParent();

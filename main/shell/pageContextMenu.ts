@@ -1,9 +1,9 @@
-import type { ContextMenuParams, MenuItemConstructorOptions } from 'electron';
+type MenuItem = Electron.MenuItemConstructorOptions;
 
 const MAX_SUGGESTIONS = 5;
 
 export type PageClick = Pick<
-  ContextMenuParams,
+  Electron.ContextMenuParams,
   | 'x'
   | 'y'
   | 'linkURL'
@@ -29,15 +29,15 @@ export interface PageMenuActions {
 }
 
 /** The window's standard context menu. Empty where there is nothing to do. */
-export function pageContextMenu(at: PageClick, zh: boolean, actions: PageMenuActions): MenuItemConstructorOptions[] {
-  const item = (chinese: string, english: string, click: () => void, enabled = true): MenuItemConstructorOptions => ({
+export function pageContextMenu(at: PageClick, zh: boolean, actions: PageMenuActions): MenuItem[] {
+  const item = (chinese: string, english: string, click: () => void, enabled = true): MenuItem => ({
     label: zh ? chinese : english,
     enabled,
     click,
   });
   const { editFlags, linkURL } = at;
   const selected = at.selectionText.trim();
-  const groups: MenuItemConstructorOptions[][] = [
+  const groups: MenuItem[][] = [
     at.misspelledWord === ''
       ? []
       : at.dictionarySuggestions.slice(0, MAX_SUGGESTIONS).map(word => ({

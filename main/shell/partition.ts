@@ -1,13 +1,19 @@
-import type { OnBeforeRequestListenerDetails, OnHeadersReceivedListenerDetails, Session, WebContents } from 'electron';
+import type { session } from 'electron';
+
+/** What a filter may know of a request. */
+export type PageRequest = Pick<
+  Electron.OnBeforeRequestListenerDetails,
+  'url' | 'method' | 'resourceType' | 'webContentsId'
+>;
 
 type ResponseHeaders = Record<string, string[]>;
-export type RequestFilter = (request: OnBeforeRequestListenerDetails) => boolean;
-export type HeaderChange = (answer: OnHeadersReceivedListenerDetails, headers: ResponseHeaders) => ResponseHeaders;
+export type RequestFilter = (request: PageRequest) => boolean;
+export type HeaderChange = (request: PageRequest, headers: ResponseHeaders) => ResponseHeaders;
 export type SchemeHandler = (request: Request) => Response | Promise<Response>;
 
 /** Who asks for a permission, and from where. */
 export interface PermissionAsker {
-  page: WebContents | null;
+  page: { getURL(): string } | null;
   address: string;
   isMainFrame: boolean;
 }
@@ -36,7 +42,7 @@ export interface Partition {
 }
 
 export type OwnedSession = Pick<
-  Session,
+  typeof session.defaultSession,
   'webRequest' | 'protocol' | 'setPermissionCheckHandler' | 'setPermissionRequestHandler' | 'on'
 >;
 
@@ -117,7 +123,7 @@ function createPartition(session: OwnedSession): Partition {
 }
 
 /** A filter that fails must not let through what it is there to stop. */
-function blocks(isBlocked: RequestFilter, request: OnBeforeRequestListenerDetails): boolean {
+function blocks(isBlocked: RequestFilter, request: PageRequest): boolean {
   try {
     return isBlocked(request);
   } catch {

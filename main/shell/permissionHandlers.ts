@@ -1,4 +1,3 @@
-import type { WebContents } from 'electron';
 import type { Log } from '../../shared/log.ts';
 import type { Partition, PermissionAsker } from './partition.ts';
 
@@ -10,7 +9,7 @@ export const TRUSTED_RENDERER_PERMISSIONS: ReadonlySet<string> = new Set([
 ]);
 
 export interface PermissionOptions {
-  mainPage(): Pick<WebContents, 'getURL'> | null;
+  mainPage(): object | null;
   isTrustedRendererUrl(url: string): boolean;
   log: Pick<Log, 'info'>;
 }

@@ -1,7 +1,5 @@
-import type { CustomScheme, Protocol } from 'electron';
-
 /** Each scheme has just what its pages need, and none may pass by a content policy. */
-export const PRIVATE_SCHEMES: CustomScheme[] = [
+export const PRIVATE_SCHEMES: Electron.CustomScheme[] = [
   /** The window's own pages. */
   { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true } },
   /** Core's UI libraries. */
@@ -17,5 +15,6 @@ export const PRIVATE_SCHEMES: CustomScheme[] = [
 ];
 
 /** To be called once, before the application is ready: a second call would replace the first one's schemes. */
-export const registerPrivateSchemes = (protocol: Pick<Protocol, 'registerSchemesAsPrivileged'>) =>
-  protocol.registerSchemesAsPrivileged(PRIVATE_SCHEMES);
+export const registerPrivateSchemes = (protocol: {
+  registerSchemesAsPrivileged(schemes: Electron.CustomScheme[]): void;
+}) => protocol.registerSchemesAsPrivileged(PRIVATE_SCHEMES);

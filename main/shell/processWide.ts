@@ -1,8 +1,9 @@
 /** What this process has one of. Wiring files take it from here, so that all of them share it. */
-import { app, BrowserWindow, dialog, ipcMain, Menu, nativeImage, Tray, type WebContents } from 'electron';
+import { app, BrowserWindow, dialog, ipcMain, Menu, nativeImage, Tray } from 'electron';
 import { createApplicationMenu } from './applicationMenu.ts';
 import { createKeyListeners } from './keyListeners.ts';
 import { logger } from './logger.ts';
+import { callOnMac } from './macOnly.ts';
 import type { MainWindowSandboxMonitor } from './mainWindowSandboxMonitor.ts';
 import { createNativeBoxes } from './nativeBoxes.ts';
 import { capturedMainProcessEnv } from './processEnvironment.ts';
@@ -31,7 +32,7 @@ export const mainWindowKeys = createKeyListeners();
 
 interface MainWindow {
   window: BrowserWindow;
-  sandbox: MainWindowSandboxMonitor<WebContents>;
+  sandbox: MainWindowSandboxMonitor<BrowserWindow['webContents']>;
 }
 
 let main: MainWindow | null = null;
@@ -117,7 +118,7 @@ function createTrayIcon(onClick: () => void): TrayIcon {
     scaleFactor: 2,
   });
   // The system then colours it to fit its bar.
-  if (isMac) picture.setTemplateImage(true);
+  callOnMac(picture, 'setTemplateImage', true);
   const icon = new Tray(picture);
   icon.setToolTip('VeskBrell');
   // On macOS a click opens the menu.

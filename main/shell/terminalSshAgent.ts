@@ -1,4 +1,4 @@
-import type { MenuItemConstructorOptions } from 'electron';
+type MenuItem = Electron.MenuItemConstructorOptions;
 
 export interface TerminalSshAgentOptions {
   /** Whether the person has an agent that could be handed on. */
@@ -40,7 +40,7 @@ export function createTerminalSshAgent({ hasAgent, confirm, redraw }: TerminalSs
       changed = listener;
     },
     toggle,
-    menuItem: (zh: boolean): MenuItemConstructorOptions => ({
+    menuItem: (zh: boolean): MenuItem => ({
       id: 'terminal-ssh-agent',
       type: 'checkbox',
       label: zh ? '在终端中使用我的 SSH 代理' : 'Use My SSH Agent in Terminals',

@@ -1,11 +1,12 @@
-import type { MenuItemConstructorOptions } from 'electron';
 import type { Log } from '../../shared/log.ts';
 import { type AppWindow, focusWindow } from './focusWindow.ts';
 import type { TerminalSshAgent } from './terminalSshAgent.ts';
 
+type MenuItem = Electron.MenuItemConstructorOptions;
+
 /** The icon in the system's bar. */
 export interface TrayIcon {
-  setMenu(template: MenuItemConstructorOptions[]): void;
+  setMenu(template: MenuItem[]): void;
   destroy(): void;
 }
 
@@ -98,7 +99,7 @@ export class TrayManager {
     return on;
   }
 
-  #template(): MenuItemConstructorOptions[] {
+  #template(): MenuItem[] {
     const { quit, sshAgent, platform = process.platform } = this.#options;
     const zh = this.#prefersChinese();
     const say = (chinese: string, english: string) => (zh ? chinese : english);
