@@ -1,4 +1,5 @@
 import { createHash, randomBytes, randomInt } from 'node:crypto';
+import { PASSWORD_MIN, type SignInRefusalCode } from '../../core-contracts/account/refusals.ts';
 import { authRoutes, webAuthRoutes } from '../../core-contracts/account/routes.ts';
 import {
   DESKTOP_CLIENT_ID,
@@ -42,10 +43,12 @@ export function signInHandlers(core: Core) {
     header(request, DESKTOP_CLIENT_ID_HEADER) === DESKTOP_CLIENT_ID &&
     (DESKTOP_PRODUCT_FORMS as readonly string[]).includes(header(request, PRODUCT_FORM_HEADER) ?? '');
 
+  const refuseAccount = (status: number, code: SignInRefusalCode, why: string) => refuse(status, code, why);
+
   function login(request: Asked) {
     const account = byPassword(request.body['email'], request.body['password']);
-    if (!account) return refuse(401, 'auth_credentials_invalid', 'E-mail or password is wrong.');
-    if (account.disabled) return refuse(403, 'auth_account_disabled', 'This account is disabled.');
+    if (!account) return refuseAccount(401, 'auth_credentials_invalid', 'E-mail or password is wrong.');
+    if (account.disabled) return refuseAccount(403, 'auth_account_disabled', 'This account is disabled.');
     return ok({ token: accounts.startSession(account, request).token, user: toldUser(account) });
   }
   function byPassword(email: unknown, password: unknown) {
@@ -58,21 +61,23 @@ export function signInHandlers(core: Core) {
     const policy = admin.betaPolicy();
     const email = text(body['email']).toLowerCase();
     const { password } = body;
-    if (!policy.signupOpen) return refuse(403, 'signup_closed', 'No new accounts are opened at the moment.');
-    if (!/^[^@\s]+@[^@\s]+$/.test(email)) return refuse(400, 'signup_email_invalid', 'This is no e-mail address.');
-    if (typeof password !== 'string' || password.length < 8) {
-      return refuse(400, 'signup_password_weak', 'The password needs at least 8 characters.');
+    if (!policy.signupOpen) return refuseAccount(403, 'signup_closed', 'No new accounts are opened at the moment.');
+    if (!/^[^@\s]+@[^@\s]+$/.test(email))
+      return refuseAccount(400, 'signup_email_invalid', 'This is no e-mail address.');
+    if (typeof password !== 'string' || password.length < PASSWORD_MIN) {
+      return refuseAccount(400, 'signup_password_weak', `The password needs at least ${PASSWORD_MIN} characters.`);
     }
-    if (accounts.byEmail(email)) return refuse(409, 'signup_email_taken', 'This address already has an account.');
+    if (accounts.byEmail(email))
+      return refuseAccount(409, 'signup_email_taken', 'This address already has an account.');
     if (policy.emailCodeRequired) {
       const sent = emailCodes.get(email);
       if (!sent || sent.code !== body['emailCode']) {
-        return refuse(403, 'signup_email_code_invalid', 'The code from the e-mail does not fit.');
+        return refuseAccount(403, 'signup_email_code_invalid', 'The code from the e-mail does not fit.');
       }
-      if (sent.expiresAt < clock.now()) return refuse(403, 'signup_email_code_expired', 'The code has expired.');
+      if (sent.expiresAt < clock.now()) return refuseAccount(403, 'signup_email_code_expired', 'The code has expired.');
     }
     if (policy.inviteRequired && !admin.redeemInvite(text(body['inviteCode']))) {
-      return refuse(403, 'signup_invite_invalid', 'This invite code is not valid.');
+      return refuseAccount(403, 'signup_invite_invalid', 'This invite code is not valid.');
     }
     emailCodes.delete(email);
     const account = accounts.create({ email, password, name: text(body['name']) || email.split('@')[0]! });
