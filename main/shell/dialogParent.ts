@@ -21,11 +21,12 @@ export interface DialogParent<Window> {
 
 /**
  * A box on a disabled window never shows and never settles, so such a window is no parent. Any other one is brought
- * before the person first. Never throws.
+ * before the person first, unless the box is a quiet one. Never throws.
  */
 export function resolveDialogParent<Window extends object>(
   candidate: Window | null | undefined,
   isAppWindow: (candidate: object) => boolean = () => true,
+  quiet = false,
 ): DialogParent<Window> {
   const none = (decision: DialogParentDecision) => ({ parent: null, decision });
   if (!candidate) return none('no_window');
@@ -34,6 +35,14 @@ export function resolveDialogParent<Window extends object>(
   }
   const window: AskedWindow = candidate;
   if (orElse(true, () => window.isDestroyed())) return none('destroyed');
+  if (!quiet) bringToFront(window);
+  if (orElse(true, () => window.isEnabled?.()) === false) return none('window_disabled');
+  const children = orElse([], () => window.getChildWindows?.() ?? []);
+  if (children.some(isOpenAndModal)) return none('modal_child_open');
+  return { parent: candidate, decision: 'window' };
+}
+
+function bringToFront(window: AskedWindow) {
   orElse(null, () => {
     if (window.isMinimized?.()) window.restore?.();
   });
@@ -41,10 +50,6 @@ export function resolveDialogParent<Window extends object>(
     if (window.isVisible?.() === false) window.show?.();
   });
   orElse(null, () => window.focus?.());
-  if (orElse(true, () => window.isEnabled?.()) === false) return none('window_disabled');
-  const children = orElse([], () => window.getChildWindows?.() ?? []);
-  if (children.some(isOpenAndModal)) return none('modal_child_open');
-  return { parent: candidate, decision: 'window' };
 }
 
 const canTellWhetherDestroyed = (candidate: object): candidate is AskedWindow =>

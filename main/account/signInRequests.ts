@@ -1,0 +1,34 @@
+import type { RequestHandlers } from '../ipc/requestRegistrar.ts';
+import {
+  invalidCredentialInput,
+  inviteCodeInput,
+  loginInputValid,
+  registerCredentialsInput,
+} from './credentialInputs.ts';
+import type { Account } from './openAccount.ts';
+
+/** What the sign-in screen asks for. */
+export function accountSignInHandlers({
+  passwordSignIn,
+  browserSignIn,
+  signup,
+}: Pick<Account, 'passwordSignIn' | 'browserSignIn' | 'signup'>) {
+  return {
+    'auth:login': (_event, username, password) =>
+      loginInputValid(username, password)
+        ? passwordSignIn.signIn(String(username), String(password))
+        : invalidCredentialInput(),
+    'auth:register'(_event, registration) {
+      const credentials = registerCredentialsInput(registration);
+      return credentials ? passwordSignIn.register(credentials) : invalidCredentialInput();
+    },
+    'auth:requestSignupEmailCode': (_event, email) => signup.requestEmailCode(email),
+    'auth:betaPolicy': async () => ({ policy: await signup.readBetaPolicy() }),
+    'auth:loginOptions': () => browserSignIn.signInOptions(),
+    'auth:startOAuth'(_event, provider, inviteCode) {
+      if (inviteCode === undefined || inviteCode === null || inviteCode === '') return browserSignIn.start(provider);
+      const code = inviteCodeInput(inviteCode);
+      return code === null ? invalidCredentialInput() : browserSignIn.start(provider, code);
+    },
+  } satisfies RequestHandlers<unknown>;
+}
