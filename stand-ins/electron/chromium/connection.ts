@@ -88,7 +88,16 @@ export class Session {
 
   /** Called by the connection only. */
   receive(method: string, params: unknown): void {
-    for (const listener of this.#listeners.get(method) ?? []) listener(params as never);
+    for (const listener of this.#listeners.get(method) ?? []) {
+      try {
+        listener(params as never);
+      } catch (error) {
+        // A fault of the application must surface, but not tear the line in the middle of a chunk.
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
+    }
   }
 
   /** Called by the connection only. */

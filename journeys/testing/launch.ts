@@ -1,0 +1,116 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join, resolve } from 'node:path';
+import type { Control } from '../../stand-ins/electron/control.ts';
+import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
+import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
+import { builtApplication } from './builtApplication.ts';
+import { Page } from './page.ts';
+
+export interface LaunchOptions {
+  /** Another main script than that of the application. */
+  main?: string;
+  args?: string[];
+  /** Added to a nearly empty environment: a test's own markers would make the application refuse its native boxes. */
+  env?: Record<string, string>;
+  /** To start again where an earlier start ended. Its owner removes it. */
+  folder?: string;
+  /** False for an application that opens no page. */
+  opensPage?: boolean;
+}
+
+export interface LaunchedApplication extends AsyncDisposable {
+  /** The first page that was loaded. */
+  page: Page;
+  /** Waits for a loaded page whose address holds this text. */
+  pageAt(inAddress: string): Promise<Page>;
+  /** The native surfaces: boxes, menus, tray, notifications, clipboard, network and more. */
+  electron: Remote<Control & typeof pageControl>;
+  /** Holds the user data and the home folder. */
+  folder: string;
+  /** What the process has written so far. */
+  output(): string;
+  waitForOutput(text: string): Promise<void>;
+  /** Resolves when the process has ended, with its exit code or signal. */
+  ended: Promise<number | NodeJS.Signals>;
+  /** Quits the application and removes what it left. Safe to call twice. */
+  close(): Promise<void>;
+}
+
+const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.ts');
+const QUIT_WITHIN_MS = 10_000;
+const OUTPUT_WITHIN_MS = 10_000;
+
+/** Starts the whole application on the stand-in, with nothing of the person who runs the test. */
+export async function launch(options: LaunchOptions = {}): Promise<LaunchedApplication> {
+  const main = options.main ?? (await builtApplication());
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'journey-'));
+  const userData = join(folder, 'user-data');
+  const home = join(folder, 'home');
+  for (const place of [userData, home]) mkdirSync(place, { recursive: true });
+  // The browser may run as another user, who keeps its profile in there.
+  chmodSync(folder, 0o755);
+
+  const child = spawn(
+    process.execPath,
+    [standIn, '--headless', `--user-data-dir=${userData}`, LOCAL_ONLY, main, ...(options.args ?? [])],
+    {
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      env: {
+        ...pick('PATH', 'CHROMIUM_PATH', 'SystemRoot', 'TEMP', 'TMPDIR'),
+        HOME: home,
+        LANG: 'en_US.UTF-8',
+        ...options.env,
+      },
+    },
+  );
+  let output = '';
+  for (const stream of [child.stdout, child.stderr]) stream?.on('data', chunk => (output += chunk));
+  const ended = once(child, 'close').then(([code, signal]) => (code ?? signal) as number | NodeJS.Signals);
+  const electron = controlOf<Control & typeof pageControl>(child);
+
+  async function close() {
+    if (child.exitCode === null && child.signalCode === null) {
+      electron.quit().catch(() => {});
+      const timer = setTimeout(() => child.kill('SIGKILL'), QUIT_WITHIN_MS);
+      await ended;
+      clearTimeout(timer);
+    }
+    if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  async function waitForOutput(text: string) {
+    const late = AbortSignal.timeout(OUTPUT_WITHIN_MS);
+    while (!output.includes(text)) {
+      if (late.aborted || child.exitCode !== null) throw new Error(`It never wrote ${text}. It wrote:\n${output}`);
+      await new Promise(resolve => setTimeout(resolve, 10));
+    }
+  }
+
+  const pageAt = async (inAddress: string) => new Page(electron, await electron.loadedPage(inAddress));
+  try {
+    const page = options.opensPage === false ? new Page(electron, 0) : await pageAt('');
+    return {
+      page,
+      pageAt,
+      electron,
+      folder,
+      output: () => output,
+      waitForOutput,
+      ended,
+      close,
+      [Symbol.asyncDispose]: close,
+    };
+  } catch (error) {
+    await close();
+    throw new Error(`The application did not start. It wrote:\n${output}`, { cause: error });
+  }
+}
+
+/** Nothing that a test does may reach beyond this computer. */
+const LOCAL_ONLY = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost';
+
+const pick = (...names: string[]) =>
+  Object.fromEntries(names.flatMap(name => (process.env[name] ? [[name, process.env[name]]] : [])));

@@ -1,0 +1,169 @@
+import { writeFileSync } from 'node:fs';
+import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
+import type { Remote } from '../../stand-ins/electron/controlClient.ts';
+import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
+
+type Commands = ProtocolMapping.Commands;
+type PageControl = Remote<typeof pageControl>;
+
+/** An element by CSS selector, or as a person with a screen reader finds it: by its role and its name. */
+export type Target = string | { role: string; name?: string };
+
+const WAIT_MS = 10_000;
+const LOOK_EVERY_MS = 20;
+const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
+
+/** A page of the application, as a person before it sees and uses it. */
+export class Page {
+  readonly id: number;
+  readonly #control: PageControl;
+
+  constructor(control: PageControl, id: number) {
+    this.#control = control;
+    this.id = id;
+  }
+
+  /** Speaks the browser's own protocol with this page. */
+  protocol<C extends keyof Commands>(
+    method: C,
+    ...[params]: Commands[C]['paramsType']
+  ): Promise<Commands[C]['returnType']> {
+    return this.#control.protocol(this.id, method, params) as Promise<Commands[C]['returnType']>;
+  }
+
+  /** Runs a function in the page, with its own scripts. It may use nothing from outside itself but its arguments. */
+  async evaluate<Args extends unknown[], Result>(
+    work: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<Awaited<Result>> {
+    const { result, exceptionDetails } = await this.protocol('Runtime.evaluate', {
+      expression: `(${work})(...${JSON.stringify(args)})`,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as Awaited<Result>;
+  }
+
+  /** Waits until the function answers something true in the page, also over a reload, and gives that. */
+  async waitFor<Args extends unknown[], Result>(
+    condition: (...args: Args) => Result,
+    ...args: Args
+  ): Promise<NonNullable<Awaited<Result>>> {
+    let last: unknown;
+    return until(
+      async () => {
+        // A page that just loads anew has no answer yet.
+        const answer = await this.evaluate(condition, ...args).catch((error: unknown) => void (last = error));
+        return answer || undefined;
+      },
+      () => `The page did not come to: ${condition}${last ? `\n${last}` : ''}`,
+    ) as Promise<NonNullable<Awaited<Result>>>;
+  }
+
+  /** Waits until the page shows this text. */
+  async waitForText(text: string): Promise<void> {
+    await until(
+      async () => (await this.text().catch(() => '')).includes(text),
+      async () => `“${text}” did not appear. The page shows:\n${await this.text()}`,
+    );
+  }
+
+  /** The text as it is drawn, without what is hidden. */
+  text(): Promise<string> {
+    // biome-ignore lint/performance/useDomNodeTextContent: a person does not see hidden text.
+    return this.evaluate(() => document.body?.innerText ?? '');
+  }
+
+  /** Waits for a visible element that stands still and that nothing covers, and clicks it. */
+  async click(target: Target, options: { button?: 'left' | 'right'; count?: number } = {}): Promise<void> {
+    const place = await until(
+      () => this.#placeOf(target),
+      async () => `${describe(target)} could not be clicked. The page shows:\n${await this.text()}`,
+    );
+    await this.#control.click(this.id, { ...place, ...options });
+  }
+
+  /** Types into the element that has the focus, or clicks the given one first. */
+  async type(text: string, into?: Target): Promise<void> {
+    if (into) await this.click(into);
+    await this.#control.type(this.id, text);
+  }
+
+  /** `Enter`, `a`, `Control+Shift+K`. */
+  press = (keys: string) => this.#control.press(this.id, keys);
+
+  /** Gives files to a file input, as the system's own dialog does. The browser must be able to read them. */
+  async chooseFiles(target: Target, files: string[]): Promise<void> {
+    const objectId = await until(
+      () => this.#find(target),
+      () => `There is no ${describe(target)}.`,
+    );
+    await this.#control.announceFiles(this.id, files);
+    await this.protocol('DOM.setFileInputFiles', { files, objectId });
+  }
+
+  /** The page as it looks, as a PNG file. */
+  async screenshot(file?: string): Promise<Buffer> {
+    const { data } = await this.protocol('Page.captureScreenshot', { format: 'png' });
+    const picture = Buffer.from(data, 'base64');
+    if (file) writeFileSync(file, picture);
+    return picture;
+  }
+
+  async #find(target: Target): Promise<string | undefined> {
+    const { result: root } = await this.protocol('Runtime.evaluate', { expression: 'document' });
+    if (!root.objectId) return undefined;
+    if (typeof target === 'string') {
+      const { result } = await this.protocol('Runtime.callFunctionOn', {
+        functionDeclaration: `function (selector) { return this.querySelector(selector) }`,
+        objectId: root.objectId,
+        arguments: [{ value: target }],
+      });
+      return result.objectId;
+    }
+    const { nodes } = await this.protocol('Accessibility.queryAXTree', {
+      objectId: root.objectId,
+      role: target.role,
+      ...(target.name !== undefined && { accessibleName: target.name }),
+    });
+    const backendNodeId = nodes.find(node => !node.ignored)?.backendDOMNodeId;
+    if (backendNodeId === undefined) return undefined;
+    return (await this.protocol('DOM.resolveNode', { backendNodeId })).object.objectId;
+  }
+
+  async #placeOf(target: Target): Promise<{ x: number; y: number } | undefined> {
+    const objectId = await this.#find(target).catch(() => undefined);
+    if (!objectId) return undefined;
+    const { result } = await this.protocol('Runtime.callFunctionOn', {
+      functionDeclaration: String(async function (this: Element) {
+        this.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+        const before = this.getBoundingClientRect();
+        await new Promise(requestAnimationFrame);
+        const now = this.getBoundingClientRect();
+        if (now.x !== before.x || now.y !== before.y || now.width * now.height === 0) return null;
+        const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
+        const hit = document.elementFromPoint(x, y);
+        return hit && (this.contains(hit) || hit.closest('label')?.control === this) ? { x, y } : null;
+      }),
+      objectId,
+      awaitPromise: true,
+      returnByValue: true,
+    }).catch(() => ({ result: { value: undefined } }));
+    return result.value ?? undefined;
+  }
+}
+
+async function until<Found>(
+  look: () => Promise<Found | false | undefined>,
+  complaint: () => string | Promise<string>,
+): Promise<Found> {
+  const end = Date.now() + WAIT_MS;
+  for (;;) {
+    const found = await look();
+    if (found !== undefined && found !== false) return found;
+    if (Date.now() > end) throw new Error(await complaint());
+    await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
+  }
+}

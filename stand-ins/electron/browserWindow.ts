@@ -1,0 +1,268 @@
+import { browser } from './chromium/running.ts';
+import { Emitter, type PlatformEvent, platformEvent } from './emitter.ts';
+import { start } from './settings.ts';
+import { screen } from './surfaces/screen.ts';
+import { WebContents } from './webContents.ts';
+import { windows } from './windows.ts';
+
+type Rectangle = Electron.Rectangle;
+
+interface WindowEvents {
+  close: [event: PlatformEvent];
+  closed: [];
+  show: [];
+  hide: [];
+  'ready-to-show': [];
+  focus: [event: PlatformEvent];
+  blur: [event: PlatformEvent];
+  minimize: [];
+  maximize: [];
+  unmaximize: [];
+  restore: [];
+  move: [];
+  resize: [];
+}
+
+const DEFAULT_SIZE = { width: 800, height: 600 };
+let lastId = 0;
+let isReady = () => false;
+
+export function connectReadiness(ready: () => boolean) {
+  isReady = ready;
+}
+
+/** A window as the application knows it. The browser's own window follows as far as it can. */
+export class BrowserWindow extends Emitter<WindowEvents> {
+  readonly id = ++lastId;
+  readonly webContents: WebContents;
+  readonly #options: Electron.BrowserWindowConstructorOptions;
+  readonly #parent: BrowserWindow | null;
+  /** For the stand-in itself: the child windows. */
+  readonly family = new Set<BrowserWindow>();
+  #title: string;
+  #bounds: Rectangle;
+  /** The bounds to go back to from a maximised window. */
+  #normalBounds: Rectangle;
+  #isVisible = false;
+  #isMinimized = false;
+  #isMaximized = false;
+  #isEnabled = true;
+  #isDestroyed = false;
+
+  constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+    super();
+    if (!isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
+    this.#options = options;
+    this.#parent = (options.parent as unknown as BrowserWindow | undefined) ?? null;
+    this.#title = options.title ?? '';
+    this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
+    this.webContents = new WebContents(options.webPreferences ?? {}, this.#bounds);
+    this.webContents.on('destroyed', () => this.#end());
+    this.webContents.once('did-finish-load', () => this.emit('ready-to-show'));
+    this.webContents.on('page-title-updated', (event, title) => {
+      if (!event.defaultPrevented) this.#title = title;
+    });
+    this.#paint();
+    this.#resizePage();
+    this.#parent?.family.add(this);
+    windows.add(this);
+    if (options.show !== false) this.show();
+  }
+
+  static getAllWindows = () => windows.all();
+  static getFocusedWindow = () => windows.focused();
+  static fromWebContents = (contents: WebContents) =>
+    windows.all().find(window => window.webContents === contents) ?? null;
+  static fromId = (id: number) => windows.all().find(window => window.id === id) ?? null;
+
+  loadURL(url: string): Promise<void> {
+    return this.webContents.loadURL(url);
+  }
+
+  loadFile(file: string, options?: Electron.LoadFileOptions): Promise<void> {
+    return this.webContents.loadFile(file, options);
+  }
+
+  show() {
+    this.showInactive();
+    this.focus();
+  }
+
+  showInactive() {
+    if (this.#isVisible || this.#isDestroyed) return;
+    this.#isVisible = true;
+    this.#setBrowserWindow({ windowState: 'normal' });
+    this.emit('show');
+  }
+
+  hide() {
+    if (!this.#isVisible) return;
+    this.#isVisible = false;
+    this.#setBrowserWindow({ windowState: 'minimized' });
+    windows.unfocus(this);
+    this.emit('hide');
+  }
+
+  focus() {
+    if (!this.#isVisible || this.#isMinimized || this.#options.focusable === false) return;
+    if (!start.headless) this.webContents.focus();
+    windows.focus(this);
+  }
+
+  blur() {
+    windows.unfocus(this);
+  }
+
+  minimize() {
+    if (this.#isMinimized) return;
+    this.#isMinimized = true;
+    this.#setBrowserWindow({ windowState: 'minimized' });
+    windows.unfocus(this);
+    this.emit('minimize');
+  }
+
+  restore() {
+    if (!this.#isMinimized) return this.unmaximize();
+    this.#isMinimized = false;
+    this.#isVisible = true;
+    this.#setBrowserWindow({ windowState: 'normal' });
+    this.emit('restore');
+    this.focus();
+  }
+
+  maximize() {
+    this.show();
+    if (this.#isMaximized) return;
+    this.#isMaximized = true;
+    this.#moveTo(screen.getDisplayMatching(this.#bounds).workArea);
+    this.emit('maximize');
+  }
+
+  unmaximize() {
+    if (!this.#isMaximized) return;
+    this.#isMaximized = false;
+    this.#moveTo(this.#normalBounds);
+    this.emit('unmaximize');
+  }
+
+  getBounds = (): Rectangle => ({ ...this.#bounds });
+  getNormalBounds = (): Rectangle => ({ ...this.#normalBounds });
+  /** Without a frame that anybody could see, the content fills the window. */
+  getContentBounds = (): Rectangle => ({ ...this.#bounds });
+
+  getSize = (): [number, number] => [this.#bounds.width, this.#bounds.height];
+  getTitle = () => this.#title;
+  isVisible = () => this.#isVisible && !this.#isMinimized;
+  isMinimized = () => this.#isMinimized;
+  isMaximized = () => this.#isMaximized;
+  isFocused = () => windows.focused() === this;
+  isEnabled = () => this.#isEnabled;
+  isModal = () => this.#options.modal === true;
+  isDestroyed = () => this.#isDestroyed;
+  getParentWindow = () => this.#parent;
+  getChildWindows = () => [...this.family];
+
+  setTitle(title: string) {
+    this.#title = title;
+  }
+
+  setEnabled(enabled: boolean) {
+    this.#isEnabled = enabled;
+  }
+
+  setBounds(bounds: Partial<Rectangle>) {
+    const wanted = this.#limited({ ...this.#bounds, ...bounds });
+    this.#isMaximized = false;
+    this.#normalBounds = wanted;
+    this.#moveTo(wanted);
+  }
+
+  setContentSize(width: number, height: number) {
+    this.setBounds({ width, height });
+  }
+
+  setBackgroundColor(color: string) {
+    this.#options.backgroundColor = color;
+    this.#paint();
+  }
+
+  close() {
+    if (this.#isDestroyed) return;
+    const event = platformEvent();
+    this.emit('close', event);
+    if (event.defaultPrevented) windows.closePrevented();
+    else this.webContents.close({ waitForBeforeUnload: true });
+  }
+
+  /** Closes the window at once, without asking anybody. */
+  destroy() {
+    this.webContents.close();
+    this.#end();
+  }
+
+  #end() {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#isVisible = false;
+    this.#parent?.family.delete(this);
+    for (const child of this.family) child.destroy();
+    windows.unfocus(this);
+    this.emit('closed');
+    windows.remove(this);
+  }
+
+  #limited(wanted: Rectangle): Rectangle {
+    const { minWidth = 0, minHeight = 0, maxWidth = Infinity, maxHeight = Infinity } = this.#options;
+    const width = Math.round(Math.min(Math.max(wanted.width, minWidth, 1), maxWidth));
+    const height = Math.round(Math.min(Math.max(wanted.height, minHeight, 1), maxHeight));
+    return { x: Math.round(wanted.x), y: Math.round(wanted.y), width, height };
+  }
+
+  #moveTo(bounds: Rectangle) {
+    const before = this.#bounds;
+    this.#bounds = bounds;
+    if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move');
+    if (before.width === bounds.width && before.height === bounds.height) return;
+    this.#resizePage();
+    this.emit('resize');
+  }
+
+  #resizePage() {
+    const { width, height } = this.#bounds;
+    // With a screen the person's own window decides.
+    if (!start.headless) return;
+    this.webContents.tell(session =>
+      session.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
+    );
+  }
+
+  #paint() {
+    const color = colorOf(this.#options.transparent ? '#00000000' : (this.#options.backgroundColor ?? '#FFFFFF'));
+    this.webContents.tell(session => session.tell('Emulation.setDefaultBackgroundColorOverride', { color }));
+  }
+
+  #setBrowserWindow(bounds: { windowState: 'normal' | 'minimized' }) {
+    this.webContents.tell(async () => {
+      const { windowId } = await browser().send('Browser.getWindowForTarget', {
+        targetId: this.webContents.mainFrame.id,
+      });
+      browser().tell('Browser.setWindowBounds', { windowId, bounds });
+    });
+  }
+}
+
+function openingBounds(options: Electron.BrowserWindowConstructorOptions): Rectangle {
+  const { workArea } = screen.getPrimaryDisplay();
+  const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
+  const x = options.x ?? workArea.x + (workArea.width - width) / 2;
+  const y = options.y ?? workArea.y + (workArea.height - height) / 2;
+  return { x, y, width, height };
+}
+
+/** Electron's hexadecimal colours are `#AARRGGBB`, or shorter without the opacity. */
+function colorOf(text: string): { r: number; g: number; b: number; a: number } {
+  const long = /^#[0-9a-f]{3,4}$/i.test(text) ? text.replace(/[0-9a-f]/gi, '$&$&') : text;
+  const digits = /^#(?:[0-9a-f]{2})?[0-9a-f]{6}$/i.test(long) ? long.slice(1).padStart(8, 'f') : 'ffffffff';
+  const [a = 255, r = 255, g = 255, b = 255] = digits.match(/../g)!.map(pair => Number.parseInt(pair, 16));
+  return { r, g, b, a: a / 255 };
+}

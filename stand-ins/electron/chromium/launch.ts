@@ -1,0 +1,126 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { chownSync, lstatSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from './connection.ts';
+
+export interface LaunchOptions {
+  program: string;
+  /** Where the browser keeps its profile; made when missing. */
+  profile: string;
+  headless: boolean;
+  env: NodeJS.ProcessEnv;
+  switches?: string[];
+}
+
+export interface RunningChromium {
+  connection: Connection;
+  process: ChildProcess;
+  /** Resolves when the process has gone. */
+  gone: Promise<void>;
+  /** Lets the browser write its profile, and ends it by force when that takes too long. */
+  close(): Promise<void>;
+  /** For the last moment of this process. */
+  kill(): void;
+}
+
+const switches = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-field-trial-config',
+  '--disable-infobars',
+  '--disable-search-engine-choice-screen',
+  '--disable-session-crashed-bubble',
+  '--disable-sync',
+  '--hide-crash-restore-bubble',
+  '--metrics-recording-only',
+  '--password-store=basic',
+  '--use-mock-keychain',
+  '--force-color-profile=srgb',
+  // The application asks its pages whether they are driven by a machine.
+  '--disable-blink-features=AutomationControlled',
+  `--disable-features=${[
+    'BackForwardCache',
+    'DownloadBubble',
+    'LocalNetworkAccessChecks',
+    'MediaRouter',
+    'OptimizationHints',
+    'Translate',
+    'WebUIOmniboxAimPopup',
+    'WebUIOmniboxPopup',
+  ].join()}`,
+];
+
+/** Root may not run Chromium with its sandbox on, so this user does. */
+const nobody = 65534;
+const CLOSE_WITHIN_MS = 3000;
+
+export function launchChromium({ program, profile, headless, env, switches: more = [] }: LaunchOptions) {
+  const asNobody = process.getuid?.() === 0;
+  const folder = asNobody ? profileOfNobody(profile) : profile;
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (asNobody) chownSync(folder, nobody, nobody);
+  // A crash leaves them behind, and after a change of the host's name they keep the profile shut.
+  for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie']) {
+    rmSync(join(folder, name), { force: true });
+  }
+
+  const child = spawn(
+    program,
+    [...switches, `--user-data-dir=${folder}`, ...(headless ? ['--headless'] : []), ...more],
+    {
+      // A group of its own: Ctrl+C in a terminal is for the application, which then closes its browser.
+      detached: process.platform !== 'win32',
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: asNobody ? { ...env, HOME: folder, XDG_CONFIG_HOME: '', XDG_CACHE_HOME: '' } : env,
+      ...(asNobody && { uid: nobody, gid: nobody }),
+    },
+  );
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const gone = new Promise<void>(resolve => {
+    child.once('error', () => resolve());
+    child.once('exit', () => resolve());
+  }).then(() => connection.end());
+
+  const kill = () => {
+    if (child.exitCode !== null || child.signalCode !== null || !child.pid) return;
+    try {
+      if (process.platform === 'win32') child.kill('SIGKILL');
+      else process.kill(-child.pid, 'SIGKILL');
+    } catch {
+      // It has just gone by itself.
+    }
+  };
+  const close = async () => {
+    connection.browser.tell('Browser.close');
+    const timer = setTimeout(kill, CLOSE_WITHIN_MS);
+    await gone;
+    clearTimeout(timer);
+  };
+  return { connection, process: child, gone, close, kill } satisfies RunningChromium;
+}
+
+/**
+ * The unprivileged browser keeps nothing in a folder that it cannot enter, and says nothing about it. Such a profile
+ * lives among the temporary files, under a name that the next start finds again.
+ */
+function profileOfNobody(wanted: string): string {
+  const isClosed = (folder: string): boolean => {
+    const mode = statSync(folder, { throwIfNoEntry: false })?.mode ?? 0o777;
+    return (mode & 0o001) === 0 || (folder !== dirname(folder) && isClosed(dirname(folder)));
+  };
+  if (!isClosed(dirname(wanted))) return wanted;
+  const name = createHash('sha256').update(wanted).digest('hex').slice(0, 16);
+  const folder = join(tmpdir(), `chromium-profile-${name}`);
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  return !found || (found.isDirectory() && found.uid === nobody) ? folder : mkdtempSync(`${folder}-`);
+}

@@ -1,0 +1,59 @@
+import { statSync } from 'node:fs';
+import { basename } from 'node:path';
+import { app } from './app.ts';
+import type { Command } from './chromium/connection.ts';
+import { type Click, clickAt, patience, pressKeys, typeText } from './input.ts';
+import { pages } from './pages.ts';
+import type { WebContents } from './webContents.ts';
+
+const isLoaded = (page: WebContents) => !page.isLoading() && page.getURL() !== '';
+
+function pageOf(id: number): WebContents {
+  const page = pages.get(id);
+  if (!page) throw new Error(`The page ${id} has gone.`);
+  return page;
+}
+
+/** What a test in another process does with the pages of the application. */
+export const pageControl = {
+  pages: () => pages.all().map(page => ({ id: page.id, url: page.getURL(), title: page.getTitle() })),
+
+  /** Waits for a loaded page whose address holds this text. */
+  async loadedPage(inAddress = '', withinMs = 20_000): Promise<number> {
+    const until = Date.now() + withinMs;
+    for (;;) {
+      const found = pages.all().find(page => isLoaded(page) && page.getURL().includes(inAddress));
+      if (found) return found.id;
+      if (Date.now() > until) {
+        const there = pages.all().map(page => page.getURL() || '(empty)');
+        throw new Error(
+          `No page ${inAddress} was loaded within ${withinMs} ms. There is: ${there.join(', ') || 'none'}`,
+        );
+      }
+      await new Promise(resolve => setTimeout(resolve, 10));
+    }
+  },
+
+  /** Speaks the browser's own protocol with a page. */
+  async protocol(id: number, method: string, params: object = {}): Promise<unknown> {
+    const session = await pageOf(id).opened;
+    return session.send(method as Command, params as never);
+  },
+
+  click: (id: number, click: Click) => clickAt(pageOf(id), click),
+  press: (id: number, keys: string) => pressKeys(pageOf(id), keys),
+  type: (id: number, text: string) => typeText(pageOf(id), text),
+
+  /** Tells the page's preload script which files a person is about to give it. */
+  announceFiles(id: number, paths: string[]) {
+    const files = paths.map(path => {
+      const { size, mtimeMs } = statSync(path);
+      return { name: basename(path), size, lastModified: Math.floor(mtimeMs), path };
+    });
+    return pageOf(id).mainFrame.announceFiles(files);
+  },
+
+  setHangPatience: (ms: number) => void (patience.hangAfterMs = ms),
+  crash: (id: number) => pageOf(id).forcefullyCrashRenderer(),
+  quit: () => app.quit(),
+};

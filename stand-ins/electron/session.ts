@@ -1,0 +1,95 @@
+import { browser } from './chromium/running.ts';
+import { Emitter, type PlatformEvent } from './emitter.ts';
+import type { WebFrameMain } from './frames.ts';
+import { Protocol } from './protocol.ts';
+import type { WebContents } from './webContents.ts';
+import { WebRequest } from './webRequest.ts';
+
+type Permission = Parameters<Parameters<Electron.Session['setPermissionRequestHandler']>[0] & object>[1];
+type CheckedPermission = Parameters<Parameters<Electron.Session['setPermissionCheckHandler']>[0] & object>[1];
+type RequestDetails = Electron.PermissionRequest | Electron.MediaAccessPermissionRequest;
+
+export type PermissionRequestHandler = (
+  contents: WebContents,
+  permission: Permission,
+  callback: (granted: boolean) => void,
+  details: RequestDetails,
+) => void;
+export type PermissionCheckHandler = (
+  contents: WebContents | null,
+  permission: CheckedPermission,
+  requestingOrigin: string,
+  details: Electron.PermissionCheckHandlerHandlerDetails,
+) => boolean;
+export type DisplayMediaRequest = { frame: WebFrameMain | null; securityOrigin: string; userGesture: boolean } & Record<
+  'videoRequested' | 'audioRequested',
+  boolean
+>;
+export type DisplayMediaHandler = (request: DisplayMediaRequest, callback: (streams: Electron.Streams) => void) => void;
+
+export interface DownloadItem {
+  getURL(): string;
+  getFilename(): string;
+  getTotalBytes(): number;
+}
+
+interface SessionEvents {
+  'will-download': [event: PlatformEvent, item: DownloadItem, contents: WebContents];
+}
+
+const ON_DISK = 'persist:';
+
+export class Session extends Emitter<SessionEvents> {
+  readonly protocol = new Protocol();
+  readonly webRequest = new WebRequest();
+  /** For the stand-in itself: the browser context, or undefined for that of the profile. */
+  readonly contextId: Promise<string | undefined>;
+  readonly partition: string;
+  handlers: {
+    permissionRequest: PermissionRequestHandler | null;
+    permissionCheck: PermissionCheckHandler | null;
+    displayMedia: DisplayMediaHandler | null;
+  } = { permissionRequest: null, permissionCheck: null, displayMedia: null };
+
+  constructor(partition: string) {
+    super();
+    this.partition = partition;
+    this.contextId = partition
+      ? browser()
+          .send('Target.createBrowserContext', {})
+          .then(({ browserContextId }) => browserContextId)
+      : Promise.resolve(undefined);
+    this.contextId.catch(() => {});
+  }
+
+  isPersistent(): boolean {
+    return this.partition === '' || this.partition.startsWith(ON_DISK);
+  }
+
+  setPermissionRequestHandler(handler: PermissionRequestHandler | null) {
+    this.handlers.permissionRequest = handler;
+  }
+
+  setPermissionCheckHandler(handler: PermissionCheckHandler | null) {
+    this.handlers.permissionCheck = handler;
+  }
+
+  setDisplayMediaRequestHandler(handler: DisplayMediaHandler | null) {
+    this.handlers.displayMedia = handler;
+  }
+}
+
+const sessions = new Map<string, Session>();
+
+function fromPartition(partition: string): Session {
+  let found = sessions.get(partition);
+  if (!found) sessions.set(partition, (found = new Session(partition)));
+  return found;
+}
+
+export const session = {
+  fromPartition,
+  get defaultSession() {
+    return fromPartition('');
+  },
+};

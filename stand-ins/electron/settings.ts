@@ -1,0 +1,29 @@
+import { homedir } from 'node:os';
+import { delimiter, join } from 'node:path';
+
+/** How this process was started. Read at once: the application scrubs its environment. */
+export interface StartSettings {
+  env: NodeJS.ProcessEnv;
+  /** Folder of the application's `package.json`. */
+  appPath: string;
+  headless: boolean;
+  /** Further switches of the browser. */
+  browserSwitches: string[];
+}
+
+const { env } = process;
+const hasDisplay = process.platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+
+export const start: StartSettings = {
+  env: { ...env, PATH: [env.PATH, '/usr/bin', '/usr/local/bin'].filter(Boolean).join(delimiter) },
+  appPath: process.cwd(),
+  headless: !hasDisplay,
+  browserSwitches: [],
+};
+
+/** Where applications of this system keep their data. */
+export function applicationDataFolder(platform = process.platform, env = start.env, home = homedir()): string {
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support');
+  if (platform === 'win32') return env.APPDATA ?? join(home, 'AppData', 'Roaming');
+  return env.XDG_CONFIG_HOME || join(home, '.config');
+}

@@ -1,0 +1,262 @@
+import { resolve as resolvePath } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import type { EventOf, Session as ProtocolSession } from './chromium/connection.ts';
+import { browser, connection } from './chromium/running.ts';
+import { Emitter, type PlatformEvent, platformEvent } from './emitter.ts';
+import type { PreloadContext, WebFrameMain } from './frames.ts';
+import { FrameTree } from './frameTree.ts';
+import { ipcMain } from './ipcMain.ts';
+import type { FromPage } from './page/preloadWorld.ts';
+import { readPreload } from './page/source.ts';
+import { type DocumentAnswer, PageLoad } from './pageLoad.ts';
+import { pages } from './pages.ts';
+import { type Session, session as sessions } from './session.ts';
+
+export interface Navigation {
+  url: string;
+  isSameDocument: boolean;
+  isMainFrame: boolean;
+  frame: WebFrameMain | null;
+}
+
+type ConsoleLevel = Electron.WebContentsConsoleMessageEventParams['level'];
+type ConsoleLine = { message: string; level: ConsoleLevel; lineNumber: number; sourceId: string };
+
+export interface WebContentsEvents {
+  'did-start-loading': [];
+  'did-stop-loading': [];
+  'did-finish-load': [];
+  'did-fail-load': [event: PlatformEvent, code: number, description: string, url: string, isMainFrame: boolean];
+  'dom-ready': [];
+  'did-start-navigation': [details: PlatformEvent<Navigation>, url: string];
+  'will-navigate': [details: PlatformEvent<Navigation>, url: string];
+  'will-frame-navigate': [details: PlatformEvent<Navigation>];
+  'will-redirect': [details: PlatformEvent<Navigation>, url: string];
+  'did-navigate': [event: PlatformEvent, url: string, httpResponseCode: number, httpStatusText: string];
+  'did-navigate-in-page': [event: PlatformEvent, url: string, isMainFrame: boolean];
+  'page-title-updated': [event: PlatformEvent, title: string, explicitSet: boolean];
+  'render-process-gone': [event: PlatformEvent, details: Electron.RenderProcessGoneDetails];
+  'console-message': [details: PlatformEvent<ConsoleLine>];
+  'preload-error': [event: PlatformEvent, preloadPath: string, error: Error];
+  'will-prevent-unload': [event: PlatformEvent];
+  /** Never raised: no page here can hold such a tag. */
+  'will-attach-webview': [event: PlatformEvent];
+  'before-input-event': [event: PlatformEvent, input: Electron.Input];
+  unresponsive: [];
+  responsive: [];
+  destroyed: [];
+}
+
+type WindowOpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' };
+
+/** The browser ties no page to a process, so each page has a number beyond all real ones. */
+const FIRST_PAGE_PROCESS = 2 ** 30;
+let lastId = 0;
+
+export class WebContents extends Emitter<WebContentsEvents> {
+  readonly id = ++lastId;
+  readonly session: Session;
+  /** For the stand-in itself: settles when the page is there and hears everything. */
+  readonly opened: Promise<ProtocolSession>;
+  readonly #preferences: Electron.WebPreferences;
+  readonly #frames: FrameTree;
+  readonly #load = new PageLoad(this);
+  #isCrashed = false;
+  #isDestroyed = false;
+  #title = '';
+  #windowOpenHandler: WindowOpenHandler | null = null;
+
+  constructor(preferences: Electron.WebPreferences, size: { width: number; height: number }) {
+    super();
+    const { session, partition = '' } = preferences;
+    this.#preferences = preferences;
+    this.session = (session as unknown as Session | undefined) ?? sessions.fromPartition(partition);
+    this.#frames = new FrameTree(this, readPreload(preferences), {
+      heard: (frame, from, message) => this.#hear(frame, from, message),
+      navigated: (frame, facts) => {
+        if (frame !== this.mainFrame) return;
+        this.#isCrashed = false;
+        this.#load.committed(facts.unreachableUrl !== undefined);
+      },
+      navigatedInside: frame => this.emit('did-navigate-in-page', platformEvent(), frame.url, frame === this.mainFrame),
+    });
+    pages.add(this);
+    this.opened = this.#open(size);
+    this.opened.catch(() => this.#end());
+  }
+
+  get mainFrame(): WebFrameMain {
+    return this.#frames.main;
+  }
+
+  async #open({ width, height }: { width: number; height: number }): Promise<ProtocolSession> {
+    const browserContextId = await this.session.contextId;
+    const { targetId } = await browser().send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      width,
+      height,
+      ...(browserContextId && { browserContextId }),
+    });
+    this.#frames.begin(targetId);
+    const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
+    const session = connection().session(sessionId);
+    session.onEnd(() => this.#end());
+    session.on('Page.windowOpen', event => this.#windowOpened(event));
+    session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpened(session, type));
+    session.on('Runtime.consoleAPICalled', event => this.#console(event));
+    this.#load.attach(session);
+    await Promise.all([
+      this.#frames.attach(session),
+      this.#preferences.javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
+    ]);
+    return session;
+  }
+
+  #hear(frame: WebFrameMain, from: PreloadContext, message: FromPage) {
+    if (message.type !== 'preload-error') return void ipcMain.receive(this, frame, from, message);
+    const { name, stack } = message;
+    const error = Object.assign(new Error(message.message), { name, stack });
+    const { preload = '' } = this.#preferences;
+    console.error(`Unable to load preload script: ${preload}`, error);
+    this.emit('preload-error', platformEvent(), preload, error);
+  }
+
+  #windowOpened({ url, windowName, windowFeatures }: EventOf<'Page.windowOpen'>) {
+    // The page that was opened is closed at once, whatever the answer: the application denies them all.
+    this.#windowOpenHandler?.({
+      url,
+      frameName: windowName,
+      features: windowFeatures.join(),
+      disposition: 'foreground-tab',
+      referrer: { url: this.getURL(), policy: 'strict-origin-when-cross-origin' },
+    });
+  }
+
+  #dialogOpened(session: ProtocolSession, type: EventOf<'Page.javascriptDialogOpening'>['type']) {
+    const event = platformEvent();
+    if (type === 'beforeunload') this.emit('will-prevent-unload', event);
+    session.tell('Page.handleJavaScriptDialog', { accept: event.defaultPrevented });
+  }
+
+  #console({ type, args, stackTrace }: EventOf<'Runtime.consoleAPICalled'>) {
+    const levels: Partial<Record<typeof type, ConsoleLevel>> = {
+      error: 'error',
+      assert: 'error',
+      warning: 'warning',
+      debug: 'debug',
+    };
+    const place = stackTrace?.callFrames[0];
+    const line = {
+      message: args.map(({ value, description }) => `${value ?? description ?? ''}`).join(' '),
+      level: levels[type] ?? 'info',
+      lineNumber: (place?.lineNumber ?? -1) + 1,
+      sourceId: place?.url ?? '',
+    };
+    this.emit('console-message', platformEvent(line));
+  }
+
+  loadURL(url: string): Promise<void> {
+    return this.#load.to(url);
+  }
+
+  loadFile(file: string, { query = {}, search, hash }: Electron.LoadFileOptions = {}): Promise<void> {
+    const url = pathToFileURL(resolvePath(file));
+    for (const [name, value] of Object.entries(query)) url.searchParams.set(name, value);
+    if (search) url.search = search;
+    if (hash) url.hash = hash;
+    return this.loadURL(url.href);
+  }
+
+  reload() {
+    this.#load.again(false);
+  }
+
+  reloadIgnoringCache() {
+    this.#load.again(true);
+  }
+
+  stop() {
+    this.tell(session => session.tell('Page.stopLoading'));
+  }
+
+  focus() {
+    this.tell(session => session.tell('Page.bringToFront'));
+  }
+
+  send(channel: string, ...args: unknown[]) {
+    this.mainFrame.send(channel, ...args);
+  }
+
+  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    const session = await this.opened;
+    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: code,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#windowOpenHandler = handler;
+  }
+
+  getURL = () => this.mainFrame.url;
+  getTitle = () => this.#title;
+  isLoading = () => this.#load.isLoading;
+  isCrashed = () => this.#isCrashed;
+  isDestroyed = () => this.#isDestroyed;
+  getOSProcessId = () => (this.#isCrashed || this.#isDestroyed ? 0 : FIRST_PAGE_PROCESS + this.id);
+
+  forcefullyCrashRenderer() {
+    this.tell(session => session.tell('Page.crash'));
+  }
+
+  close({ waitForBeforeUnload = false } = {}) {
+    this.tell(session => {
+      if (waitForBeforeUnload) session.tell('Page.close');
+      else browser().tell('Target.closeTarget', { targetId: this.mainFrame.id });
+    });
+  }
+
+  /** For the stand-in itself: does something with the page unless it has gone. */
+  tell(act: (session: ProtocolSession) => void) {
+    this.opened.then(act, () => {});
+  }
+
+  /** For the stand-in itself. */
+  titleChanged(title: string) {
+    if (title === this.#title) return;
+    this.#title = title;
+    this.emit('page-title-updated', platformEvent(), title, true);
+  }
+
+  /** For the stand-in itself. */
+  crashed(status: string, exitCode: number) {
+    if (this.#isCrashed) return;
+    this.#isCrashed = true;
+    this.mainFrame.enter(null);
+    this.emit('render-process-gone', platformEvent(), { reason: status === 'oom' ? 'oom' : 'crashed', exitCode });
+  }
+
+  /** For the stand-in itself: a listener stops a navigation that the page began, and the page stays. */
+  preventsNavigation = (frame: WebFrameMain, url: string, isRedirect: boolean) =>
+    this.#load.prevents(frame, url, isRedirect);
+
+  /** For the stand-in itself: what the request of the main document came to. */
+  documentAnswered(answer: DocumentAnswer) {
+    this.#load.answer = answer;
+  }
+
+  #end() {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    pages.remove(this);
+    this.#frames.end();
+    this.#load.end();
+    this.emit('destroyed');
+  }
+}

@@ -1,0 +1,46 @@
+import type { BrowserWindow } from './browserWindow.ts';
+import { platformEvent } from './emitter.ts';
+
+/** All windows, in the order in which they last had the focus. */
+const open: BrowserWindow[] = [];
+let focused: BrowserWindow | null = null;
+
+export interface WindowsObserver {
+  allClosed(): void;
+  closePrevented(): void;
+}
+
+let observer: WindowsObserver = { allClosed: () => {}, closePrevented: () => {} };
+
+export const windows = {
+  observe: (by: WindowsObserver) => void (observer = by),
+  all: () => [...open].sort((a, b) => a.id - b.id),
+  focused: () => focused,
+
+  add: (window: BrowserWindow) => void open.push(window),
+
+  remove(window: BrowserWindow) {
+    open.splice(open.indexOf(window), 1);
+    if (focused === window) focused = null;
+    if (open.length === 0) observer.allClosed();
+  },
+
+  closePrevented: () => observer.closePrevented(),
+
+  /** Gives the focus to a window, or takes it away from `from` and hands it to the one that had it before. */
+  focus(window: BrowserWindow) {
+    if (focused === window) return;
+    const before = focused;
+    focused = window;
+    open.splice(open.indexOf(window), 1);
+    open.push(window);
+    before?.emit('blur', platformEvent());
+    window.emit('focus', platformEvent());
+  },
+
+  unfocus(window: BrowserWindow) {
+    if (focused !== window) return;
+    focused = null;
+    window.emit('blur', platformEvent());
+  },
+};
