@@ -22,7 +22,10 @@ export function bindLease(work: JsonRecord): { task: JsonRecord; lease: LeasePro
   const lease = readLease(own(work, 'lease'));
   if (!isRecord(task) || !lease || own(task, 'taskId') !== lease.taskId) return null;
   // Not every kind of task repeats these.
-  const agrees = (key: 'generation' | 'fence') => [undefined, lease[key]].some(value => value === own(task, key));
+  const agrees = (key: 'generation' | 'fence') => {
+    const told = own(task, key);
+    return told === undefined || told === lease[key];
+  };
   return agrees('generation') && agrees('fence') ? { task, lease } : null;
 }
 

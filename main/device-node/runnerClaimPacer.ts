@@ -2,6 +2,7 @@
  * Paces the claims that the Local Runner sends to Core through this application. An idle Runner asks every few seconds,
  * and does not know what Core asked of others; held back, it only waits longer for its answer.
  */
+import { coreActivity } from '../../core-adapter/core-access/coreActivity.ts';
 import {
   CORE_COOLDOWN_DEFAULT_MS,
   CORE_COOLDOWN_MAX_MS,
@@ -83,7 +84,7 @@ export class RunnerClaimPacer {
       clock: systemClock,
       maxHoldMs: RUNNER_CLAIM_MAX_HOLD_MS,
       coolDownMs: () => coreUserCooldown.remainingMs(),
-      externallyActive: () => false,
+      externallyActive: () => coreActivity.active(),
       ...options,
     };
   }
@@ -114,7 +115,8 @@ export class RunnerClaimPacer {
   gapMs(lane: RunnerClaimLane): number {
     const { emptyStreak } = this.#lane(lane);
     if (emptyStreak === 0) return 0;
-    const step = RUNNER_CLAIM_IDLE_LADDER_MS[emptyStreak - 1] ?? RUNNER_CLAIM_MAX_HOLD_MS;
+    const ladder = RUNNER_CLAIM_IDLE_LADDER_MS;
+    const step = ladder[Math.min(emptyStreak, ladder.length) - 1]!;
     const { control, other } = RUNNER_CLAIM_ACTIVE_GAP_MS;
     return this.#isBusy() ? Math.min(step, lane === 'control' ? control : other) : step;
   }
