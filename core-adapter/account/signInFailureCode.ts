@@ -46,8 +46,11 @@ export class HttpStepError extends Error {
 export const httpStepError = (message: string, status: number, code?: unknown) =>
   new HttpStepError(message, status, code);
 
+/** Of a sign-in that a later one, or a sign-out, has made void. */
+export const SIGN_IN_OVERTAKEN_CODE = 'signin_overtaken';
+
 /** The code of a refusal for which Core gave none. */
-export function unclassifiedRefusalCode(status: number): string {
+export function unclassifiedRefusalCode(status: number) {
   if (status === 429) return 'auth_rate_limited';
   if (status >= 500) return 'auth_service_error';
   if (status >= 400) return 'auth_refused';

@@ -56,7 +56,7 @@ export interface AuthCallbackOptions {
   productContext: ProductContextHolder;
   loginStates: DesktopLoginStates;
   adminSsoStates: Set<string>;
-  listener: Pick<CallbackListener, 'scheduleClose'>;
+  listener: Pick<CallbackListener, 'scheduleOAuthCallbackServerClose'>;
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
   fetchUserProfile(token: string): Promise<UserRecord | null>;
   cancelRuns(source: 'auth_login'): Promise<AssistantRunCancelSettlement>;
@@ -100,20 +100,20 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   const { fetchUserProfile, completeAdminSso, window, locale, clock = systemClock } = options;
   let nextNotice: Deadline | null = null;
   /** Callbacks that came before there was a window to ask the person in. */
-  let early: string[] | null = [];
+  let pendingAuthCallbacks: string[] | null = [];
 
   function handleDeepLink(link: unknown): CallbackAnswer {
     const address = String(link ?? '').trim();
     if (address === '') return refused('Empty callback URL');
-    if (!early) return handleAuthCallback(address);
-    early.push(address);
+    if (!pendingAuthCallbacks) return handleAuthCallback(address);
+    pendingAuthCallbacks.push(address);
     return { success: true };
   }
 
   /** The window is there: callbacks that waited for it are handled now. */
   function windowAttached(): void {
-    const waiting = early ?? [];
-    early = null;
+    const waiting = pendingAuthCallbacks ?? [];
+    pendingAuthCallbacks = null;
     for (const address of waiting) handleAuthCallback(address);
   }
 
@@ -134,10 +134,10 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     }
     const adminReturn = adminSsoStates.delete(state) ? readAdminSsoReturn(address) : null;
     const verdict = loginStates.consume(state);
-    listener.scheduleClose();
+    listener.scheduleOAuthCallbackServerClose();
     if (!verdict.ok) {
       log.warn(`Auth callback dropped (${verdict.reason}): ${source}`);
-      noticeRejected(verdict.reason);
+      noticeAuthCallbackRejected(verdict.reason);
       return refused(authCallbackRejectionMessage(verdict.reason, 'en').detail);
     }
 
@@ -147,31 +147,33 @@ export function createAuthCallback(options: AuthCallbackOptions) {
       case 'error': {
         const { error } = action;
         const message = isDeviceCodeFailure(error) ? deviceCodeFailureMessage(error, locale()) : error;
-        tellFailure(message, returned);
+        sendAuthCallbackError(message, returned);
         log.warn(`Auth callback returned error: ${returned.provider} ${describeUnknownError(error)}`);
         return refused(message);
       }
       case 'drop': {
         log.warn(`Auth callback dropped (${action.reason}): ${source}`);
         const message = deviceCodeFailureMessage('', locale());
-        tellFailure(message, returned);
+        sendAuthCallbackError(message, returned);
         return refused(action.reason === 'token_missing' ? 'Missing auth token in callback URL' : message);
       }
       case 'exchange':
-        exchange({ code: action.code, codeVerifier: verdict.codeVerifier, state }, returned, adminReturn).catch(error =>
-          log.warn(`Device-code sign-in failed: ${describeUnknownError(error)}`),
-        );
+        exchangeDeviceCode(
+          { code: action.code, codeVerifier: verdict.codeVerifier, state },
+          returned,
+          adminReturn,
+        ).catch(error => log.warn(`Device-code sign-in failed: ${describeUnknownError(error)}`));
         return { success: true };
       case 'legacy_token':
         log.warn(
           `Auth callback in the legacy shape (token in the callback URL; Core device-code sign-in is off): ${source}`,
         );
-        void adopt(action.token, userRecordOf(parsed.user), returned);
+        void adoptSignInToken(action.token, userRecordOf(parsed.user), returned);
         return { success: true };
     }
   }
 
-  async function exchange(
+  async function exchangeDeviceCode(
     login: { code: string; codeVerifier: string; state: string },
     returned: Returned,
     adminReturn: ReturnType<typeof readAdminSsoReturn> | null,
@@ -179,7 +181,7 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     const { coreBaseUrl, platform, env } = options;
     const failed = (code = '', status = 0) => {
       // Of a sign-in that the person has given up for another they need not hear.
-      if (returned.decision.stands()) tellFailure(deviceCodeFailureMessage(code, locale(), status), returned);
+      if (returned.decision.stands()) sendAuthCallbackError(deviceCodeFailureMessage(code, locale(), status), returned);
     };
     let answer: JsonAnswer;
     try {
@@ -198,12 +200,16 @@ export function createAuthCallback(options: AuthCallbackOptions) {
       failed(code, status);
       return;
     }
-    const adopted = adopt(outcome.token, userRecordOf(outcome.user), returned);
+    const adopted = adoptSignInToken(outcome.token, userRecordOf(outcome.user), returned);
     if (adminReturn) await completeAdminSso(outcome.token, adminReturn.grant, adminReturn.error, adopted);
   }
 
   /** Whether the token became the session. Never rejects. */
-  async function adopt(token: string, callbackUser: UserRecord | null, returned: Returned): Promise<boolean> {
+  async function adoptSignInToken(
+    token: string,
+    callbackUser: UserRecord | null,
+    returned: Returned,
+  ): Promise<boolean> {
     let adopted = false;
     try {
       // Another decision has taken effect: who is signed in by now is not to be asked about this one.
@@ -211,11 +217,11 @@ export function createAuthCallback(options: AuthCallbackOptions) {
       await adoptAuthCallbackToken(token, callbackUser, {
         current: () => ({ signedIn: session.token() !== '', user: session.user() }),
         fetchProfile: fetchUserProfile,
-        confirmSwitch,
+        confirmSwitch: confirmAccountSwitch,
         async adopt(token, user, { switching }) {
           // To switch is a decision of its own, made just now.
           const decision = switching ? session.decide() : returned.decision;
-          adopted = await adoptSession({ token, user, decision }, returned.source, switching);
+          adopted = await adoptCallbackSession({ token, user, decision }, returned.source, switching);
         },
         log,
       });
@@ -225,19 +231,19 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     return adopted;
   }
 
-  async function confirmSwitch(current: UserRecord | null, next: UserRecord | null): Promise<boolean> {
+  async function confirmAccountSwitch(current: UserRecord | null, next: UserRecord | null): Promise<boolean> {
     window.bringToFront();
     return (await window.ask(accountSwitchDialogOptions(current, next, locale()))) === 1;
   }
 
-  async function adoptSession(signIn: NewSession, source: string, switching: boolean): Promise<boolean> {
+  async function adoptCallbackSession(signIn: NewSession, source: string, switching: boolean): Promise<boolean> {
     if (switching && session.token() !== '') {
       requireSuccessfulAssistantRunCancellations(await options.cancelRuns('auth_login'));
     }
     await adoption.store(signIn);
     try {
       const user = await adoption.complete(signIn, fetchUserProfile);
-      productContext.tellWindow(user, { source, productContext: productContext.current() });
+      productContext.tellWindow(user, { source, productContext: productContext.currentProductContext() });
       window.bringToFront();
       log.info(`Auth callback ${switching ? 'switched account' : 'signed in'}: ${userLabel(user)}`);
       return true;
@@ -251,11 +257,11 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   }
 
   /** On the sign-in screen. Who is signed in stays signed in. */
-  function tellFailure(error: string, { provider, source }: Returned): void {
+  function sendAuthCallbackError(error: string, { provider, source }: Returned): void {
     productContext.tellWindow(session.token() === '' ? null : session.user(), { error, provider, source });
   }
 
-  function noticeRejected(reason: StateRefusal): void {
+  function noticeAuthCallbackRejected(reason: StateRefusal): void {
     if (timeLeft(clock, nextNotice) > 0) return;
     nextNotice = deadlineIn(clock, NOTICE_EVERY_MS);
     const words = authCallbackRejectionMessage(reason, locale());

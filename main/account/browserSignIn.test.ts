@@ -68,7 +68,7 @@ test('a callback that is forged, repeated or late adopts nothing, and the real o
 test('a failure in the browser, or at Core, is shown and changes nothing', async t => {
   const { account, core, told, hears, fromBrowser } = await accountOnCore(t);
   const { user } = core.people;
-  await account.passwordSignIn.signIn(user.email, user.password);
+  await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const token = account.session.token();
   const denied = account.handleDeepLink(asDeepLink(await fromBrowser('cancels', 'apple')));
   assert.deepEqual(denied, { success: false, error: 'access_denied' });
@@ -94,7 +94,7 @@ test('a failure in the browser, or at Core, is shown and changes nothing', async
 test('another account takes over only when the person agrees', async t => {
   const { account, core, told, hears, done, fromBrowser, person, log } = await accountOnCore(t);
   const { user, admin } = core.people;
-  await account.passwordSignIn.signIn(user.email, user.password);
+  await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const before = account.session.token();
   told.length = done.length = 0;
 
@@ -159,7 +159,7 @@ test('a sign-out, or another sign-in, while the code is exchanged stands', async
 
   const other = await exchanging(t);
   const { admin } = other.core.people;
-  await other.account.passwordSignIn.signIn(admin.email, admin.password);
+  await other.account.passwordSignIn.handleAuthLogin(admin.email, admin.password);
   await other.finish();
   assert.deepEqual([other.account.session.user()?.id, other.told.length], [admin.userId, 1]);
   assert.equal(other.person.boxes.length, 0);
@@ -179,7 +179,7 @@ test('links that come before the window wait for it', async t => {
 test("an administrator's sign-in brings a grant besides, for a state that was started for it", async t => {
   const { account, core, done, person, fromBrowser, hears } = await accountOnCore(t);
   const { admin } = core.people;
-  assert.deepEqual(await account.browserSignIn.start('google', null, true), { success: true });
+  assert.deepEqual(await account.browserSignIn.handleAuthStartOAuth('google', null, true), { success: true });
   const address = await signInAtPage(person.opened[0]!, admin);
   account.handleDeepLink(asDeepLink(address));
   await hears(update => update.user !== null);
@@ -199,7 +199,7 @@ test("an administrator's sign-in brings a grant besides, for a state that was st
 
 test('nothing opens unless Core and the provider take part', async t => {
   const { account, core, clock, log, person } = await accountOnCore(t);
-  const start = (provider: unknown, invite?: string) => account.browserSignIn.start(provider, invite);
+  const start = (provider: unknown, invite?: string) => account.browserSignIn.handleAuthStartOAuth(provider, invite);
   assert.equal((await start('Google')).error, 'Unsupported sign-in provider');
   assert.deepEqual(core.requests(), []);
 
@@ -229,7 +229,11 @@ test('nothing opens unless Core and the provider take part', async t => {
   assert.deepEqual(person.opened, []);
 
   core.steer(authRoutes.ssoProviders, { body: { available: true, providers: [] } });
-  assert.equal((await account.browserSignIn.signInOptions()).thirdPartySignIn, 'available', 'known for a while');
+  assert.equal(
+    (await account.browserSignIn.handleAuthLoginOptions()).thirdPartySignIn,
+    'available',
+    'known for a while',
+  );
   await clock.advance(30_000);
   assert.match((await start('google')).error ?? '', /use email and password here/);
 });
@@ -237,7 +241,7 @@ test('nothing opens unless Core and the provider take part', async t => {
 test('a browser that will not open ends the sign-in, and a Core without codes takes the older road', async t => {
   const on = await accountOnCore(t, { env: { VESKBRELL_DESKTOP_AUTH_REALM: ' WEB ' } });
   const { account, core, person, hears } = on;
-  await account.browserSignIn.start('google');
+  await account.browserSignIn.handleAuthStartOAuth('google');
   assert.deepEqual(core.requests(authRoutes.deviceCodeStart), []);
   const state = valueIn(valueIn(person.opened[0]!, 'return_to'), 'state');
   const { token } = (await on.desktop.login()).body;
@@ -247,8 +251,13 @@ test('a browser that will not open ends the sign-in, and a Core without codes ta
   assert.equal(account.session.token(), token);
 
   person.opens = () => Promise.reject(new Error('No browser for https://x.test/?state=secret'));
-  const answer = await account.browserSignIn.start('google');
+  const answer = await account.browserSignIn.handleAuthStartOAuth('google');
   assert.equal(answer.error, 'No browser for https://x.test/');
+  person.opens = () => Promise.reject(new Error(''));
+  assert.equal(
+    (await account.browserSignIn.handleAuthStartOAuth('apple')).error,
+    'Failed to open browser sign-in flow',
+  );
   const asked = new URL(core.requests(webAuthRoutes.providerConfig).at(-1)!.path, core.bffUrl).href;
   await assert.rejects(fetch(valueIn(asked, 'return_to')), 'nobody listens any more');
 });

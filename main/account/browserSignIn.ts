@@ -47,39 +47,50 @@ export function createBrowserSignIn(options: BrowserSignInOptions) {
   const { loginStates, adminSsoStates, listener, fetchJson, endpoints, platform, env, log } = options;
   const { clock = systemClock } = options;
   const { coreBaseUrl, bffBaseUrl } = endpoints;
-  let known: { at: number; options: SignInOptions } | null = null;
+  let loginOptionsCache: { at: number; options: SignInOptions } | null = null;
 
-  async function signInOptions(): Promise<SignInOptions> {
-    if (known && Math.abs(clock.now() - known.at) < OPTIONS_KEPT_MS) return known.options;
+  async function handleAuthLoginOptions(): Promise<SignInOptions> {
+    if (loginOptionsCache && Math.abs(clock.now() - loginOptionsCache.at) < OPTIONS_KEPT_MS)
+      return loginOptionsCache.options;
     const resolved = await resolveDesktopSignInOptions({ coreBaseUrl, fetchJson });
-    known = { at: clock.now(), options: resolved };
+    loginOptionsCache = { at: clock.now(), options: resolved };
     return resolved;
   }
 
   /** Answers once the browser was asked to open. Never throws. */
-  async function start(provider: unknown, inviteCode: string | null = null, adminStepUp = false): Promise<IpcAnswer> {
+  async function handleAuthStartOAuth(
+    provider: unknown,
+    inviteCode: string | null = null,
+    adminStepUp = false,
+  ): Promise<IpcAnswer> {
     if (!isSignInProvider(provider)) return refused('Unsupported sign-in provider');
-    if ((await signInOptions()).thirdPartySignIn === 'web_only') return refused(THIRD_PARTY_SIGN_IN_WEB_ONLY_ERROR);
+    if ((await handleAuthLoginOptions()).thirdPartySignIn === 'web_only')
+      return refused(THIRD_PARTY_SIGN_IN_WEB_ONLY_ERROR);
     let state = '';
     try {
       const login = loginStates.begin(provider);
       state = login.state;
       const error =
-        (await announce(provider, state, login.codeChallenge)) ??
+        (await startDeviceCodeLogin(provider, state, login.codeChallenge)) ??
         (await openAtProvider(provider, state, inviteCode, adminStepUp));
       if (error === null) return { success: true };
-      cancel(state);
+      cancelLoginState(state);
       return refused(error);
     } catch (error) {
-      cancel(state);
+      cancelLoginState(state);
       const message = withoutQueries(describeUnknownError(error));
       log.error(`OAuth start failed for ${provider}: ${message}`);
-      return refused(message || 'Failed to open browser sign-in flow');
+      const isWordless = error instanceof Error && error.message.trim() === '';
+      return refused(isWordless ? 'Failed to open browser sign-in flow' : message);
     }
   }
 
   /** Tells Core of the sign-in that is to come. Answers why it may not, or null. */
-  async function announce(provider: SignInProvider, state: string, codeChallenge: string): Promise<string | null> {
+  async function startDeviceCodeLogin(
+    provider: SignInProvider,
+    state: string,
+    codeChallenge: string,
+  ): Promise<string | null> {
     if (resolveDesktopAuthRealmMode(env) !== 'desktop') {
       loginStates.markLegacy(state);
       log.info('Browser sign-in uses the legacy callback shape (VESKBRELL_DESKTOP_AUTH_REALM=web).');
@@ -146,8 +157,8 @@ export function createBrowserSignIn(options: BrowserSignInOptions) {
 
   async function returnAddress(): Promise<string> {
     try {
-      const returnTo = await listener.start();
-      listener.scheduleClose();
+      const returnTo = await listener.startOAuthCallbackServer();
+      listener.scheduleOAuthCallbackServerClose();
       return returnTo;
     } catch (error) {
       const message = describeUnknownError(error);
@@ -156,13 +167,13 @@ export function createBrowserSignIn(options: BrowserSignInOptions) {
     }
   }
 
-  function cancel(state: string) {
+  function cancelLoginState(state: string) {
     loginStates.cancel(state);
     adminSsoStates.delete(state);
-    listener.scheduleClose();
+    listener.scheduleOAuthCallbackServerClose();
   }
 
-  return { signInOptions, start };
+  return { handleAuthLoginOptions, handleAuthStartOAuth };
 }
 
 const refused = (error: string): IpcAnswer => ({ success: false, error });

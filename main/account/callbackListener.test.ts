@@ -19,8 +19,11 @@ test('it listens as long as a sign-in is pending, and hands on what the browser 
     log: silentLog,
     clock,
   });
-  t.after(listener.stop);
-  const [returnTo, again] = await Promise.all([listener.start(), listener.start()]);
+  t.after(listener.stopOAuthCallbackServer);
+  const [returnTo, again] = await Promise.all([
+    listener.startOAuthCallbackServer(),
+    listener.startOAuthCallbackServer(),
+  ]);
   assert.equal(returnTo, again);
   const answer = await fetch(`${returnTo}?code=%3Cb%3E&state=a%26b`);
   assert.deepEqual([answer.status, received], [400, ['veskbrell://auth/callback?code=%3Cb%3E&state=a%26b']]);
@@ -31,7 +34,7 @@ test('it listens as long as a sign-in is pending, and hands on what the browser 
   assert.equal((await fetch(returnTo, { method: 'POST' })).status, 404);
   assert.equal(received.length, 1);
 
-  listener.scheduleClose();
+  listener.scheduleOAuthCallbackServerClose();
   assert.equal(clock.nextIn, 1_000, 'never sooner, so that the last page can still be answered');
   pending.until = clock.now() + 600_000;
   await clock.advance(1_000);

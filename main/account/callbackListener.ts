@@ -31,7 +31,7 @@ export function createCallbackListener(options: CallbackListenerOptions) {
   let stopTimer: Cancel = () => {};
 
   /** Answers where the browser may come back to; rejects when nothing can listen there. */
-  function start(): Promise<string> {
+  function startOAuthCallbackServer(): Promise<string> {
     if (listening) return listening.returnTo;
     const server = createServer((request, response) => {
       const url = URL.parse(request.url ?? '', 'http://listener');
@@ -58,7 +58,7 @@ export function createCallbackListener(options: CallbackListenerOptions) {
     return returnTo;
   }
 
-  function stop(): void {
+  function stopOAuthCallbackServer(): void {
     stopTimer();
     if (!listening) return;
     const { server, returnTo } = listening;
@@ -74,14 +74,14 @@ export function createCallbackListener(options: CallbackListenerOptions) {
   }
 
   /** Closes when the last pending sign-in has come to its end, or expired. */
-  function scheduleClose(): void {
+  function scheduleOAuthCallbackServerClose(): void {
     stopTimer();
     const expiry = loginStates.nextExpiry();
-    if (expiry === null) stop();
-    else stopTimer = clock.after(Math.max(MIN_WAIT_MS, expiry - clock.now() + 50), scheduleClose);
+    if (expiry === null) stopOAuthCallbackServer();
+    else stopTimer = clock.after(Math.max(MIN_WAIT_MS, expiry - clock.now() + 50), scheduleOAuthCallbackServerClose);
   }
 
-  return { start, stop, scheduleClose };
+  return { startOAuthCallbackServer, stopOAuthCallbackServer, scheduleOAuthCallbackServerClose };
 }
 
 const PAGE_HEADERS = {

@@ -119,6 +119,6 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
       void deviceModel.resolve();
       callbacks.windowAttached();
     },
-    stop: listener.stop,
+    stop: listener.stopOAuthCallbackServer,
   };
 }

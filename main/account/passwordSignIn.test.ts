@@ -7,7 +7,7 @@ import { accountOnCore } from './testing/accountOnCore.ts';
 test('a password signs in, and again after a restart nobody is asked', async t => {
   const { account, core, disk, told, log, done, lifetime } = await accountOnCore(t);
   const { email, password, userId } = core.people.user;
-  const answer = await account.passwordSignIn.signIn(` ${email} `, password);
+  const answer = await account.passwordSignIn.handleAuthLogin(` ${email} `, password);
   assert.deepEqual([answer.success, answer.user?.id, answer.user?.tier], [true, userId, 'pro']);
   assert.deepEqual([told.length, told[0]?.user?.id, told[0]?.productContext?.product], [1, userId, 'veskbrell']);
   assert.equal(told[0]?.productContextFacts?.activationLimits?.skills, 16);
@@ -24,10 +24,10 @@ test('a password signs in, and again after a restart nobody is asked', async t =
 test('a refused password leaves the one who is signed in alone', async t => {
   const { account, core, told, log } = await accountOnCore(t);
   const { email, password } = core.people.user;
-  await account.passwordSignIn.signIn(email, password);
+  await account.passwordSignIn.handleAuthLogin(email, password);
   const token = account.session.token();
   log.lines.length = 0;
-  const refused = await account.passwordSignIn.signIn(email, 'wrong');
+  const refused = await account.passwordSignIn.handleAuthLogin(email, 'wrong');
   assert.deepEqual(refused, {
     success: false,
     error: 'E-mail or password is wrong.',
@@ -37,7 +37,7 @@ test('a refused password leaves the one who is signed in alone', async t => {
   assert.deepEqual(log.lines, ['warn: Password sign-in refused by Core: auth_credentials_invalid (HTTP 401).']);
   core.steer(authRoutes.register, { status: 503, body: { error: { code: 'two words' } }, times: 1 });
   const registration = { email: 'new@b.test', password: 'long enough' };
-  const { code } = await account.passwordSignIn.register(registration);
+  const { code } = await account.passwordSignIn.handleAuthRegister(registration);
   assert.equal(code, 'auth_service_error');
   assert.deepEqual([account.session.token(), told.length], [token, 1]);
 });
@@ -45,7 +45,7 @@ test('a refused password leaves the one who is signed in alone', async t => {
 test('an account is opened under a name, be it from its address', async t => {
   const { account, core } = await accountOnCore(t);
   core.admin.set('beta', { emailCodeRequired: false });
-  const opened = await account.passwordSignIn.register({ email: 'new@b.test', password: ' long enough ' });
+  const opened = await account.passwordSignIn.handleAuthRegister({ email: 'new@b.test', password: ' long enough ' });
   assert.deepEqual([opened.success, opened.user?.name], [true, 'new']);
   const [request] = core.requests(authRoutes.register);
   assert.equal(request?.text, '{"email":"new@b.test","password":" long enough ","name":"new"}');
@@ -55,9 +55,9 @@ test('an account is opened under a name, be it from its address', async t => {
 test('what Core accepted and could not complete leaves nobody signed in', async t => {
   const { account, core, disk, told, done, log } = await accountOnCore(t);
   const { email, password } = core.people.user;
-  await account.passwordSignIn.signIn(email, password);
+  await account.passwordSignIn.handleAuthLogin(email, password);
   core.steer(accountRoutes.productContext, { status: 402, body: { code: 'x', message: 'No credits.' }, times: 1 });
-  assert.deepEqual(await account.passwordSignIn.signIn(email, password), {
+  assert.deepEqual(await account.passwordSignIn.handleAuthLogin(email, password), {
     success: false,
     error: 'No credits.',
     code: 'signin_quota_exhausted',
@@ -69,7 +69,7 @@ test('what Core accepted and could not complete leaves nobody signed in', async 
     'warn: Sign-in (login) accepted by Core but not completed: signin_quota_exhausted (HTTP 402); local session cleared.',
   );
   assert.deepEqual(
-    [account.session.token(), account.session.user(), account.productContext.current()],
+    [account.session.token(), account.session.user(), account.productContext.currentProductContext()],
     ['', null, null],
   );
   assert.equal(disk.secrets.getStoredSecret('desktopDeviceToken'), '');
@@ -77,32 +77,36 @@ test('what Core accepted and could not complete leaves nobody signed in', async 
   assert.equal(done.at(-1), 'ended logout');
 
   core.steer(deviceRoutes.register, { status: 500, times: 1 });
-  assert.equal((await account.passwordSignIn.signIn(email, password)).success, true, 'a registration may wait');
+  assert.equal(
+    (await account.passwordSignIn.handleAuthLogin(email, password)).success,
+    true,
+    'a registration may wait',
+  );
 });
 
 test("another account ends the session of the one before, and takes over this computer's link", async t => {
   const { account, core, done, runs } = await accountOnCore(t);
   const { user, admin } = core.people;
-  await account.passwordSignIn.signIn(user.email, user.password);
+  await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const before = account.session.token();
   done.length = 0;
-  assert.equal((await account.passwordSignIn.signIn(admin.email, admin.password)).success, true);
+  assert.equal((await account.passwordSignIn.handleAuthLogin(admin.email, admin.password)).success, true);
   assert.deepEqual(done, ['runs stopped for auth_login', 'ended account_switch', 'runs forgotten', 'registered 200']);
   assert.equal(core.accounts.byToken(before)?.endedWith, 'auth_token_revoked');
   assert.equal(account.session.user()?.id, admin.userId);
 
   runs.success = false;
   const kept = account.session.token();
-  const stuck = await account.passwordSignIn.signIn(user.email, user.password);
+  const stuck = await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   assert.deepEqual([stuck.success, stuck.code, account.session.token()], [false, 'signin_network', kept]);
 });
 
 test('a desktop of another account refuses the sign-in with its own code', async t => {
   const { account, core } = await accountOnCore(t);
   const { user, admin } = core.people;
-  await account.passwordSignIn.signIn(user.email, user.password);
+  await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   account.session.forget();
-  const answer = await account.passwordSignIn.signIn(admin.email, admin.password);
+  const answer = await account.passwordSignIn.handleAuthLogin(admin.email, admin.password);
   assert.deepEqual(
     [answer.code, answer.status, answer.afterCoreAccepted],
     ['desktop_device_owner_conflict', undefined, undefined],
@@ -115,9 +119,9 @@ test('of two sign-ins at once the later one stands, whichever answer comes last'
   const { user, admin } = core.people;
   const held = Promise.withResolvers<void>();
   core.steer(authRoutes.login, { until: held.promise, times: 1 });
-  const first = account.passwordSignIn.signIn(user.email, user.password);
+  const first = account.passwordSignIn.handleAuthLogin(user.email, user.password);
   await core.requestTo(authRoutes.login);
-  assert.equal((await account.passwordSignIn.signIn(admin.email, admin.password)).success, true);
+  assert.equal((await account.passwordSignIn.handleAuthLogin(admin.email, admin.password)).success, true);
   held.resolve();
   assert.equal((await first).code, 'signin_overtaken');
   assert.deepEqual([account.session.user()?.id, told.length], [admin.userId, 1]);
@@ -127,9 +131,9 @@ test('a sign-in that fails late does not sign out the one that took its place', 
   const { account, core, told, holdRegistration } = await accountOnCore(t);
   const { user } = core.people;
   const release = holdRegistration();
-  const first = account.passwordSignIn.signIn(user.email, user.password);
+  const first = account.passwordSignIn.handleAuthLogin(user.email, user.password);
   await core.requestTo(deviceRoutes.register);
-  const second = await account.passwordSignIn.signIn(user.email, user.password);
+  const second = await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const token = account.session.token();
   core.steer(accountRoutes.productContext, { status: 500, times: 1 });
   release();
@@ -143,18 +147,18 @@ test('a sign-out during a sign-in stands', async t => {
   const signOut = () => {
     assert.ok(account.session.decide().settle());
     account.session.forget();
-    account.productContext.clear();
+    account.productContext.clearProductContext();
   };
   const held = Promise.withResolvers<void>();
   core.steer(authRoutes.login, { until: held.promise, times: 1 });
-  const early = account.passwordSignIn.signIn(user.email, user.password);
+  const early = account.passwordSignIn.handleAuthLogin(user.email, user.password);
   await core.requestTo(authRoutes.login);
   signOut();
   held.resolve();
   assert.equal((await early).code, 'signin_overtaken');
 
   const release = holdRegistration();
-  const late = account.passwordSignIn.signIn(user.email, user.password);
+  const late = account.passwordSignIn.handleAuthLogin(user.email, user.password);
   await core.requestTo(deviceRoutes.register);
   signOut();
   release();
@@ -165,7 +169,7 @@ test('a sign-out during a sign-in stands', async t => {
 test('without an answer of Core nobody is signed in', async t => {
   const { account, core, clock, log } = await accountOnCore(t);
   core.steer(authRoutes.login, { until: new Promise(() => {}), times: 1 });
-  const answer = account.passwordSignIn.signIn('a@b.test', 'p');
+  const answer = account.passwordSignIn.handleAuthLogin('a@b.test', 'p');
   await core.requestTo(authRoutes.login);
   await clock.advance(10_000);
   const error = 'Request timed out after 10000ms';

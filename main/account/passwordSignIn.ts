@@ -69,7 +69,7 @@ export function createPasswordSignIn(options: PasswordSignInOptions) {
     options.store.set('agentId', 'default');
     try {
       const user = await adoption.complete(signIn);
-      productContext.tellWindow(user, { productContext: productContext.current() });
+      productContext.tellWindow(user, { productContext: productContext.currentProductContext() });
       log.info(`${done}: ${userLabel(user)}`);
       return { success: true, ...(user && { user }) };
     } catch (error) {
@@ -94,8 +94,8 @@ export function createPasswordSignIn(options: PasswordSignInOptions) {
 
   return {
     /** The one field takes an e-mail address or a user name. */
-    signIn: (username: string, password: string) => enter('login', { email: username.trim(), password }),
-    register({ email, password, name = '', emailCode, inviteCode }: RegisterCredentials) {
+    handleAuthLogin: (username: string, password: string) => enter('login', { email: username.trim(), password }),
+    handleAuthRegister({ email, password, name = '', emailCode, inviteCode }: RegisterCredentials) {
       const address = email.trim();
       return enter('register', {
         email: address,

@@ -68,11 +68,11 @@ export function createProductContext(options: ProductContextOptions) {
   let announced: { context: ProductContext | null; facts: ProductContextFacts | null } = { context: null, facts: null };
 
   /** Reads it now. Whoever asks while the same token's read is under way gets its answer. */
-  function refresh(token: string): Promise<ProductContext> {
+  function refreshProductContext(token: string): Promise<ProductContext> {
     if (inFlight?.token === token) return inFlight.answer;
     // It would make the read of the account that is signed in by now a stale one.
     if (!session.holds(token)) return Promise.reject(stale());
-    const read = { token, answer: readNow(token) };
+    const read = { token, answer: refreshProductContextNow(token) };
     inFlight = read;
     const settled = () => {
       if (inFlight === read) inFlight = null;
@@ -81,7 +81,7 @@ export function createProductContext(options: ProductContextOptions) {
     return read.answer;
   }
 
-  async function readNow(token: string): Promise<ProductContext> {
+  async function refreshProductContextNow(token: string): Promise<ProductContext> {
     const request = ++newestRequest;
     const matters = () => request === newestRequest && session.holds(token);
     gate.noteAttempt();
@@ -133,14 +133,14 @@ export function createProductContext(options: ProductContextOptions) {
   }
 
   /** Every poll of the window comes here. The gate lets few of them through to Core. */
-  function refreshInBackground(token: string): void {
+  function refreshProductContextInBackground(token: string): void {
     const visible = options.windowVisible();
     if (!gate.due({ visible, hasContext: current !== null, coolDownMs: cooldown.remainingMs() })) return;
-    refresh(token).then(announce, () => {});
+    refreshProductContext(token).then(announceProductContext, () => {});
   }
 
   /** Tells the window, if it has not heard of this context and these facts. */
-  function announce(): void {
+  function announceProductContext(): void {
     if (!current || session.token() === '') return;
     if (!productContextChanged(announced.context, current) && !productContextChanged(announced.facts, facts)) return;
     announced = { context: current, facts };
@@ -151,7 +151,7 @@ export function createProductContext(options: ProductContextOptions) {
     options.sendToRenderer('auth:updated', buildAuthRendererPayload(user, extras, facts));
   }
 
-  function clear(): void {
+  function clearProductContext(): void {
     gate.reset();
     announced = { context: null, facts: null };
     facts = EMPTY_PRODUCT_CONTEXT_FACTS;
@@ -165,15 +165,15 @@ export function createProductContext(options: ProductContextOptions) {
 
   return {
     /** Null when signed out, or not read yet. */
-    current: () => current,
-    facts: () => facts,
-    refresh,
-    refreshInBackground,
-    announce,
+    currentProductContext: () => current,
+    productContextFacts: () => facts,
+    refreshProductContext,
+    refreshProductContextInBackground,
+    announceProductContext,
     /** Sends `auth:updated`. */
     tellWindow,
     /** Forgets all of it; a read under way changes nothing any more. */
-    clear,
+    clearProductContext,
   };
 }
 

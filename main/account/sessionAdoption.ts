@@ -1,5 +1,5 @@
 /** The last steps of every sign-in: its token becomes the session, or nothing of it stays. */
-import { httpStepError } from '../../core-adapter/account/signInFailureCode.ts';
+import { httpStepError, SIGN_IN_OVERTAKEN_CODE } from '../../core-adapter/account/signInFailureCode.ts';
 import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { SessionEndReason } from '../ipc/sessionEnd.ts';
 import { sameAccount } from './accountSwitch.ts';
@@ -8,7 +8,7 @@ import type { AccountSession, Decision } from './session.ts';
 
 /** The person has signed in otherwise, or out, while this sign-in waited for Core. */
 export class SignInOvertaken extends Error {
-  readonly code = 'signin_overtaken';
+  readonly code = SIGN_IN_OVERTAKEN_CODE;
   constructor() {
     super('A later sign-in or sign-out took the place of this one.');
   }
@@ -50,7 +50,7 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
       queueSignOut(previous);
     }
     session.begin(decision, { token, user });
-    if (switching) productContext.clear();
+    if (switching) productContext.clearProductContext();
   }
 
   /** Makes the stored token a session that works: this computer is known to Core, and so is the place of work. */
@@ -66,7 +66,7 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
     try {
       await still(registerDesktopDevice(token));
       const user = readUser ? await still(readUser(token)) : null;
-      await still(productContext.refresh(token));
+      await still(productContext.refreshProductContext(token));
       if (user) session.updateUser(token, user);
       return session.user();
     } catch (error) {
@@ -79,7 +79,7 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
   async function rollBack({ token }: NewSession, told: object): Promise<void> {
     if (!session.holds(token)) return;
     session.forget();
-    productContext.clear();
+    productContext.clearProductContext();
     productContext.tellWindow(null, told);
     await notifySessionEnded('logout');
   }

@@ -16,19 +16,20 @@ export function accountSignInHandlers({
   return {
     'auth:login': (_event, username, password) =>
       loginInputValid(username, password)
-        ? passwordSignIn.signIn(String(username), String(password))
+        ? passwordSignIn.handleAuthLogin(String(username), String(password))
         : invalidCredentialInput(),
     'auth:register'(_event, registration) {
       const credentials = registerCredentialsInput(registration);
-      return credentials ? passwordSignIn.register(credentials) : invalidCredentialInput();
+      return credentials ? passwordSignIn.handleAuthRegister(credentials) : invalidCredentialInput();
     },
     'auth:requestSignupEmailCode': (_event, email) => signup.requestEmailCode(email),
     'auth:betaPolicy': async () => ({ policy: await signup.readBetaPolicy() }),
-    'auth:loginOptions': () => browserSignIn.signInOptions(),
+    'auth:loginOptions': () => browserSignIn.handleAuthLoginOptions(),
     'auth:startOAuth'(_event, provider, inviteCode) {
-      if (inviteCode === undefined || inviteCode === null || inviteCode === '') return browserSignIn.start(provider);
+      if (inviteCode === undefined || inviteCode === null || inviteCode === '')
+        return browserSignIn.handleAuthStartOAuth(provider);
       const code = inviteCodeInput(inviteCode);
-      return code === null ? invalidCredentialInput() : browserSignIn.start(provider, code);
+      return code === null ? invalidCredentialInput() : browserSignIn.handleAuthStartOAuth(provider, code);
     },
   } satisfies RequestHandlers<unknown>;
 }

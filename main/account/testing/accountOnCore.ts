@@ -143,7 +143,7 @@ export async function accountOnCore(
     },
     /** Starts a sign-in, and answers the address with which the browser comes back. */
     async fromBrowser(as: Person = core.people.user, provider = 'google'): Promise<string> {
-      const answer = await account.browserSignIn.start(provider);
+      const answer = await account.browserSignIn.handleAuthStartOAuth(provider);
       if (!answer.success) throw new Error(answer.error);
       return signInAtPage(person.opened.at(-1)!, as);
     },
