@@ -2,7 +2,7 @@ import type { SandboxFailure } from './mainWindowSandboxMonitor.ts';
 
 const STYLE = `
   :root { color-scheme: light dark; font: 15px/1.6 system-ui, sans-serif; }
-  body { margin: 0; min-height: 100vh; display: grid; place-items: center; }
+  body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: Canvas; color: CanvasText; }
   main { max-width: 34rem; padding: 2rem; }
   h1 { font-size: 1.3rem; line-height: 1.3; }
   small { opacity: 0.7; }

@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
-import type { OnBeforeRequestListenerDetails, OnHeadersReceivedListenerDetails, WebContents } from 'electron';
 import { recordingLog } from '../../shared/log.ts';
 import { setUpMainPartition } from './mainPartition.ts';
 import { type OwnedSession, partitionOf } from './partition.ts';
@@ -33,10 +32,10 @@ function session() {
   const isCancelled = (url: string) => {
     let cancelled = false;
     const listener = kept.before as ((details: unknown, answer: (it: { cancel?: boolean }) => void) => void) | null;
-    listener?.({ url } as OnBeforeRequestListenerDetails, answer => (cancelled = answer.cancel === true));
+    listener?.({ url }, answer => (cancelled = answer.cancel === true));
     return cancelled;
   };
-  const headersOf = (details: Partial<OnHeadersReceivedListenerDetails>) => {
+  const headersOf = (details: Partial<Electron.OnHeadersReceivedListenerDetails>) => {
     let headers: unknown;
     const listener = kept.headers as unknown as (
       it: unknown,
@@ -75,7 +74,7 @@ test('several customers share one session', async () => {
 
 test('the main window gets its policy and only the permissions of its own page', async () => {
   const { fake, emitter, kept, handlers, headersOf } = session();
-  const page = { getURL: () => 'app://renderer/index.html' } as WebContents;
+  const page = { getURL: () => 'app://renderer/index.html' };
   const log = recordingLog();
   setUpMainPartition(partitionOf(fake), {
     pages: async name => new TextEncoder().encode(name),
@@ -95,8 +94,8 @@ test('the main window gets its policy and only the permissions of its own page',
   });
   assert.equal(headersOf({ resourceType: 'subFrame', responseHeaders }), responseHeaders);
 
-  const other = { getURL: () => 'app://renderer/index.html' } as WebContents;
-  const cases: [WebContents | null, string, string, boolean, boolean][] = [
+  const other = { getURL: () => 'app://renderer/index.html' };
+  const cases: [typeof page | null, string, string, boolean, boolean][] = [
     [page, 'notifications', 'app://renderer/', true, true],
     [page, 'clipboard-sanitized-write', '', true, true],
     [page, 'clipboard-sanitized-write', '', false, false],
@@ -109,12 +108,12 @@ test('the main window gets its policy and only the permissions of its own page',
   for (const [who, permission, address, isMainFrame, allowed] of cases) {
     const details = { isMainFrame, requestingUrl: address };
     assert.equal(
-      kept.check?.(who, permission as never, address, details as never),
+      kept.check?.(who as never, permission as never, address, details as never),
       allowed,
       `${permission} ${address}`,
     );
     const answer = await new Promise(resolve =>
-      kept.request?.(who as WebContents, permission as never, resolve, details as never),
+      kept.request?.(who as never, permission as never, resolve, details as never),
     );
     assert.equal(answer, allowed);
   }

@@ -1,0 +1,94 @@
+import assert from 'node:assert/strict';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { WindowApi } from '../window-contract/api.ts';
+import { launch } from './testing/launch.ts';
+
+declare const veskBrell: WindowApi;
+
+const inUserData = (folder: string, name: string) => join(folder, 'user-data', name);
+
+function logOf(folder: string): string {
+  const logs = inUserData(folder, 'logs');
+  return readdirSync(logs)
+    .map(name => readFileSync(join(logs, name), 'utf8'))
+    .join('');
+}
+
+async function waitForLog(folder: string, text: string) {
+  for (const end = Date.now() + 5000; !logOf(folder).includes(text); ) {
+    assert.ok(Date.now() < end, `The log does not say “${text}”:\n${logOf(folder)}`);
+    await new Promise(resolve => setTimeout(resolve, 20));
+  }
+}
+
+test('the window opens in its sandbox, is answered at once, and the application ends in order', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'journey-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  await using application = await launch({ folder, args: ['veskbrell://early'] });
+  const { page, electron } = application;
+  const facts = await page.evaluate(async () => ({
+    settings: await veskBrell.app.saveSettings({ language: 'zh' }),
+    sandboxed: veskBrell.sandboxed,
+    inFrame: (() => {
+      const frame = document.body.appendChild(document.createElement('iframe'));
+      const found = 'veskBrell' in (frame.contentWindow ?? {});
+      frame.remove();
+      return found;
+    })(),
+  }));
+  assert.deepEqual(
+    (await electron.pages()).map(({ url }) => url),
+    ['app://renderer/index.html'],
+  );
+  assert.equal(facts.settings.language, 'zh');
+  assert.deepEqual([facts.sandboxed, facts.inFrame], [true, false]);
+  const menu = await electron.applicationMenu();
+  assert.ok(menu?.some(item => item.label === '编辑'));
+
+  // A link that came with the start, then one that a second start hands over before it ends.
+  await waitForLog(folder, 'Deep link ignored: Unsupported VeskBrell link');
+  const before = logOf(folder).length;
+  const second = await launch({ folder, args: ['veskbrell://late'], opensPage: false });
+  assert.equal(await second.ended, 0);
+  await waitForLog(folder, 'Deep link ignored');
+  assert.ok(logOf(folder).length > before);
+  assert.doesNotMatch(logOf(folder), /veskbrell:\/\//);
+
+  await application.close();
+  assert.equal(await application.ended, 0);
+  const marker = JSON.parse(readFileSync(inUserData(folder, 'session-exit.json'), 'utf8'));
+  assert.deepEqual([marker.reason, marker.endedAt === null], ['quit', false]);
+});
+
+test('a crashed page comes back once; the second time the person chooses', async () => {
+  await using application = await launch();
+  const { page, electron } = application;
+  await page.evaluate(() => document.body.setAttribute('data-lost', 'yes'));
+  await electron.crash(page.id);
+  await page.waitFor(() => document.readyState === 'complete' && !document.body.hasAttribute('data-lost'));
+  const { success } = await page.evaluate(async () => ({ success: await veskBrell.app.setUiLocale('en') }));
+  assert.equal(success, true);
+
+  const relaunched = electron.nextCall('app.relaunch');
+  await electron.answerMessageBox('Restart');
+  await electron.crash(page.id);
+  await relaunched;
+  assert.equal(await application.ended, 0);
+});
+
+test('a window whose sandbox is in doubt says so and is answered nothing', async () => {
+  await using application = await launch({ env: { VESKBRELL_DEV_FORCE_SANDBOX_SELFCHECK_FAIL: '1' } });
+  const page = await application.pageAt('data:text/html');
+  await page.waitForText('VeskBrell cannot show its window safely');
+  await page.waitForText('preload_not_sandboxed');
+  const answer = await page.evaluate(() => veskBrell.app.saveSettings({ language: 'zh' }) as Promise<unknown>);
+  assert.deepEqual(answer, {
+    ok: false,
+    success: false,
+    code: 'ipc_sender_untrusted',
+    error: 'This request did not come from the VeskBrell window.',
+  });
+});
