@@ -170,6 +170,14 @@ test('another account in the middle: no completion in its name', async t => {
   await poll();
   assert.equal((await core.deviceTasks.settled(taskId)).task.failureCode, 'desktop_task_context_changed');
   assert.deepEqual(core.requests(taskComplete), []);
+
+  attach(() => assert.fail('run'));
+  const waiting = poll(20_000);
+  await core.requestTo(claim, one => one.text.includes('waitMs'));
+  held.context = testContext('c');
+  const late = handOut();
+  await waiting;
+  assert.equal((await core.deviceTasks.settled(late)).task.failureCode, 'desktop_task_context_changed');
 });
 
 test('a lost answer to a receipt leaves the work finished', async t => {

@@ -84,7 +84,11 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
     };
 
     const end = await runLeased({
-      execute: () => inTurn(task, () => handler.execute({ task, lease, args }, { coreGet, checkpoint })),
+      execute: () =>
+        inTurn(task, async () => {
+          checkpoint();
+          return handler.execute({ task, lease, args }, { coreGet, checkpoint });
+        }),
       checkpoint,
       beat: () => send(taskHeartbeat, lease),
       onBeatRefused: error => log.warn(`Desktop task heartbeat failed: ${messageOf(error)}`),

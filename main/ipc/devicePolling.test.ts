@@ -33,23 +33,23 @@ class TestWindow extends EventEmitter {
 function hubAround(clock: TestClock, node: DevicePollingOptions['node'], coolDownMs = () => 0) {
   const window = new TestWindow();
   const power = new EventEmitter();
-  const held = { userToken: 'user', vault: false, runs: new Map<string, string>() };
+  const held = { userToken: 'user', vault: false };
   const told: string[] = [];
+  const activity = createCoreActivity(clock);
   const polling = createDevicePolling({
     node,
     getUserToken: () => held.userToken,
     currentContextBinding: () => testContext('a'),
     refreshProductContextInBackground: token => told.push(`refresh ${token}`),
-    heldRunStatuses: runId => [held.runs.get(runId) ?? 'running'],
     mainWindow: () => window,
     power,
     hasRecentVaultWork: () => held.vault,
     nudgeDeviceQueue: () => told.push('nudge'),
     log: silentLog,
-    activity: createCoreActivity(clock),
+    activity,
     pacing: { clock, coolDownMs, random: () => 0 },
   });
-  return { window, power, held, told, polling };
+  return { window, power, held, told, activity, polling };
 }
 
 /** A device whose claims take no time; `polls` tells when each began, and how long it may wait at Core. */
@@ -83,7 +83,7 @@ test('a signed-in desktop registers, and does what Core has for it while its cla
     registerDesktopDevice: async () => void (await actions.register({ device_name: 'test' })),
   };
   actions.attachTaskHandler({ capability: 'test.echo', available: () => true, execute: async ({ args }) => args });
-  const { polling, told, window } = hubAround(clock, { actions, desktop }, cooldown.remainingMs);
+  const { polling, told, window, activity } = hubAround(clock, { actions, desktop }, cooldown.remainingMs);
   const outcomes: string[] = [];
   polling.onPolled(({ kind }) => outcomes.push(kind));
   const stop = polling.startDeviceNodePolling();
@@ -106,7 +106,7 @@ test('a signed-in desktop registers, and does what Core has for it while its cla
   assert.deepEqual(outcomes, ['ok', 'rate-limited']);
   core.forgetRequests();
   window.show();
-  polling.noteRunStart();
+  activity.note();
   await clock.advance(59_999);
   assert.deepEqual(core.requests(), []);
   const own = await actions.signedCoreRequest('GET', signedDeviceRoutes.task.path({ taskId: ignored.taskId }));
@@ -147,7 +147,7 @@ test('a hidden window with nothing to wait for sends nothing', async () => {
 });
 
 test('a run that was started in the hidden window is served to its end', async () => {
-  const { clock, polls, facts, held, window, polling } = scriptedDevice();
+  const { clock, polls, facts, window, activity, polling } = scriptedDevice();
   polling.startDeviceNodePolling();
   window.hide();
   const polled = async () => {
@@ -155,35 +155,21 @@ test('a run that was started in the hidden window is served to its end', async (
     await clock.advance(30_000);
     return polls.length > 0;
   };
-  const latch = polling.runStartWhileHidden;
-
-  const first = polling.noteRunStart();
+  const { runStartWhileHidden } = polling;
+  runStartWhileHidden.noteStart(polling.mainWindowHiddenForDevicePoll());
+  activity.note();
   await clock.advance(0);
   assert.equal(polls.length, 1, 'at once');
-  first({ success: true, runId: 'a' });
-  polling.noteRunStart()({ success: false });
-  assert.ok(await polled(), 'a failed send ends no other run');
-  latch.noteRunStatus('a', 'succeeded');
+  runStartWhileHidden.noteRunId('a');
+  assert.ok(await polled());
+  runStartWhileHidden.noteRunStatus('a', 'succeeded');
   assert.ok(!(await polled()));
 
-  polling.noteRunStart()({ success: false });
-  assert.ok(!(await polled()));
-
-  held.runs.set('b', 'failed');
-  polling.noteRunStart()({ success: true, runId: 'b' });
-  assert.ok(!(await polled()), 'over before its answer');
-
-  polling.noteRunStart()({ success: true });
+  runStartWhileHidden.noteStart(polling.mainWindowHiddenForDevicePoll());
   facts.desktopRun = true;
   assert.ok(await polled());
   facts.desktopRun = false;
   assert.ok(!(await polled()), 'Core says that it is over');
-
-  window.show();
-  const visible = polling.noteRunStart();
-  window.hide();
-  visible({ success: true, runId: 'c' });
-  assert.ok(!(await polled()));
 });
 
 test('two kinds of claims wait side by side', async () => {

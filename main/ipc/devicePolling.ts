@@ -43,8 +43,6 @@ export interface DevicePollingOptions {
   getUserToken(): string;
   currentContextBinding(): ProductContext | null;
   refreshProductContextInBackground(userToken: string): void;
-  /** The status of a run in each conversation that knows it. */
-  heldRunStatuses(runId: string): Iterable<string>;
   mainWindow(): PolledWindow | null;
   power: Emitter<'suspend' | 'resume'>;
   /** Vault tasks are claimed after each poll, so that no poll may wait at Core while there are some. */
@@ -54,11 +52,6 @@ export interface DevicePollingOptions {
   log: Pick<Log, 'info' | 'warn'>;
   activity?: typeof coreActivity;
   pacing?: Pick<DevicePollSchedulerOptions, 'clock' | 'coolDownMs' | 'random'>;
-}
-
-export interface RunStartAnswer {
-  success: boolean;
-  runId?: string;
 }
 
 export type DevicePolling = ReturnType<typeof createDevicePolling>;
@@ -167,25 +160,6 @@ export function createDevicePolling(options: DevicePollingOptions) {
     return listen(window, { show: cameUp, restore: wake, focus, hide: pause, minimize: pause });
   }
 
-  /** Before a run is started. Call what it gives back with how that ended. */
-  function noteRunStart(): (answer: RunStartAnswer) => void {
-    const hidden = mainWindowHiddenForDevicePoll();
-    runStartWhileHidden.noteStart(hidden);
-    activity.note();
-    return answer => noteHiddenRunStartAnswer(answer, hidden);
-  }
-
-  function noteHiddenRunStartAnswer({ success, runId }: RunStartAnswer, hidden: boolean) {
-    if (!success) {
-      if (hidden) runStartWhileHidden.noteFailedStart();
-      return;
-    }
-    if (runId === undefined || !runStartWhileHidden.active()) return;
-    runStartWhileHidden.noteRunId(runId);
-    // It may be over already.
-    for (const status of options.heldRunStatuses(runId)) runStartWhileHidden.noteRunStatus(runId, status);
-  }
-
   return {
     startDeviceNodePolling,
     /** Something for this device to do is known to wait at Core. */
@@ -197,8 +171,7 @@ export function createDevicePolling(options: DevicePollingOptions) {
     },
     /** Called after each poll for device tasks. */
     onPolled: polled.add,
-    noteRunStart,
-    /** Tell it the status of runs, and close it when the person stops a run or signs out. */
+    /** For whoever starts, follows and stops runs. Signing out closes it too. */
     runStartWhileHidden,
     mainWindowHiddenForDevicePoll,
     deviceNodePollPauseReason,
