@@ -65,6 +65,10 @@ async function buildPages(common: InlineConfig, outDir: string) {
       // The policy of the pages allows neither inline scripts nor what the polyfill would do.
       modulePreload: { polyfill: false },
       chunkSizeWarningLimit: 4000,
+      rolldownOptions: {
+        // Libraries mark modules for servers that draw pages, which nobody does here.
+        onwarn: (warning, warn) => warning.code === 'MODULE_LEVEL_DIRECTIVE' || warn(warning),
+      },
     },
   });
   const files = [built].flat().flatMap(one => (one as Rolldown.RolldownOutput).output);

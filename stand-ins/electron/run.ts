@@ -1,9 +1,12 @@
 // Runs an application on the stand-in:  node run.ts [--headless] FOLDER_OR_SCRIPT [argument…]
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { registerHooks } from 'node:module';
+import { enableCompileCache, registerHooks } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { start } from './settings.ts';
+
+// Nothing else is loaded yet: half of the start would be translating our own modules.
+enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/compiled'));
 
 const own = process.argv.slice(2);
 const mainAt = own.findIndex(argument => !argument.startsWith('--'));
