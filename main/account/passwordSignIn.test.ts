@@ -166,6 +166,18 @@ test('a sign-out during a sign-in stands', async t => {
   assert.deepEqual([account.session.token(), account.session.user(), told], ['', null, []]);
 });
 
+test('a session that Core ends while it begins says so', async t => {
+  const { account, core, holdRegistration } = await accountOnCore(t);
+  const { user } = core.people;
+  const release = holdRegistration();
+  const signIn = account.passwordSignIn.handleAuthLogin(user.email, user.password);
+  await core.requestTo(deviceRoutes.register);
+  account.session.forget();
+  release();
+  const { code, status, afterCoreAccepted } = await signIn;
+  assert.deepEqual([code, status, afterCoreAccepted], ['signin_session_invalid', 401, true]);
+});
+
 test('without an answer of Core nobody is signed in', async t => {
   const { account, core, clock, log } = await accountOnCore(t);
   core.steer(authRoutes.login, { until: new Promise(() => {}), times: 1 });
