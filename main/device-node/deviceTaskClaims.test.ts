@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
+import { settle } from '../../shared/testClock.ts';
 import type { DevicePollOutcome } from './devicePollOutcome.ts';
 import { createDeviceTaskClaims, DEVICE_TASKS_AT_ONCE } from './deviceTaskClaims.ts';
 import type { DeviceTaskHandler } from './deviceTaskRun.ts';
@@ -189,11 +190,12 @@ test('a lost answer to a receipt leaves the work finished', async t => {
   await (await core.requestTo(taskComplete)).end;
   await core.deviceTasks.settled(taskId);
   // The very same receipt goes out again, and Core knows its lease no more.
-  while (core.requests(taskComplete).length < 2) await clock.advance(250);
-  const [first, second] = core.requests(taskComplete);
-  assert.equal(first?.text, second?.text);
-  await second?.end;
-  while (log.lines.length === 0) await clock.advance(0);
+  while ((clock.nextIn ?? 0) > 250) await settle();
+  await clock.advance(250);
+  const [first] = core.requests(taskComplete);
+  const second = await core.requestTo(taskComplete, one => one !== first);
+  assert.equal(first?.text, second.text);
+  while (log.lines.length === 0) await settle();
   assert.deepEqual(log.lines, [
     `warn: Desktop task ${taskId} (${SAVE}) is done, but Core has not confirmed it: device_node_lease_stale`,
   ]);
