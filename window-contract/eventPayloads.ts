@@ -82,7 +82,8 @@ export interface EventPayloads {
   };
   /**
    * The line to a run is away, and again with `reconnecting` false when it is back. With `lost` nobody follows the run
-   * any more, though it may go on at Core: opening the conversation again picks it up.
+   * any more, though it may go on at Core: opening the conversation again picks it up. The code `run_settled` follows an
+   * `unsettled` answer to a send: now it is sure that no run goes on.
    */
   'chat:error': OfRun & { code: string; reconnecting: boolean; lost?: true; error?: string };
 }

@@ -1,0 +1,158 @@
+/** Chats as one piece of the hub: their runs, messages and conversations, and what the pages read beside them. */
+import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import { type ProductContext, productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
+import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
+import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
+import type { AssistantRunEvent } from '../../core-adapter/run-stream/runState.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
+import type { Log } from '../../shared/log.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/chatOriginAttestation.ts';
+import type { CoreDeviceSigner } from '../device-node/coreDeviceSignatures.ts';
+import type { RunStartWhileHidden } from '../device-node/devicePollPause.ts';
+import { createChatRequests } from './chatRequests.ts';
+import { createChatSend, type PrepareAttachments } from './chatSend.ts';
+import { type ApprovalGate, createCommandBus } from './commandBus.ts';
+import { createConversationHistory, type PresentAttachments } from './conversationHistory.ts';
+import { createConversations } from './conversations.ts';
+import type { SendEvent } from './conversationUpdates.ts';
+import type { CoreRequestBases } from './coreAddresses.ts';
+import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson } from './durableRunRequests.ts';
+import { createDurableRunIpcHandlers } from './durableRuns.ts';
+import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
+import { createHeldConversations } from './heldConversations.ts';
+import { createRunCancel } from './runCancel.ts';
+import { createRunReads } from './runReads.ts';
+import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
+import type { UserRequests } from './userRequests.ts';
+import { createWindowBridges } from './windowBridges.ts';
+
+export interface ChatOptions {
+  bases: CoreRequestBases;
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  userRequests: Pick<UserRequests, 'bffUserJsonRequest'>;
+  /** Who is signed in. The token is empty when nobody is. */
+  session: { token(): string; user(): unknown };
+  productContext: { current(): ProductContext | null; facts(): ProductContextFacts | null };
+  lifetime: { readonly generation: number; onIdentityTransition(listener: () => void): unknown };
+  sendToRenderer: SendEvent;
+  inConversation<T>(sessionId: string, work: () => T): T;
+  /** Kept while a run that began behind a hidden window needs this computer. */
+  hiddenStart: RunStartWhileHidden;
+  signer: Pick<CoreDeviceSigner, 'chatOrigin'>;
+  uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
+  prepareAttachments: PrepareAttachments;
+  presentAttachments: PresentAttachments;
+  approvals: ApprovalGate;
+  log: { hub: Log; durableRun: Log };
+
+  // Of services that join later.
+  scopes?: ConversationScopes;
+  observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
+  nudgeDeviceQueue?(): void;
+  clock?: Clock;
+  fetch?: Fetch;
+}
+
+const NO_SCOPES: ConversationScopes = { headersFor: () => ({}), noteObjects() {} };
+const ACCOUNT_KEYS = ['id', 'userId', 'user_id', 'sub', 'email'] as const;
+
+/** What is begun under one of these keys is never settled under another. */
+export function assistantRunOwnerKey(user: unknown, contextId: string | null | undefined): string {
+  const found = ACCOUNT_KEYS.map(key => String((isRecord(user) && own(user, key)) || '').trim());
+  return `${found.find(Boolean) ?? 'unknown'}\0${contextId?.trim() || 'unbound'}`;
+}
+
+export type Chat = ReturnType<typeof openChat>;
+
+export function openChat(options: ChatOptions) {
+  const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
+  const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
+  const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
+  const userToken = session.token;
+  const conversationDeleted = createListeners<[sessionId: string]>();
+  const attempts = new AssistantRunInFlightRegistry();
+  const held = createHeldConversations({ send, clock });
+  lifetime.onIdentityTransition(held.forgetAll);
+
+  const ownerKey = () => assistantRunOwnerKey(session.user(), productContext.current()?.contextId);
+  /** A message that was sent before the context was known is the same user's. */
+  const ownerKeys = () => [...new Set([ownerKey(), assistantRunOwnerKey(session.user(), null)])];
+
+  const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
+  const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
+  const relay = createRunStreamRelay({
+    ...{ held, scopes, hiddenStart, observeRunEvent, clock },
+    bffBaseUrl: bases.bff,
+    productContextFacts: productContext.facts,
+    log: log.hub,
+    ...(fetch && { fetch }),
+  });
+  const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
+  const sending = createChatSend({
+    ...{ held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, nudgeDeviceQueue, clock },
+    prepareAttachments: options.prepareAttachments,
+    attestOrigin: (body, newlyRegisteredRefs) =>
+      withChatOriginAttestation({
+        ...{ body, newlyRegisteredRefs, ownerKey: ownerKey(), signer: options.signer },
+        path: runRoutes.create.path(),
+        ledger: options.uploadedAttachments,
+      }),
+    inConversation: options.inConversation,
+    log: log.hub,
+  });
+
+  const durableRuns = createDurableRunIpcHandlers({
+    captureAuthority() {
+      const token = userToken();
+      const context = productContext.current();
+      const productBinding = context && productContextBindingKey(context);
+      return token === '' ? null : { token, lifetime: lifetime.generation, productBinding };
+    },
+    fetchAssistantJson: fetchBrellAssistantJson(askBff),
+    findSessionIdForRun: runId => held.ofRun(runId)?.sessionId ?? null,
+    reconnectAfterSeqForRun: runId => held.ofRun(runId)?.state?.runs.get(runId)?.reconnectAfterSeq ?? null,
+    reduceRunFacts: (sessionId, action) => relay.reduceAssistantRunFacts(held.of(sessionId), action),
+    reduceCancelResponse: (sessionId, runId, body) =>
+      relay.reduceCancelResponse(held.of(sessionId), runId, body, log.durableRun),
+  });
+
+  return {
+    held,
+    hiddenStart,
+    cancel,
+    sending,
+    durableRuns,
+    runRequests: createDurableRunRequests({
+      fetchCoreDurableJson: fetchCoreDurableJson(askGateway),
+      send: sending,
+      userToken,
+    }),
+    conversations: createConversations({
+      ...{ held, cancel, attempts, askBff, userToken, ownerKeys, send },
+      conversationDeleted: conversationDeleted.tell,
+    }),
+    history: createConversationHistory({
+      ...{ held, relay, askBff, userToken, send },
+      presentAttachments: options.presentAttachments,
+      log: log.hub,
+    }),
+    runReads: createRunReads(userRequests),
+    bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),
+    commandBus: createCommandBus({
+      ...{ fetchJson, userToken, approvals: options.approvals },
+      gatewayBaseUrl: bases.gateway,
+    }),
+    agentTaskRunFacts: relay.agentTaskRunFacts,
+    /** Called in the order in which they came, once Core has deleted the conversation. */
+    onConversationDeleted: conversationDeleted.add,
+    /** Somebody else works here now, or somewhere else. */
+    forgetRuns: held.forgetAll,
+    destroy(): void {
+      sending.destroy();
+      held.forgetAll();
+    },
+  };
+}
