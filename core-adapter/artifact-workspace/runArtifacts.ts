@@ -1,49 +1,38 @@
-/**
- * What the state of a conversation's runs asks of its artifacts. So far this holds for runs without artifacts: their
- * facts are kept with the events of the run, and no version is known here.
- */
-import type { AssistantRunEvent } from '../run-stream/runState.ts';
+/** What the state of a conversation's runs asks of its artifacts, and what its pages show of them, in one place. */
+import { isRecord } from '../../shared/reading/read.ts';
+import {
+  type AssistantArtifactState,
+  mergeAssistantArtifactBffPage,
+  mergeAssistantArtifactReferencedSnapshot,
+} from './assistantArtifactState.ts';
 
-export interface AssistantArtifactState {
-  readonly conversationId: string;
-}
-
-export const createAssistantArtifactState = (conversationId: string): AssistantArtifactState => ({ conversationId });
-
-/** The artifacts after a durable event about one of them. */
-export const applyAssistantArtifactEvent = (
-  state: AssistantArtifactState,
-  _event: AssistantRunEvent,
-): AssistantArtifactState => state;
+export * from './assistantArtifactCard.ts';
+export { applyAssistantArtifactEvent } from './assistantArtifactEvents.ts';
+export {
+  type AssistantArtifactFactConflict,
+  describeAssistantArtifactFactConflict,
+  newAssistantArtifactFactConflicts,
+} from './assistantArtifactFactConflicts.ts';
+export * from './assistantArtifactProjectPlacement.ts';
+export {
+  type AssistantArtifactState,
+  AssistantArtifactStateConflictError,
+  clearAssistantArtifactState,
+  createAssistantArtifactState,
+  mergeAssistantArtifactBffPage,
+  mergeAssistantArtifactBffSnapshot,
+  mergeAssistantArtifactReferencedSnapshot,
+} from './assistantArtifactState.ts';
+export * from './previewVersionState.ts';
 
 /** The artifacts after what an answer about the whole conversation tells of them: a page, and versions that cards name. */
-export const withConversationArtifacts = (
+export function withConversationArtifacts(
   state: AssistantArtifactState,
-  _answer: { artifactPage?: unknown; referencedArtifacts?: unknown },
-): AssistantArtifactState => state;
-
-/** The artifacts after Core's answer about one version. */
-export const mergeAssistantArtifactBffSnapshot = (
-  state: AssistantArtifactState,
-  _body: unknown,
-): AssistantArtifactState => state;
-
-/** Throws when a message's card names a version that was never committed. */
-export const assertAssistantArtifactCardCommitted = (_state: AssistantArtifactState, _card: unknown): void => {};
-
-export const withholdConversationMessageProjectPlacements = <Body>(body: Body) => ({
-  body,
-  placementsByMessageId: new Map<string, object>(),
-  dropped: 0,
-});
-
-export const restoreConversationMessageProjectPlacements = <Message extends { messageId: string }>(
-  messages: readonly Message[],
-  _placementsByMessageId: ReadonlyMap<string, object>,
-): Message[] => [...messages];
-
-/** What the window shows of the version that a card names; null when no snapshot of it is held. Throws for an unknown card. */
-export const presentAssistantArtifactCard = (
-  _state: AssistantArtifactState,
-  _card: unknown,
-): Readonly<Record<string, unknown>> | null => null;
+  { artifactPage, referencedArtifacts }: { artifactPage?: unknown; referencedArtifacts?: unknown },
+): AssistantArtifactState {
+  const next = isRecord(artifactPage)
+    ? mergeAssistantArtifactBffPage(state, artifactPage, { preserveTransientEmpty: true })
+    : state;
+  const referenced = Array.isArray(referencedArtifacts) ? referencedArtifacts : [];
+  return referenced.reduce(mergeAssistantArtifactReferencedSnapshot, next);
+}

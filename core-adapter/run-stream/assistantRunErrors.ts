@@ -9,6 +9,8 @@ export class AssistantRunStateConflictError extends Error {
 const CONTRACT_FAILURES = new Set<unknown>([
   'AssistantRunStateConflictError',
   'AssistantRunFollowUpContractError',
+  'AssistantArtifactStateConflictError',
+  'AssistantArtifactTransportError',
   'ShapeError',
 ]);
 

@@ -3,7 +3,7 @@ import { sameJson } from '../../shared/json.ts';
 import { mergeAssistantArtifactBffSnapshot } from '../artifact-workspace/runArtifacts.ts';
 import type { AssistantRunTextSegment } from '../conversation-facts/assistantRunTextSegments.ts';
 import { applyHistoryResponse, applyHydrateResponse } from './conversationPages.ts';
-import { applyDurableEvent } from './durableEvents.ts';
+import { applyDurableEvent, withArtifacts } from './durableEvents.ts';
 import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
 import { foldLiveFrame, type LiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
@@ -39,10 +39,8 @@ export function reduceAssistantRunStateOnce(state: AssistantRunState, action: As
       return applyHydrateResponse(state, action.body);
     case 'historyResponse':
       return applyHistoryResponse(state, action.body);
-    case 'artifactSnapshotResponse': {
-      const artifactState = mergeAssistantArtifactBffSnapshot(state.artifactState, action.body);
-      return artifactState === state.artifactState ? state : { ...state, artifactState };
-    }
+    case 'artifactSnapshotResponse':
+      return withArtifacts(state, held => mergeAssistantArtifactBffSnapshot(held, action.body));
     case 'streamStart':
       return applyStreamStart(state, action.runId, action.mode);
     case 'streamFrame': {

@@ -21,6 +21,20 @@ test('what a newer Core adds to a run comes off its record', () => {
   }
 });
 
+test('documents on a device are told with a run', () => {
+  const document = (digit: string) => ({ refId: `device_local_ref_${digit.repeat(32)}`, format: 'pdf', byteLength: 1 });
+  const told = (...deviceLocalAttachments: unknown[]) =>
+    withholdAssistantRunResponseRelation({ run: { runId: 'r', deviceLocalAttachments } }).relation;
+  const unread = [
+    { ...document('1'), path: '/x' },
+    { ...document('1'), byteLength: 0 },
+    { ...document('1'), format: 'exe' },
+  ];
+  assert.deepEqual(told(...unread, document('2')), { deviceLocalAttachments: [document('2')] });
+  assert.equal(told(...unread), null);
+  assert.equal(told(...Array(32).fill(null), document('2')), null);
+});
+
 test('the late summary of a stopped device run is read whole or not at all', () => {
   const summary = { text: null, state: 'stopped', terminalCode: null, reportedAt: '2026-01-01T00:00:00Z' };
   assert.deepEqual(readAssistantRunDeviceSummaryAfterStop(summary), summary);

@@ -3,10 +3,8 @@ import {
   ASSISTANT_RUN_DEVICE_SUMMARY_MAX_LENGTH,
   ASSISTANT_RUN_THINKING_SUMMARIES_KEY,
 } from '../../core-contracts/assistant-run/terminal.ts';
-import { DEVICE_LOCAL_REF_ID } from '../../core-contracts/conversation-facts/values.ts';
 import { withhold } from '../../shared/reading/pinned.ts';
 import {
-  asSent,
   exact,
   isRecord,
   type JsonRecord,
@@ -14,15 +12,19 @@ import {
   orNull,
   type Read,
   type Reader,
-  readable,
-  record,
 } from '../../shared/reading/read.ts';
-import { canonical, code, like, text, time } from '../../shared/reading/values.ts';
+import { canonical, code, text, time } from '../../shared/reading/values.ts';
+import {
+  type AssistantRunDeviceLocalAttachment,
+  readAssistantRunDeviceLocalAttachments,
+} from '../attachment-model/deviceLocalAttachments.ts';
 import { type AssistantRunThinkingSummary, readAssistantRunThinkingSummaries } from './thinkingSummaries.ts';
 
 const runId = canonical(512);
 const thinkingSummaries: Reader<AssistantRunThinkingSummary[]> = value =>
   readAssistantRunThinkingSummaries(value) ?? undefined;
+const deviceLocalAttachments: Reader<AssistantRunDeviceLocalAttachment[]> = value =>
+  readAssistantRunDeviceLocalAttachments(value) ?? undefined;
 
 const relation = {
   supersedesRunId: runId,
@@ -30,10 +32,7 @@ const relation = {
   supersededByRunId: runId,
   attemptOf: runId,
   cancelSource: code(64),
-  deviceLocalAttachments: readable(asSent(record({ refId: like(DEVICE_LOCAL_REF_ID) })), {
-    keep: 32,
-    by: it => it.refId,
-  }),
+  deviceLocalAttachments,
   [ASSISTANT_RUN_THINKING_SUMMARIES_KEY]: thinkingSummaries,
 };
 const LINEAGE = ['supersedesRunId', 'supersededByRunId', 'attemptOf'] as const;

@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonRecord } from '../../shared/reading/read.ts';
+import { pageOf, snapshotOf } from '../artifact-workspace/testing/snapshots.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
+import { presentAssistantRunMessage } from './presentMessage.ts';
 import { type AssistantRunState, createAssistantRunState } from './runState.ts';
 import { decision, event, runAfter } from './testing/recordedRun.ts';
 
@@ -36,7 +38,12 @@ function page(from: number, to: number, change: JsonRecord = {}): JsonRecord {
 const hydrated = (state: AssistantRunState, body: JsonRecord) =>
   reduceAssistantRunState(state, {
     type: 'hydrateResponse',
-    body: { autoTitle: { value: 'Talk' }, artifactPage: {}, referencedArtifacts: [], ...body },
+    body: {
+      autoTitle: { value: 'Talk' },
+      artifactPage: { ...pageOf([]), conversationId: 'c' },
+      referencedArtifacts: [],
+      ...body,
+    },
   });
 const older = (state: AssistantRunState, body: JsonRecord) =>
   reduceAssistantRunState(state, { type: 'historyResponse', body });
@@ -141,4 +148,29 @@ test('a reply that arrived live is not lost to a page that was written before it
   const half = page(20, 22, { runs: [before], messages: [messageAt(20), { ...messageAt(21), content: 'Wh' }] });
   assert.equal(hydrated(answered, half).messages.at(-1)?.content, 'Whole');
   assert.equal(hydrated(answered, page(20, 22)).messages.at(-1)?.content, 'Text 21');
+});
+
+test('a page brings the versions that its cards name', () => {
+  const version = (id: string) => snapshotOf(id, { version: { conversationId: 'c' } });
+  const card = (artifactVersionId: string) => ({ artifactCard: { artifactId: 'a1', artifactVersionId } });
+  const messages = [
+    messageAt(20),
+    { ...messageAt(21), ...card('v2') },
+    messageAt(22),
+    { ...messageAt(23), ...card('v3') },
+  ];
+  const artifactPage = { ...pageOf([version('v2')]), conversationId: 'c' };
+  const sent = page(20, 24, { messages, artifactPage, referencedArtifacts: [version('v3')] });
+  const state = hydrated(empty, sent);
+  const titles = ({ messages: all, ...rest }: AssistantRunState) =>
+    all.map(one => presentAssistantRunMessage({ messages: all, ...rest }, one).assistantArtifact?.title);
+  assert.deepEqual(titles(state), [undefined, 'Report', undefined, 'Report']);
+  assert.equal(hydrated(state, structuredClone(sent)), state);
+  const unknown = { name: 'AssistantRunStateConflictError', message: /precedes its committed version/ };
+  assert.throws(() => hydrated(empty, { ...sent, referencedArtifacts: [] }), unknown);
+
+  // An old card that nobody can read hides neither its message nor the others.
+  const referencedArtifacts = [{ ...version('v2'), files: 7 }, version('v3')];
+  const old = older(empty, { ...page(20, 24, { messages, referencedArtifacts }) });
+  assert.deepEqual(titles(old), [undefined, undefined, undefined, 'Report']);
 });

@@ -8,6 +8,7 @@ import {
 } from '../../core-contracts/conversations/pages.ts';
 import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
 import {
+  mergeAssistantArtifactReferencedSnapshot,
   restoreConversationMessageProjectPlacements,
   withConversationArtifacts,
   withholdConversationMessageProjectPlacements,
@@ -32,9 +33,9 @@ import {
   restoreConversationDocumentRouteDecisions,
   withholdConversationDocumentRouteDecisions,
 } from '../run-step-facts/additiveRoutes.ts';
-import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
+import { AssistantRunStateConflictError, isAssistantRunContractFailure } from './assistantRunErrors.ts';
 import { type AssistantRunRelation, withholdAssistantRunRelation } from './assistantRunRelation.ts';
-import { checkArtifactCard, withRouteDecision } from './durableEvents.ts';
+import { checkArtifactCard, withArtifacts, withRouteDecision } from './durableEvents.ts';
 import { parsePinnedForwardCompatible } from './pinnedParse.ts';
 import { applySnapshot, withFields } from './runSnapshots.ts';
 import type { AssistantRunMessage, AssistantRunState } from './runState.ts';
@@ -192,8 +193,7 @@ export function applyHydrateResponse(state: AssistantRunState, body: unknown): A
     }
   }
 
-  const artifactState = withConversationArtifacts(state.artifactState, read.artifacts);
-  let next = artifactState === state.artifactState ? state : { ...state, artifactState };
+  let next = withArtifacts(state, held => withConversationArtifacts(held, read.artifacts));
   for (const { artifactCard } of messages) checkArtifactCard(next, artifactCard);
   next = withCursor(next, page);
   next = withRuns(next, read);
@@ -208,6 +208,19 @@ export function applyHydrateResponse(state: AssistantRunState, body: unknown): A
   return withFields<AssistantRunState>(next, { autoTitle });
 }
 
+/** A version that does not read leaves its message without a card: it must not hide everything that is older. */
+function withOlderArtifacts(state: AssistantRunState, sent: unknown): AssistantRunState {
+  let next = state;
+  for (const snapshot of Array.isArray(sent) ? sent : []) {
+    try {
+      next = withArtifacts(next, held => mergeAssistantArtifactReferencedSnapshot(held, snapshot));
+    } catch (error) {
+      if (!isAssistantRunContractFailure(error)) throw error;
+    }
+  }
+  return next;
+}
+
 /** A page of older messages. What is held already stays as it is. */
 export function applyHistoryResponse(state: AssistantRunState, body: unknown): AssistantRunState {
   const read = readPage(AssistantConversationHistoryV1, body, 'history');
@@ -220,7 +233,6 @@ export function applyHistoryResponse(state: AssistantRunState, body: unknown): A
       throw conflict('Assistant message does not belong to its run.');
     }
   }
-  const artifactState = withConversationArtifacts(state.artifactState, read.artifacts);
-  const next = artifactState === state.artifactState ? state : { ...state, artifactState };
+  const next = withOlderArtifacts(state, read.artifacts.referencedArtifacts);
   return withMessages(withRuns(withCursor(next, page), read), messages, held => held);
 }

@@ -6,6 +6,7 @@ import {
 } from '../../core-contracts/conversation-facts/stepIds.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
 import {
+  AssistantArtifactStateConflictError,
   applyAssistantArtifactEvent,
   assertAssistantArtifactCardCommitted,
 } from '../artifact-workspace/runArtifacts.ts';
@@ -78,15 +79,26 @@ function withReply(state: AssistantRunState, event: AssistantRunEvent): Assistan
   return { ...state, messages: held ? state.messages.with(at, message) : [...state.messages, message] };
 }
 
-/** Throws the error of the runs for a card whose version nobody committed. */
-export function checkArtifactCard({ artifactState }: AssistantRunState, card: unknown): void {
-  if (card === undefined || card === null) return;
+/** What contradicts the artifacts of a conversation contradicts its runs. */
+export function withArtifacts(
+  state: AssistantRunState,
+  next: (held: AssistantRunState['artifactState']) => AssistantRunState['artifactState'],
+): AssistantRunState {
   try {
-    assertAssistantArtifactCardCommitted(artifactState, card);
+    const artifactState = next(state.artifactState);
+    return artifactState === state.artifactState ? state : { ...state, artifactState };
   } catch (error) {
-    if (error instanceof Error && error.name === 'AssistantArtifactStateConflictError') throw conflict(error.message);
-    throw error;
+    throw error instanceof AssistantArtifactStateConflictError ? conflict(error.message) : error;
   }
+}
+
+/** Throws for a card whose version nobody committed. */
+export function checkArtifactCard(state: AssistantRunState, card: unknown): void {
+  if (card === undefined || card === null) return;
+  withArtifacts(state, held => {
+    assertAssistantArtifactCardCommitted(held, card);
+    return held;
+  });
 }
 
 const WAITS: ReadonlySet<unknown> = new Set([
@@ -115,11 +127,8 @@ function stateAfter(state: AssistantRunState, event: AssistantRunEvent): Assista
       // While a fact before it is missing, that may be the version which the card names.
       if (lastContiguousSeq >= seq) checkArtifactCard(state, own(payload, 'artifactCard'));
       return isNewest() ? withReply(state, event) : state;
-    default: {
-      if (!type.startsWith('artifact_')) return state;
-      const artifactState = applyAssistantArtifactEvent(state.artifactState, event);
-      return artifactState === state.artifactState ? state : { ...state, artifactState };
-    }
+    default:
+      return withArtifacts(state, held => applyAssistantArtifactEvent(held, event));
   }
 }
 

@@ -10,6 +10,10 @@ import {
   withholdBillingSummaryEffort,
 } from '../account/billingEffort.ts';
 import {
+  hasContentDoneProjectPlacement,
+  withholdContentDoneProjectPlacement,
+} from '../artifact-workspace/assistantArtifactProjectPlacement.ts';
+import {
   hasContentDoneAttachments,
   withholdContentDoneAttachments,
 } from '../conversation-facts/assistantRunMessageAttachments.ts';
@@ -97,6 +101,14 @@ const attachments: Addition = {
   },
 };
 
+const placement: Addition = {
+  has: hasContentDoneProjectPlacement,
+  withhold(input) {
+    const { event, ...held } = withholdContentDoneProjectPlacement(input);
+    return { event, restore: intoPayload(held) };
+  },
+};
+
 const billing: Addition = {
   has: hasBillingSummaryEffort,
   withhold(input) {
@@ -122,7 +134,7 @@ const terminal: Addition = {
 
 const ADDITIONS = new Map<unknown, readonly Addition[]>([
   [ROUTE_DECISION_EVENT, [routeDecision]],
-  ['assistant_content_done', [followUps, attachments]],
+  ['assistant_content_done', [followUps, attachments, placement]],
   ['billing_usage_committed', [billing]],
 ]);
 const TERMINAL = [terminal];

@@ -1,7 +1,10 @@
 /** A stored message as the window shows it: with its run, and with what belongs to that run beside the text. */
-import { isRecord, own } from '../../shared/reading/read.ts';
-import { presentAssistantArtifactCard } from '../artifact-workspace/runArtifacts.ts';
-import { summarizeAssistantRunDocument } from '../run-step-facts/documentRouteFacts.ts';
+import { own } from '../../shared/reading/read.ts';
+import { type AssistantArtifactCardView, presentAssistantArtifactCard } from '../artifact-workspace/runArtifacts.ts';
+import {
+  type AssistantRunDocumentSummary,
+  summarizeAssistantRunDocument,
+} from '../run-step-facts/documentRouteFacts.ts';
 import type { UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
 import type { UiComponentState } from '../ui-components/componentState.ts';
 import { isAssistantRunContractFailure } from './assistantRunErrors.ts';
@@ -17,8 +20,13 @@ export interface PresentedAssistantRunMessage extends AssistantRunMessage {
   /** In the shape of the events that committed them: the window tells the two by their `eventId`. */
   readonly uiComponentFacts?: readonly UiComponentSnapshotFact[];
   readonly deviceSummaryAfterStop?: AssistantRunDeviceSummaryAfterStop;
-  readonly assistantArtifact?: Readonly<Record<string, unknown>>;
+  readonly assistantArtifact?: PresentedAssistantArtifact;
 }
+
+/** The card of the version that the message brought; `document` tells how Core made it, where it is a document. */
+export type PresentedAssistantArtifact = AssistantArtifactCardView & {
+  readonly document?: AssistantRunDocumentSummary;
+};
 
 /** The run with the way that Core chose for it. */
 export function presentAssistantRun(state: AssistantRunState, run: AssistantRunRecord): PresentedAssistantRun {
@@ -27,15 +35,12 @@ export function presentAssistantRun(state: AssistantRunState, run: AssistantRunR
   return route === undefined ? run : { ...run, route };
 }
 
-type PresentCard = typeof presentAssistantArtifactCard;
-
-/** The card's view; null where the version is not held. An unknown card never hides its message. */
-function cardOf(state: AssistantRunState, card: unknown, presentCard: PresentCard) {
+/** Null where the version is not held. An unknown card never hides its message. */
+function cardOf({ artifactState }: AssistantRunState, card: unknown): AssistantArtifactCardView | null {
   try {
-    return presentCard(state.artifactState, card);
+    return presentAssistantArtifactCard(artifactState, card);
   } catch (error) {
-    const isUnknown = isRecord(error) && error.name === 'AssistantArtifactStateConflictError';
-    if (isUnknown || isAssistantRunContractFailure(error)) return null;
+    if (isAssistantRunContractFailure(error)) return null;
     throw error;
   }
 }
@@ -44,16 +49,11 @@ function artifactOf(
   state: AssistantRunState,
   artifactCard: AssistantRunMessage['artifactCard'],
   run: AssistantRunRecord | null,
-  presentCard: PresentCard,
-) {
-  const card = artifactCard ? cardOf(state, artifactCard, presentCard) : null;
-  if (!card || !artifactCard || !run) return card;
-  const id = (key: string) => {
-    const value = own(artifactCard, key);
-    return typeof value === 'string' ? value : undefined;
-  };
-  const filter = { runId: run.runId, artifactId: id('artifactId'), artifactVersionId: id('artifactVersionId') };
-  const document = summarizeAssistantRunDocument(run.events, filter);
+): PresentedAssistantArtifact | null {
+  const card = artifactCard ? cardOf(state, artifactCard) : null;
+  if (!card || !run) return card;
+  const { artifactId, artifactVersionId } = card;
+  const document = summarizeAssistantRunDocument(run.events, { runId: run.runId, artifactId, artifactVersionId });
   return document ? { ...card, document } : card;
 }
 
@@ -62,10 +62,9 @@ const someOf = <T>(list: readonly T[] | undefined) => (list && list.length > 0 ?
 export function presentAssistantRunMessage(
   state: AssistantRunState,
   message: AssistantRunMessage,
-  presentCard: PresentCard = presentAssistantArtifactCard,
 ): PresentedAssistantRunMessage {
   const run = (message.runId && state.runs.get(message.runId)) || null;
-  const assistantArtifact = artifactOf(state, message.artifactCard, run, presentCard);
+  const assistantArtifact = artifactOf(state, message.artifactCard, run);
   const withArtifact = assistantArtifact && { assistantArtifact };
   if (!run) return { ...message, ...withArtifact };
   const { runId } = run;

@@ -1,15 +1,15 @@
-import type { Reader } from '../../shared/reading/read.ts';
+import { type Reader, where } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 
-const REFUSED = /^\/|^[A-Za-z]:|[\\\u0000-\u001f\u007f]/;
+/** A path below some folder that names every folder on its way, and leads nowhere else. */
+export const relativePath = (max: number): Reader<string> =>
+  where(
+    text(max),
+    value =>
+      !/[\\\u0000-\u001f\u007f]/.test(value) &&
+      value.split('/').every(segment => segment !== '' && segment !== '.' && segment !== '..'),
+  );
 
-/** A path inside a project, as Core writes it: relative, and naming every folder on its way. */
-export const projectPath =
-  (max: number): Reader<string> =>
-  value =>
-    typeof value === 'string' &&
-    value.length <= max &&
-    value === value.trim() &&
-    !REFUSED.test(value) &&
-    value.split('/').every(segment => segment !== '' && segment !== '.' && segment !== '..')
-      ? value
-      : undefined;
+/** A path inside a project, as Core writes it. */
+export const projectPath = (max: number): Reader<string> =>
+  where(relativePath(max), value => value === value.trim() && !/^[A-Za-z]:/.test(value));
