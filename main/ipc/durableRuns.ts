@@ -6,6 +6,7 @@ import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { count } from '../../shared/reading/values.ts';
 import type { IpcAnswer } from '../../window-contract/request.ts';
 
 /** What a request was made under. */
@@ -55,7 +56,8 @@ const sameAuthority = (before: DurableRunAuthority, now: DurableRunAuthority | n
   before.lifetime === now.lifetime &&
   before.productBinding === now.productBinding;
 
-const failure = (error: string): IpcAnswer => ({ success: false, error });
+type DurableRunAnswer = IpcAnswer & { run?: unknown; events?: unknown[]; cursor?: number };
+const failure = (error: string): DurableRunAnswer => ({ success: false, error });
 const trimmed = (runId: unknown) => String(runId ?? '').trim();
 const runIn = (payload: unknown) => (isRecord(payload) && payload['run']) || payload;
 
@@ -67,8 +69,8 @@ export function createDurableRunIpcHandlers(options: DurableRunOptions) {
     runId: unknown,
     signInText: string,
     ask: (token: string, runId: string) => Promise<DurableJsonResult>,
-    take: (result: DurableJsonResult, runId: string) => IpcAnswer,
-  ): Promise<IpcAnswer> {
+    take: (result: DurableJsonResult, runId: string) => DurableRunAnswer,
+  ): Promise<DurableRunAnswer> {
     const authority = captureAuthority();
     if (!authority) return failure(signInText);
     const id = trimmed(runId);
@@ -119,20 +121,20 @@ export function createDurableRunIpcHandlers(options: DurableRunOptions) {
         if (!success) return failure(error ?? 'Durable run events unavailable.');
         fold(id, { type: 'eventsPage', body: payload });
         const { events, run } = isRecord(payload) ? payload : {};
-        const lastSeq = isRecord(run) ? own(run, 'lastSeq') : undefined;
+        const lastSeq = isRecord(run) ? count(own(run, 'lastSeq')) : undefined;
         return { success: true, events: Array.isArray(events) ? events : [], cursor: lastSeq ?? after, payload };
       },
     );
-    return { events: [], ...answer };
+    return { ...answer, events: answer.events ?? [] };
   }
 
-  const cancelRun = (runId: unknown, reason: unknown = 'user_cancelled') =>
+  const cancelRun = (runId: unknown, reason?: unknown) =>
     underAuthority(
       runId,
       'Sign in before cancelling a durable run.',
       async (token, id) => {
         const path = runRoutes.cancel.path({ runId: id });
-        const said = String(reason);
+        const said = String(reason ?? 'user_cancelled');
         const { result } = await sendAssistantRunCancel(
           async body => {
             const sent = await fetchAssistantJson(token, path, { method: 'POST', body });

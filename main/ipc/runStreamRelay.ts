@@ -65,10 +65,15 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
 
   /** Throws for an answer that contradicts what is held, and for one that comes after the conversation's end. */
   function reduceAssistantRunFacts(conversation: HeldConversation, action: AssistantRunAction): AssistantRunState {
-    conversation.ended.throwIfAborted();
+    const { ended, state, updates } = conversation;
+    ended.throwIfAborted();
     const next = reduceAssistantRunState(stateOf(conversation), action);
     keep(conversation, next, action);
-    conversation.updates.flush();
+    // Whoever opens the conversation is told of the runs that go on, and has the others in the messages.
+    if (action.type === 'runResponse' || action.type === 'eventsPage') {
+      for (const [runId, run] of next.runs) if (state?.runs.get(runId) !== run) updates.run(runId);
+    }
+    updates.flush();
     return next;
   }
 
