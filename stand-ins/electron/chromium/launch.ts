@@ -115,7 +115,8 @@ export function launchChromium({ program, profile, headless, env, switches: more
  */
 function profileOfNobody(wanted: string): string {
   const isClosed = (folder: string): boolean => {
-    const mode = statSync(folder, { throwIfNoEntry: false })?.mode ?? 0o777;
+    // A folder that is missing will be made for its owner alone.
+    const mode = statSync(folder, { throwIfNoEntry: false })?.mode ?? 0o700;
     return (mode & 0o001) === 0 || (folder !== dirname(folder) && isClosed(dirname(folder)));
   };
   if (!isClosed(dirname(wanted))) return wanted;

@@ -12,10 +12,13 @@ export async function connectBrowser(connection: Connection, { hasPerson }: { ha
   host.clipboard = clipboard;
   if (!hasPerson) return;
   host.person = personAt(connection);
-  changeSettings(await readComputer());
+  // Wanted before the first window, unlike what only the browser knows.
+  const { locale } = Intl.DateTimeFormat().resolvedOptions();
+  changeSettings({ locale, systemLocale: locale, preferredLanguages: [locale] });
   const stop = onCall(call => {
     if (call.member !== 'Menu.setApplicationMenu') return;
     stop();
     void openMenuBar();
   });
+  changeSettings(await readComputer());
 }

@@ -37,10 +37,9 @@ export function systemPage(connection: Connection): SystemPage {
       writeText: text => run(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
     },
     async readComputer() {
-      const { dark, calm, languages, scaleFactor, width, height, ...area } = await run<Computer>(`({
+      const { dark, calm, scaleFactor, width, height, ...area } = await run<Computer>(`({
         dark: matchMedia('(prefers-color-scheme: dark)').matches,
         calm: matchMedia('(prefers-reduced-motion: reduce)').matches,
-        languages: [...navigator.languages],
         scaleFactor: devicePixelRatio,
         width: screen.width,
         height: screen.height,
@@ -49,14 +48,10 @@ export function systemPage(connection: Connection): SystemPage {
         availWidth: screen.availWidth,
         availHeight: screen.availHeight,
       })`);
-      const locale = languages[0] ?? 'en-US';
       const workArea = { x: area.x, y: area.y, width: area.availWidth, height: area.availHeight };
       return {
         systemDark: dark,
         reducedMotion: calm,
-        locale,
-        systemLocale: locale,
-        preferredLanguages: languages,
         displays: [{ id: 1, bounds: { x: 0, y: 0, width, height }, workArea, scaleFactor }],
       };
     },
@@ -66,7 +61,6 @@ export function systemPage(connection: Connection): SystemPage {
 interface Computer {
   dark: boolean;
   calm: boolean;
-  languages: string[];
   scaleFactor: number;
   width: number;
   height: number;
