@@ -44,6 +44,8 @@ export interface EventPayloads {
 
   'conversation:metadata': { session: ConversationSession };
   'conversation:autoTitle': OfConversation & { autoTitle: Readonly<Record<string, unknown>> };
+  /** A message again, now with the card of what it brought. */
+  'conversation:artifact': OfConversation & { message: WindowMessage };
   /** How far back the messages reach that the main process holds. */
   'conversation:history': OfConversation & { hasMoreMessages: boolean; beforeConversationSeq: number | null };
 

@@ -12,6 +12,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/chatOriginAttestation.ts';
 import type { CoreDeviceSigner } from '../device-node/coreDeviceSignatures.ts';
 import type { RunStartWhileHidden } from '../device-node/devicePollPause.ts';
+import { createArtifactCards } from './artifactCards.ts';
 import { createChatRequests } from './chatRequests.ts';
 import { createChatSend, type PrepareAttachments } from './chatSend.ts';
 import { type ApprovalGate, createCommandBus } from './commandBus.ts';
@@ -23,6 +24,7 @@ import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson
 import { createDurableRunIpcHandlers } from './durableRuns.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 import { createHeldConversations } from './heldConversations.ts';
+import { noApprovals, prepareTextMessage } from './laterServices.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
@@ -43,12 +45,12 @@ export interface ChatOptions {
   hiddenStart: RunStartWhileHidden;
   signer: Pick<CoreDeviceSigner, 'chatOrigin'>;
   uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
-  prepareAttachments: PrepareAttachments;
-  presentAttachments: PresentAttachments;
-  approvals: ApprovalGate;
   log: { hub: Log; durableRun: Log };
 
   // Of services that join later.
+  prepareAttachments?: PrepareAttachments;
+  presentAttachments?: PresentAttachments;
+  approvals?: ApprovalGate;
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;
@@ -70,6 +72,8 @@ export type Chat = ReturnType<typeof openChat>;
 export function openChat(options: ChatOptions) {
   const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
   const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
+  const { prepareAttachments = prepareTextMessage, approvals = noApprovals } = options;
+  const { presentAttachments = async ({ messages }) => messages } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
   const userToken = session.token;
   const conversationDeleted = createListeners<[sessionId: string]>();
@@ -87,13 +91,14 @@ export function openChat(options: ChatOptions) {
     ...{ held, scopes, hiddenStart, observeRunEvent, clock },
     bffBaseUrl: bases.bff,
     productContextFacts: productContext.facts,
+    artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),
     log: log.hub,
     ...(fetch && { fetch }),
   });
   const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
   const sending = createChatSend({
     ...{ held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, nudgeDeviceQueue, clock },
-    prepareAttachments: options.prepareAttachments,
+    prepareAttachments,
     attestOrigin: (body, newlyRegisteredRefs) =>
       withChatOriginAttestation({
         ...{ body, newlyRegisteredRefs, ownerKey: ownerKey(), signer: options.signer },
@@ -135,16 +140,12 @@ export function openChat(options: ChatOptions) {
       conversationDeleted: conversationDeleted.tell,
     }),
     history: createConversationHistory({
-      ...{ held, relay, askBff, userToken, send },
-      presentAttachments: options.presentAttachments,
+      ...{ held, relay, askBff, userToken, presentAttachments, send },
       log: log.hub,
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),
-    commandBus: createCommandBus({
-      ...{ fetchJson, userToken, approvals: options.approvals },
-      gatewayBaseUrl: bases.gateway,
-    }),
+    commandBus: createCommandBus({ fetchJson, userToken, approvals, gatewayBaseUrl: bases.gateway }),
     agentTaskRunFacts: relay.agentTaskRunFacts,
     /** Called in the order in which they came, once Core has deleted the conversation. */
     onConversationDeleted: conversationDeleted.add,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { applyAssistantRunTextSegmentsUpdate } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
+import { artifactRoutes } from '../../core-contracts/artifact-workspace/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { event, opening, type Script, step } from '../../stand-ins/core/runs/script.ts';
@@ -108,4 +109,16 @@ test('a stop stands also when what Core says of it contradicts what is held', as
   assert.equal(warnings.length, 1);
   assert.equal(chat.held.find('c')?.state?.runs.get(runId), before);
   assert.equal(core.requests(conversationRoutes.hydrate).length, 0);
+});
+
+test('the card of a fresh reply follows it as soon as Core can show the version', async t => {
+  const { core, handlers, heard, on } = await startTestChat(t);
+  core.runs.pace(2_000);
+  core.steer(artifactRoutes.version, { status: 404, body: { ok: false }, times: 1 });
+  await handlers['chat:send'](null, '/document', 'c', [], {});
+  const { message } = await heard('conversation:artifact');
+  const [complete] = on('chat:complete');
+  assert.deepEqual([complete?.message.id, complete?.message.assistantArtifact], [message.id, undefined]);
+  assert.equal(message.assistantArtifact?.artifactKind, 'document');
+  assert.equal(core.requests(artifactRoutes.version).length, 2);
 });

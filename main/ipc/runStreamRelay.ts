@@ -1,4 +1,9 @@
 /** Keeps the state of each conversation's runs, follows those that go on, and tells the window what changes. */
+
+import {
+  describeAssistantArtifactFactConflict,
+  newAssistantArtifactFactConflicts,
+} from '../../core-adapter/artifact-workspace/runArtifacts.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import {
   type ProductContextFacts,
@@ -17,6 +22,7 @@ import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import type { RunStartWhileHidden } from '../device-node/devicePollPause.ts';
+import type { createArtifactCards } from './artifactCards.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import { changesProjection, emitCanonicalAssistantRunEvent } from './runEvents.ts';
 
@@ -34,6 +40,7 @@ export interface RunStreamRelayOptions {
   hiddenStart: Pick<RunStartWhileHidden, 'active' | 'noteRunStatus'>;
   /** Hears every event that a stream brings, and none that a page of the history holds. */
   observeRunEvent(sessionId: string, event: AssistantRunEvent): void;
+  artifactCards: Pick<ReturnType<typeof createArtifactCards>, 'complete'>;
   log: Log;
   clock: Clock;
   fetch?: Fetch;
@@ -57,6 +64,9 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
     const before = conversation.state;
     conversation.state = next;
     scopes.noteObjects(conversation.sessionId, facts);
+    for (const conflict of newAssistantArtifactFactConflicts(before?.artifactState ?? {}, next.artifactState)) {
+      log.warn(describeAssistantArtifactFactConflict(conversation.sessionId, conflict));
+    }
     if (!hiddenStart.active() || before?.runs === next.runs) return;
     for (const [runId, { status }] of next.runs) {
       if (before?.runs.get(runId)?.status !== status) hiddenStart.noteRunStatus(runId, status);
@@ -121,7 +131,13 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
         keep(conversation, next, frame);
         updates.soon();
         if (frame) emitCanonicalAssistantRunEvent(conversation, frame, log);
-        if (frame?.kind === 'event') observeRunEvent(sessionId, frame.event);
+        if (frame?.kind === 'event') {
+          observeRunEvent(sessionId, frame.event);
+          const { type, messageId } = frame.event;
+          if (type === 'assistant_content_done') {
+            void options.artifactCards.complete(conversation, messageId, token, reduceAssistantRunFacts);
+          }
+        }
         if (changesProjection(frame)) updates.run(runId, clientMessageId);
       },
       onLine: line => updates.add('chat:error', { sessionId, runId, ...line }),

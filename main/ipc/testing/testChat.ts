@@ -18,8 +18,6 @@ type Told = {
   [Channel in keyof EventPayloads]: { channel: Channel; payload: EventPayloads[Channel] };
 }[keyof EventPayloads];
 
-const refused = { action: 'refuse', code: 'native_review_unavailable', message: 'No review.', status: 503 } as const;
-
 export async function startTestChat(
   t: TestContext,
   { core: given, clock = systemClock, ...options }: Partial<ChatOptions> & { core?: LocalCore } = {},
@@ -48,11 +46,6 @@ export async function startTestChat(
     hiddenStart: new RunStartWhileHidden(),
     signer: { chatOrigin: () => null },
     uploadedAttachments: { has: () => false },
-    prepareAttachments: async ({ content }) => ({
-      ...{ userText: content, attachments: [], refs: [], newlyRegisteredRefs: [] },
-    }),
-    presentAttachments: async ({ messages }) => messages,
-    approvals: { commandBusApprovalKey: () => null, sendGatedApproval: async () => refused },
     log: { hub: log, durableRun: log },
     ...options,
   });
@@ -100,6 +93,3 @@ export async function startTestChat(
     },
   };
 }
-
-/** Of a window request no handler looks at the event. */
-export const EVENT = null;
