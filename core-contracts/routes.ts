@@ -39,6 +39,8 @@ export interface Route<R extends Row = Row> {
   readonly methods: readonly Method[];
   /** The path with its ids as `:runId`. */
   readonly template: R['path'];
+  /** What may stand in the query. */
+  readonly queryNames: readonly string[];
   /** The path with its query, ready to follow the base address. Throws `RoutePathError` for an id or value of another form. */
   path(...values: Record<string, never> extends Given<R> ? [values?: Given<R>] : [values: Given<R>]): string;
   /** The same for values that nobody has looked at yet: null in place of the error. */
@@ -50,7 +52,7 @@ export interface Route<R extends Row = Row> {
 }
 
 /** Any of them, for who looks through whole tables. */
-export interface AnyRoute extends Pick<Route, 'name' | 'side' | 'methods' | 'template' | 'accepts'> {
+export interface AnyRoute extends Pick<Route, 'name' | 'side' | 'methods' | 'template' | 'queryNames' | 'accepts'> {
   pathOrNull(values: Readonly<Record<string, unknown>>): string | null;
   read(target: unknown): Readonly<Record<string, string | undefined>> | null;
 }
@@ -87,6 +89,10 @@ export function findRoute<R extends AnyRoute>(all: Iterable<R>, side: Side, meth
 const UNSAFE = /[^!-~]|[#\\]/;
 // It also resolves these, and some servers decode once more than they should.
 const DOT_SEGMENT = /^(?:\.|%2e)+$/i;
+
+/** Whether an address parser would step out of a path, or not take it as it stands. */
+export const hasDotSegment = (target: string): boolean =>
+  (target.split('?', 1)[0] ?? '').split('/').some(segment => DOT_SEGMENT.test(segment));
 
 /**
  * Whether a path leads just where it reads: nobody who parses or decodes it finds a dot segment or a further slash. For
@@ -172,6 +178,7 @@ function route(name: string, side: Side, row: Row): Route {
     side,
     methods: row.methods,
     template: row.path,
+    queryNames: [...forms.keys()],
     path: write,
     pathOrNull(values) {
       try {

@@ -42,6 +42,9 @@ export const adminModelRoutes = routes('bff', {
   visibility: { methods: ['POST'], path: '/api/admin/models/:modelId/visibility' },
   billingPolicy: { methods: ['GET', 'POST'], path: '/api/admin/billing/policy' },
   stripeReadiness: { methods: ['GET'], path: '/api/admin/billing/stripe-readiness' },
+});
+
+export const adminSettingsRoutes = routes('bff', {
   settings: { methods: ['GET', 'POST'], path: '/api/admin/settings' },
   emailSettings: { methods: ['GET'], path: '/api/admin/settings/email' },
   testEmail: { methods: ['POST'], path: '/api/admin/settings/email/test' },

@@ -3,6 +3,7 @@ import {
   adminBetaRoutes,
   adminModelRoutes,
   adminModerationRoutes,
+  adminSettingsRoutes,
   adminStatusRoutes,
   adminUsageRoutes,
   adminUserRoutes,
@@ -228,6 +229,8 @@ export function adminHandlers({ accounts, admin, clock, conversations, devices, 
         POST: ({ body }) => ok({ policy: admin.set('billing-policy', body) }),
       },
       stripeReadiness: () => ok({ ready: false, reason: 'local_core_without_payment' }),
+    }),
+    serve(adminSettingsRoutes, admin.steppedUp, {
       settings: {
         GET: () => ok({ settings: admin.settings('settings') }),
         POST: ({ body }) => ok({ settings: admin.set('settings', body) }),
