@@ -57,15 +57,15 @@ export function createArtifactCards({ askBff, clock, log }: ArtifactCardsOptions
       const path = artifactRoutes.version.pathOrNull({ artifactId, artifactVersionId });
       const body = path && (await read(conversation, token, path));
       if (!body || conversation.ended.aborted) return;
+      const ids = { artifactId: String(artifactId), artifactVersionId: String(artifactVersionId) };
       try {
-        const ids = { artifactId: String(artifactId), artifactVersionId: String(artifactVersionId) };
         const state = fold(conversation, { type: 'artifactSnapshotResponse', ...ids, body });
         const message = shownMessage(state, messageId);
         if (!message?.assistantArtifact) return;
         const { sessionId, updates } = conversation;
         updates.add('conversation:artifact', { sessionId, message: windowMessage(sessionId, message) });
       } catch (error) {
-        log.warn('The version that a reply names could not be taken in.', { ...card, reason: messageOf(error) });
+        log.warn('The version that a reply names could not be taken in.', { ...ids, reason: messageOf(error) });
       }
     },
   };

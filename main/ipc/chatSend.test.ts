@@ -97,17 +97,23 @@ test('a send that is still being prepared makes way for a newer one, or for a st
 
 test('a stop while the run is being created stops it, however late Core gets to it', async t => {
   const hub = await startTestChat(t);
-  const release = Promise.withResolvers<void>();
-  hub.core.steer(runRoutes.create, { until: release.promise, times: 1 });
-  const sent = send(hub, 'Hello');
-  await hub.core.requestTo(runRoutes.create);
-  const stopped = stop(hub);
-  await hub.core.requestTo(runRoutes.cancel);
-  release.resolve();
-  const { runId = '' } = await sent;
-  const { success, cancelled } = await stopped;
-  assert.deepEqual([success, cancelled, await atCore(hub, runId)], [true, 1, 'cancelled']);
-  assert.equal((await hub.heard('chat:terminal')).status, 'cancelled');
+  // Core may say that it has no run yet, and be heard only when it has one.
+  for (const isLate of [false, true]) {
+    hub.core.forgetRequests();
+    const [created, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+    hub.core.steer(runRoutes.create, { until: created.promise, times: 1 });
+    if (isLate) hub.core.steer(runRoutes.cancel, { status: 404, until: answered.promise, times: 1 });
+    const sent = send(hub, 'Hello');
+    await hub.core.requestTo(runRoutes.create);
+    const stopped = stop(hub);
+    await hub.core.requestTo(runRoutes.cancel);
+    created.resolve();
+    const { runId = '' } = await sent;
+    answered.resolve();
+    const { success, cancelled } = await stopped;
+    assert.deepEqual([success, cancelled, await atCore(hub, runId)], [true, 1, 'cancelled']);
+    assert.equal((await hub.heard('chat:terminal', one => one.runId === runId)).status, 'cancelled');
+  }
 });
 
 test('a run that Core failed to create, or whose creation nobody heard of, is surely stopped', async t => {

@@ -245,7 +245,7 @@ export function createChatSend(options: ChatSendOptions) {
     const startedId = typeof run['runId'] === 'string' ? run['runId'] : runId;
     relay
       .reconnectCanonicalAssistantRun(conversation, startedId, clientMessageId, token)
-      .catch(error => log.warn('A run is not followed any more.', { runId: startedId, reason: messageOf(error) }));
+      .catch(() => log.warn('A run is not followed any more.', { runId: startedId }));
     const intent = readAssistantRunIntentReceipt(data);
     return { success: true, runId: startedId, ...(intent && { intent }) };
   }
@@ -270,11 +270,8 @@ export function createChatSend(options: ChatSendOptions) {
       await pause(clock, SECOND_LOOK_MS);
       await stop(bare);
       return answer;
-    } catch (stopError) {
-      log.warn('A run that may exist at Core could not be stopped yet.', {
-        runId: target.runId,
-        reason: messageOf(stopError),
-      });
+    } catch {
+      log.warn('A run that may exist at Core could not be stopped yet.', { runId: target.runId });
       void cancel.stopWhenPossible(conversation, token, target);
       return { ...answer, unsettled: true };
     }

@@ -118,10 +118,10 @@ export function createRunCancel(options: RunCancelOptions) {
         { reason: RUN_CANCEL_REASON, source },
         clock,
       );
-    let answer = await ask();
     const create = creating.get(runId);
+    let answer = await ask();
     if (answer.status === 404 && create) {
-      // Core has not got to it yet: a run that comes after this would go on.
+      // Core had not got to it yet: a run that comes after this would go on.
       await create;
       answer = await ask();
     }
@@ -177,9 +177,8 @@ export function createRunCancel(options: RunCancelOptions) {
         await reconcileInFlightAssistantRun(conversation, token, left, 'create_unconfirmed');
         updates.add('chat:error', { sessionId, runId, code: 'run_settled', reconnecting: false });
         return;
-      } catch (error) {
-        if (attempt === 2) log.warn('A run that may exist at Core could not be stopped yet.', { runId });
-        log.debug('Stopping an unconfirmed run failed.', error);
+      } catch {
+        log.debug('A run that may exist at Core could still not be stopped.', { runId, attempt });
       }
     }
   }
