@@ -11,6 +11,7 @@ import {
 } from './account/routes.ts';
 import * as account from './account/values.ts';
 import { agentTaskRoutes } from './agent-tasks/routes.ts';
+import { artifactRoutes } from './artifact-workspace/routes.ts';
 import { attachmentRoutes } from './attachments/routes.ts';
 import { commandRoutes } from './commands/routes.ts';
 import { conversationRoutes, subtaskRoutes } from './conversations/routes.ts';
@@ -35,6 +36,8 @@ test('every literal request is served by its route', () => {
     [attachmentRoutes.limits, 'bff GET /api/chat/attachment-limits'],
     [attachmentRoutes.startUpload, 'bff POST /api/chat/attachment-uploads'],
     [attachmentRoutes.uploadContent, 'bff PUT /api/chat/attachment-uploads/u1/content'],
+
+    [artifactRoutes.version, 'bff GET /api/artifacts/a1/versions/v1'],
 
     [runRoutes.create, 'bff POST /api/chat/runs'],
     [runRoutes.get, 'bff GET /api/chat/runs/r1'],

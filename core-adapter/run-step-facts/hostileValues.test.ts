@@ -29,7 +29,9 @@ const asPayload = (payload: unknown, stepId?: string) => ({
 
 /** Their arguments are made here, and never come from outside. */
 const trusting = new Set(['isChatSessionProjectionRequestCurrent', 'summarizeRunTimeline']);
-const folders = ['run-step-facts', 'conversation-facts', 'ui-components'];
+/** Readers of whole answers throw for what breaks Core's contract. */
+const strict = /^parseAssistantArtifactBff/;
+const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace', 'attachment-model'];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>
@@ -40,7 +42,13 @@ test('no reader of a step throws, whatever it is given', async () => {
   let readers = 0;
   for (const name of modules) {
     for (const [key, read] of Object.entries(await import(`../${name}`))) {
-      if (typeof read !== 'function' || !/^(?:parse|read|is|summarize)[A-Z]/.test(key) || trusting.has(key)) continue;
+      if (
+        typeof read !== 'function' ||
+        !/^(?:parse|read|is|summarize)[A-Z]/.test(key) ||
+        trusting.has(key) ||
+        strict.test(key)
+      )
+        continue;
       readers++;
       const stepIds: string[] = 'stepIds' in read ? (read.stepIds as string[]) : [];
       const values = hostile.flatMap(value => [value, asPayload(value), ...stepIds.map(id => asPayload(value, id))]);

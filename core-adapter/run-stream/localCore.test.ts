@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
+import { artifactRoutes } from '../../core-contracts/artifact-workspace/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../core-contracts/headers.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
@@ -12,8 +13,10 @@ import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../st
 import { message, send } from '../../stand-ins/core/runs/testing/turns.ts';
 import type { Steer } from '../../stand-ins/core/server.ts';
 import { createTestDesktop } from '../../stand-ins/core/testDesktop.ts';
+import { type ArtifactReadOptions, artifactVersionsToRead, readAssistantArtifactSnapshot } from './artifactReads.ts';
 import { type FollowRunOptions, resumeAssistantRun, sendAssistantRunCancel } from './assistantRunClient.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
+import { presentAssistantRunMessages } from './presentMessage.ts';
 import { type AssistantRunState, createAssistantRunState } from './runState.ts';
 
 type Desktop = ReturnType<typeof createTestDesktop>;
@@ -223,4 +226,69 @@ test('a stopped run keeps what it had written, and the conversation opens with a
   assert.ok((await read.promise).length > 20);
   stop.abort();
   await followed;
+});
+
+test('what a run made is shown as soon as it is read, and again when the conversation opens', async t => {
+  const { core, desktop } = await start(t);
+  core.runs.pace(0);
+  const asked = await ask(desktop, '/document', 'conversation-1');
+  const options = optionsOf(core, desktop, asked);
+  const followed = resumeAssistantRun(options);
+  await core.requestTo(runRoutes.stream);
+  core.runs.play(asked.runId);
+  const live = await followed;
+  const cards = (state: AssistantRunState) =>
+    presentAssistantRunMessages(state).flatMap(one => one.assistantArtifact ?? []);
+  // The stream only announces the version.
+  assert.deepEqual(cards(live), []);
+  const [version, ...others] = artifactVersionsToRead(live);
+  assert.ok(version && others.length === 0);
+
+  let held = live;
+  const clock = new TestClock();
+  const read = (of: Partial<ArtifactReadOptions> = {}) =>
+    readAssistantArtifactSnapshot({
+      ...{ ...version, conversationId: 'conversation-1', signal: new AbortController().signal, clock },
+      ask: async path => {
+        const { status, body } = await desktop.ask(artifactRoutes.version, path);
+        return { ok: status === 200, status, data: body };
+      },
+      reduce(action) {
+        held = reduceAssistantRunState(held, action);
+        return held;
+      },
+      ...of,
+    });
+  // It has not reached the BFF yet.
+  core.steer(artifactRoutes.version, { status: 404, body: { ok: false }, times: 2 });
+  const done = read();
+  let over = false;
+  void done.finally(() => {
+    over = true;
+  });
+  while (!over) {
+    await settle();
+    await clock.advance(250);
+  }
+  assert.equal(await done, held);
+  assert.equal(core.requests(artifactRoutes.version).length, 3);
+  const [card] = cards(held);
+  assert.deepEqual(
+    [card?.title, card?.primaryFileMimeType, card?.series?.versionLabel, card?.document?.render?.status],
+    ['A weekend in the mountains', 'text/html', 'v1', 'completed'],
+  );
+  assert.deepEqual([artifactVersionsToRead(held), card?.factsPending], [[], undefined]);
+  assert.equal(held.messages.at(-1)?.projectPlacement !== undefined, true);
+  const stopped = { signal: AbortSignal.abort() };
+  assert.equal(await read(stopped), null);
+  await assert.rejects(read({ conversationId: 'conversation-2' }), { name: 'AssistantRunStateConflictError' });
+
+  const { hydrate } = conversationRoutes;
+  const page = await desktop.ask(hydrate, hydrate.path({ conversationId: 'conversation-1', messageLimit: 50 }));
+  const open = (state: AssistantRunState) =>
+    reduceAssistantRunState(state, { type: 'hydrateResponse', body: page.body });
+  const { document: _, ...plain } = card!;
+  assert.deepEqual(cards(open(createAssistantRunState('conversation-1'))), [plain]);
+  assert.deepEqual(cards(open(held)), [card]);
+  assert.equal(open(held).artifactState.factConflicts, undefined);
 });

@@ -25,7 +25,7 @@ function tell(conversation: Conversation, queued: boolean) {
   };
 }
 
-export function conversationHandlers({ accounts, conversations, deviceQueue, clock }: Core) {
+export function conversationHandlers({ accounts, artifacts, conversations, deviceQueue, clock }: Core) {
   const told = (one: Conversation) => tell(one, deviceQueue.waitingIn(one.conversationId).length > 0);
   const text = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : null);
 
@@ -93,13 +93,8 @@ export function conversationHandlers({ accounts, conversations, deviceQueue, clo
       if (!found) return notFound('conversation');
       return ok({
         ...page(found, Number.POSITIVE_INFINITY, Number(values.messageLimit)),
+        artifactPage: artifacts.page(found.conversationId),
         autoTitle: found.titleSource === 'auto' ? { value: found.title } : null,
-        artifactPage: {
-          conversationId: found.conversationId,
-          artifacts: [],
-          cursor: { requestedAfterCursor: null, nextCursor: null, hasMore: false, limit: MESSAGE_PAGE },
-        },
-        referencedArtifacts: [],
       });
     },
     messages({ account, values }) {
@@ -149,6 +144,7 @@ export function conversationHandlers({ accounts, conversations, deviceQueue, clo
       hasMoreMessages,
       beforeConversationSeq: hasMoreMessages ? shown[0]!.conversationSeq : null,
       limit,
+      referencedArtifacts: artifacts.namedBy(shown),
     };
   }
 }

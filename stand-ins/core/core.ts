@@ -3,6 +3,7 @@ import type { Log } from '../../shared/log.ts';
 import { openAccounts } from './accounts.ts';
 import { openAdmin } from './admin.ts';
 import { openApprovalKeys } from './approvalKeys.ts';
+import { openArtifacts } from './artifacts.ts';
 import { openAttachments } from './attachments.ts';
 import type { PaymentHosts } from './billing.ts';
 import { openConversations } from './conversations.ts';
@@ -28,6 +29,7 @@ export function openCore(of: {
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
+  const artifacts = openArtifacts({ records, conversations });
   return {
     clock,
     log,
@@ -41,8 +43,9 @@ export function openCore(of: {
     deviceQueue: openDeviceQueue({ records, clock }),
     approvalKeys: openApprovalKeys({ records, clock }),
     conversations,
+    artifacts,
     attachments: openAttachments({ records, clock }),
-    runs: openRuns({ records, clock, conversations }),
+    runs: openRuns({ records, clock, conversations, artifacts }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
 import { adminHandlers } from './admin.ts';
+import { artifactHandlers } from './artifacts.ts';
 import { attachmentHandlers } from './attachments.ts';
 import { billingHandlers, type PaymentHosts } from './billing.ts';
 import { conversationHandlers } from './conversationRoutes.ts';
@@ -50,6 +51,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceTaskHandlers,
     deviceQueueHandlers,
     conversationHandlers,
+    artifactHandlers,
     attachmentHandlers,
     runHandlers,
     statusLineHandlers,

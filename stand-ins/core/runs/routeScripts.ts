@@ -1,7 +1,8 @@
 /** The routes beside the plain answer, each with the steps that Core reports on it. */
-import { ASSISTANT_DOCUMENT_MIME_TYPES } from '../../../core-contracts/run-step-facts/document.ts';
+import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-step-facts/document.ts';
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { documentFiles } from './documentFiles.ts';
 import { DESKTOP, DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
 
 export const search: Script = function* (turn) {
@@ -20,30 +21,28 @@ export const search: Script = function* (turn) {
 };
 
 export const document: Script = function* (turn) {
-  const format = 'pptx';
+  const format = 'html';
   const version = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
+  const { title, sectionCount, files } = documentFiles(turn.chinese);
+  const { filePath: primaryFilePath, mimeType, content } = files[0]!;
   yield* opening(turn, DOCUMENT);
-  yield step('document.outline', 'document', 'completed', { format, sectionCount: 4, clippedFieldCount: 0 });
+  yield step('document.outline', 'document', 'completed', { format, sectionCount, clippedFieldCount: 0 });
   yield step('document.render', 'document', 'started', version);
   yield { pauseMs: 1_500 };
+  yield { commits: { ...version, title, artifactKind: 'document', files } };
   yield step('document.render', 'document', 'completed', {
     ...version,
     summary: {
-      format,
-      artifactKind: 'presentation',
-      renderStatus: 'rendered',
-      mimeType: ASSISTANT_DOCUMENT_MIME_TYPES[format],
-      primaryFilePath: 'presentation.pptx',
-      pageCount: 6,
-      sectionCount: 4,
-      byteLength: 48_213,
+      ...{ format, artifactKind: 'document', renderStatus: 'rendered', mimeType, primaryFilePath },
+      ...{ specFilePath: ASSISTANT_DOCUMENT_SPEC_FILE_PATH, pageCount: 1, sectionCount },
+      byteLength: Buffer.byteLength(content),
     },
   });
   yield step('document.preview', 'document', 'completed', version);
   yield* reply(
     turn.chinese
-      ? '演示文稿有 **六页**：开头、四个部分和结尾。'
-      : 'The slides are ready: an opening, **four** parts and an end.',
+      ? '清单写好了，分成**三部分**：穿戴、吃喝和安全。'
+      : 'The list is ready, in **three** parts: what to wear, to eat, and to be safe.',
   );
 };
 

@@ -57,6 +57,18 @@ export const replyText = ({ segments }: Run) =>
   segments.map(one => (one.kind === 'answer' ? one.content : '')).join('');
 export const routeDecision = ({ events }: Run) => events.find(one => one.type === 'route_decision')?.payload ?? null;
 
+/** The version that the reply of the run brings, and that it belongs to no project. */
+export function cardOf({ events }: Run): JsonRecord {
+  const committed = events.findLast(one => one.type === 'artifact_version_committed')?.payload;
+  if (!committed) return {};
+  const { artifactId, artifactVersionId } = committed;
+  const nowhere = { projectId: null, checkpointId: null, filesAuthority: null, localFolderWritten: null };
+  return {
+    artifactCard: { artifactId, artifactVersionId },
+    projectPlacement: { state: 'not_bound', inProject: false, keptReason: null, ...nowhere },
+  };
+}
+
 export const callFrame = ({ run }: Run, call: Call) => ({
   type: RUN_FRAME_TYPES.replySegment,
   runId: run.runId,

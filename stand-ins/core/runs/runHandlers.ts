@@ -19,7 +19,7 @@ import { isOver, type Run, type Segment } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
 
-export function runHandlers({ accounts, attachments, clock, conversations, devices, runs }: Core) {
+export function runHandlers({ accounts, artifacts, attachments, clock, conversations, devices, runs }: Core) {
   type Asked = AskedByUser & { values: { runId: string } };
   const ofRun =
     <Q extends Asked>(answer: (run: Run, request: Q) => Reply) =>
@@ -131,7 +131,10 @@ export function runHandlers({ accounts, attachments, clock, conversations, devic
       }),
     },
   });
-  return [...served, ...serve(runGatewayRoutes, accounts.signedIn, { artifacts: () => ok({ artifacts: [] }) })];
+  const gateway = serve(runGatewayRoutes, accounts.signedIn, {
+    artifacts: ofRun(({ run }) => ok({ artifacts: artifacts.ofRun(run) })),
+  });
+  return [...served, ...gateway];
 }
 
 function namesSkipped(declared: string | null) {

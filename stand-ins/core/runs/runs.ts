@@ -5,12 +5,14 @@ import type { Cancel, Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { iso } from '../accounts.ts';
+import type { Artifacts, NewVersion } from '../artifacts.ts';
 import type { Conversations } from '../conversations.ts';
 import type { Records } from '../records.ts';
 import { statusLineOf } from '../statusLine.ts';
 import type { CreateRequest } from './createRequest.ts';
 import {
   callFrame,
+  cardOf,
   idOf,
   isOver,
   isTerminal,
@@ -41,8 +43,13 @@ const OWN_SCRIPT = 'of a test';
 export type Runs = ReturnType<typeof openRuns>;
 
 /** The runs of all conversations. They go on by themselves, whether or not anybody listens, and after a restart. */
-export function openRuns(of: { records: Records; clock: Clock; conversations: Conversations }) {
-  const { records, clock, conversations } = of;
+export function openRuns(of: {
+  records: Records;
+  clock: Clock;
+  conversations: Conversations;
+  artifacts: Pick<Artifacts, 'commit'>;
+}) {
+  const { records, clock, conversations, artifacts } = of;
   const runs = records.single<Run>('runs');
   const index = records.listed<{ runId: string; conversationId: string; key: string; over: boolean }>('runs');
   const underWay = new Map<string, Playing>();
@@ -80,8 +87,12 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
       ...(isTerminal(type) && { terminalEventType: type, terminalEventAt: createdAt }),
     };
     if (type === 'assistant_content_done') {
+      const { artifactCard, projectPlacement } = payload;
       const content = String(payload['content']);
-      conversations.putMessage(conversationId, { messageId, runId, role: 'assistant', content, createdAt });
+      conversations.putMessage(conversationId, {
+        ...{ messageId, runId, role: 'assistant', content, createdAt },
+        ...(artifactCard ? { artifactCard, projectPlacement } : {}),
+      });
     }
     settle(run);
     // Who follows the run leaves with its last event.
@@ -108,7 +119,7 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
     const call = run.calls.at(-1);
     const content = call && call.purpose !== 'pre_tool_prose' ? replyText(run).slice(call.textStart).trim() : '';
     if (content && !run.events.some(one => one.type === 'assistant_content_done')) {
-      append(run, 'assistant_content_done', { content });
+      append(run, 'assistant_content_done', { content, ...cardOf(run) });
     }
     run.wait = null;
     append(run, type, payload);
@@ -119,6 +130,15 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
       const title = cut(conversations.history(conversationId).messages[0]!.content.split('\n')[0]!, 60);
       conversations.put({ ...conversation, title, titleSource: 'auto', version: conversation.version + 1 });
     }
+  }
+  function commit(run: Run, of: NewVersion) {
+    const { version, files } = artifacts.commit(run.run, of, now());
+    const { artifactId, artifactVersionId, primaryFilePath: entrypoint, contentHash } = version;
+    const ids = { artifactId, artifactVersionId };
+    for (const file of files) append(run, 'artifact_file_committed', { ...ids, ...file });
+    append(run, 'artifact_manifest_committed', { ...ids, entrypoint, files: files.map(file => file.filePath) });
+    const facts = { primaryFilePath: entrypoint, contentHash, previewUrl: null };
+    append(run, 'artifact_version_committed', { ...ids, ...facts });
   }
   function stop(runId: string) {
     underWay.get(runId)?.cancel?.();
@@ -170,7 +190,8 @@ export function openRuns(of: { records: Records; clock: Clock; conversations: Co
     else if ('event' in step) {
       if (isTerminal(step.event)) end(run, step.event, step.payload);
       else append(run, step.event, step.payload, step.more);
-    } else if ('wait' in step) {
+    } else if ('commits' in step) commit(run, step.commits);
+    else if ('wait' in step) {
       run.wait = step.wait;
       settle(run);
       tellState(run);

@@ -23,6 +23,7 @@ import type { AssistantRunToolStepId } from '../../../core-contracts/run-step-fa
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
 import type { ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES } from '../../../core-contracts/run-stream/replySegments.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import type { NewVersion } from '../artifacts.ts';
 
 export interface Words {
   en: string;
@@ -66,6 +67,8 @@ export type Step =
   /** A live frame; its run and its place are added. */
   | { frame: string; fields: JsonRecord }
   | { pauseMs: number }
+  /** A version of an artifact, which the reply will bring. */
+  | { commits: NewVersion }
   /** The run stands still until the user has answered. */
   | { wait: JsonRecord };
 
