@@ -2,7 +2,8 @@
 import { markdownChunkTotalOfFileName } from '../../core-adapter/run-stream/runCreateRefusals.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { coreErrorCode } from '../../shared/coreErrorBody.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import { type AskBff, durableRunError } from './chatRequests.ts';
 import type { ConversationScopes } from './runStreamRelay.ts';
@@ -53,17 +54,11 @@ export function createAttachmentRegistration(options: AttachmentRegistrationOpti
       });
       scopes.noteObjects(sessionId, data);
       if (ok) return data;
-      const code = codeOf(data);
+      const code = coreErrorCode(data);
       if (isPart) refusal.markdownChunk = { code, chunks: chunks || null };
       else refusal.attachment = { name: String(fileName ?? ''), code };
       rejected({ chunks, status, code, mimeType, kind });
       throw new Error(durableRunError(data, status));
     },
   };
-}
-
-function codeOf(data: unknown): string | null {
-  if (!isRecord(data)) return null;
-  const { error } = data;
-  return [own(data, 'code'), isRecord(error) && own(error, 'code')].find(code => typeof code === 'string') ?? null;
 }
