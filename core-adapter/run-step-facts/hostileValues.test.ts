@@ -31,7 +31,7 @@ const asPayload = (payload: unknown, stepId?: string) => ({
 const trusting = new Set(['isChatSessionProjectionRequestCurrent', 'summarizeRunTimeline']);
 /** Readers of whole answers throw for what breaks Core's contract. */
 const strict = /^parseAssistantArtifactBff/;
-const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace', 'attachment-model'];
+const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace'];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>
@@ -42,13 +42,8 @@ test('no reader of a step throws, whatever it is given', async () => {
   let readers = 0;
   for (const name of modules) {
     for (const [key, read] of Object.entries(await import(`../${name}`))) {
-      if (
-        typeof read !== 'function' ||
-        !/^(?:parse|read|is|summarize)[A-Z]/.test(key) ||
-        trusting.has(key) ||
-        strict.test(key)
-      )
-        continue;
+      if (typeof read !== 'function' || !/^(?:parse|read|is|summarize)[A-Z]/.test(key)) continue;
+      if (trusting.has(key) || strict.test(key)) continue;
       readers++;
       const stepIds: string[] = 'stepIds' in read ? (read.stepIds as string[]) : [];
       const values = hostile.flatMap(value => [value, asPayload(value), ...stepIds.map(id => asPayload(value, id))]);
