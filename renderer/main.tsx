@@ -1,4 +1,17 @@
 import { createRoot } from 'react-dom/client';
+import './design/tokens.css';
+import './design/base.css';
+import { App } from './App.tsx';
+import { api } from './bridge.ts';
+import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
+import { startStores } from './state/stores.ts';
 
-const root = document.getElementById('root');
-if (root) createRoot(root).render(<h1>VeskBrell</h1>);
+const report = withoutRepeats(one => api.reportRendererError(one));
+reportUncaughtErrors(window, report);
+startStores();
+
+createRoot(document.getElementById('root')!, {
+  // The boundary that caught it has reported it.
+  onCaughtError: () => {},
+  onUncaughtError: error => report({ kind: 'boundary', scope: 'root', ...describeError(error) }),
+}).render(<App />);

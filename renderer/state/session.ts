@@ -21,6 +21,8 @@ export interface Session {
   productContextFacts: SignedIn['productContextFacts'] | null;
   /** Another number means another person, or another place of work: what was asked for or held before is not theirs. */
   identity: number;
+  /** A sign-out is under way, which may take some seconds. */
+  isLeaving: boolean;
   /** Why Core ended the last session; null when the person did. */
   ended: SessionEnd | null;
   /** The last sign-in in the browser that came back without success. */
@@ -42,6 +44,7 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
     ...SIGNED_OUT,
     phase: 'starting',
     identity: 0,
+    isLeaving: false,
     ended: null,
     failure: null,
   });
@@ -59,6 +62,7 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
         productContext: told.productContext ?? (isSame ? held.productContext : null),
         productContextFacts: told.productContextFacts ?? (isSame ? held.productContextFacts : null),
         identity: isSame ? held.identity : held.identity + 1,
+        isLeaving: isSame && held.isLeaving,
         ended: null,
         failure: null,
       });
@@ -70,6 +74,7 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
     store.set(held => ({
       ...held,
       ...SIGNED_OUT,
+      isLeaving: false,
       identity: held.phase === 'signedOut' ? held.identity : held.identity + 1,
       // A failed attempt to sign in again says nothing about the end of the session before.
       ended: ended ?? (held.phase === 'signedOut' ? held.ended : null),
@@ -133,6 +138,7 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
     /** Takes some seconds when Core does not answer, and always succeeds. */
     async signOut(): Promise<void> {
       const { identity } = store.get();
+      store.set(held => ({ ...held, isLeaving: true }));
       await ask(api.auth.logout());
       if (store.get().identity === identity) signedOut();
     },

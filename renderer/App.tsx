@@ -1,0 +1,49 @@
+import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
+import './App.css';
+import { Spinner } from './design/Spinner.tsx';
+import { TooltipProvider } from './design/Tooltip.tsx';
+import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
+import { Frame } from './frame/Frame.tsx';
+import { useStore } from './state/createStore.ts';
+import { session, settings } from './state/stores.ts';
+import { frameWords } from './words/frame.ts';
+import { useWords } from './words/useWords.ts';
+
+const SignInPage = lazy(async () => ({ default: (await import('./sign-in/SignInPage.tsx')).SignInPage }));
+
+export function App() {
+  useAppearance();
+  const phase = useStore(session, held => held.phase);
+  const isLeaving = useStore(session, held => held.isLeaving);
+  return (
+    <TooltipProvider delay={500}>
+      <ErrorBoundary scope="window" about={phase}>
+        <Suspense>
+          {phase === 'signedOut' && <SignInPage />}
+          {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
+        </Suspense>
+      </ErrorBoundary>
+    </TooltipProvider>
+  );
+}
+
+function Leaving() {
+  const t = useWords(frameWords);
+  return (
+    <p className="App-leaving" role="status">
+      <Spinner /> {t.signingOut}
+    </p>
+  );
+}
+
+function useAppearance() {
+  const { theme, language } = useStore(settings, held => held);
+  useLayoutEffect(() => {
+    const page = document.documentElement;
+    if (theme === 'system') page.removeAttribute('data-theme');
+    else page.dataset['theme'] = theme;
+  }, [theme]);
+  useEffect(() => {
+    document.documentElement.lang = language === 'zh' ? 'zh-CN' : 'en';
+  }, [language]);
+}

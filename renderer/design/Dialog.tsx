@@ -1,0 +1,40 @@
+import { Dialog as Base } from '@base-ui/react/dialog';
+import type { ReactNode } from 'react';
+import { commonWords } from '../words/common.ts';
+import { useWords } from '../words/useWords.ts';
+import './Dialog.css';
+import { IconButton } from './IconButton.tsx';
+import { CloseIcon } from './icons.tsx';
+
+export interface DialogProps {
+  open: boolean;
+  onClose(): void;
+  title: string;
+  /** One sentence under the title. */
+  about?: ReactNode;
+  children?: ReactNode;
+  /** The buttons, the one for what was asked last. */
+  actions?: ReactNode;
+  width?: number;
+}
+
+/** For what needs more than a yes or no: plain questions are the system's, `api.dialog.confirmChoice`. */
+export function Dialog({ open, onClose, title, about, children, actions, width = 480 }: DialogProps) {
+  const t = useWords(commonWords);
+  return (
+    <Base.Root open={open} onOpenChange={next => !next && onClose()}>
+      <Base.Portal>
+        <Base.Backdrop className="Dialog-scrim" />
+        <Base.Popup className="Dialog" style={{ width }}>
+          <header className="Dialog-head">
+            <Base.Title className="Dialog-title">{title}</Base.Title>
+            <IconButton icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
+          </header>
+          {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
+          {children && <div className="Dialog-body">{children}</div>}
+          {actions && <footer className="Dialog-actions">{actions}</footer>}
+        </Base.Popup>
+      </Base.Portal>
+    </Base.Root>
+  );
+}

@@ -1,0 +1,44 @@
+import { Menu as Base } from '@base-ui/react/menu';
+import type { ReactElement, ReactNode } from 'react';
+import type { Icon } from './icons.tsx';
+import { Kbd } from './Kbd.tsx';
+import './Menu.css';
+
+export interface MenuProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  children: ReactNode;
+  side?: 'top' | 'bottom' | 'left' | 'right';
+  align?: 'start' | 'center' | 'end';
+  className?: string;
+}
+
+/** A menu that belongs to a button. What a right click offers is the system's own: `api.contextMenu.popup`. */
+export const Menu = ({ trigger, children, side = 'bottom', align = 'start', className = '' }: MenuProps) => (
+  <Base.Root modal={false}>
+    <Base.Trigger render={trigger} />
+    <Base.Portal>
+      <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
+        <Base.Popup className={`Menu ${className}`}>{children}</Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
+  </Base.Root>
+);
+
+export interface MenuItemProps {
+  children: ReactNode;
+  onClick(): void;
+  icon?: Icon;
+  shortcut?: string;
+  disabled?: boolean;
+}
+
+export const MenuItem = ({ children, onClick, icon: Icon, shortcut, disabled = false }: MenuItemProps) => (
+  <Base.Item className="Menu-item" onClick={onClick} disabled={disabled}>
+    {Icon && <Icon />}
+    <span className="Menu-label">{children}</span>
+    {shortcut && <Kbd keys={shortcut} />}
+  </Base.Item>
+);
+
+export const MenuSeparator = () => <Base.Separator className="Menu-separator" />;

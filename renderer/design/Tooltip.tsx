@@ -1,0 +1,25 @@
+import { Tooltip as Base } from '@base-ui/react/tooltip';
+import type { ReactElement, ReactNode } from 'react';
+import './Tooltip.css';
+
+export interface TooltipProps {
+  /** A few words; whatever matters must also be said elsewhere. */
+  text: ReactNode;
+  side?: 'top' | 'bottom' | 'left' | 'right';
+  /** The one element that it belongs to. */
+  children: ReactElement;
+}
+
+/** Around the whole window: after the first one, the next come without a wait. */
+export const TooltipProvider = Base.Provider;
+
+export const Tooltip = ({ text, side = 'bottom', children }: TooltipProps) => (
+  <Base.Root>
+    <Base.Trigger render={children} />
+    <Base.Portal>
+      <Base.Positioner side={side} sideOffset={6} className="Tooltip-place">
+        <Base.Popup className="Tooltip">{text}</Base.Popup>
+      </Base.Positioner>
+    </Base.Portal>
+  </Base.Root>
+);

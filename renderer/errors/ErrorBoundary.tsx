@@ -1,0 +1,57 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react';
+import { api } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { EmptyState } from '../design/EmptyState.tsx';
+import { errorWords } from '../words/errors.ts';
+import { useWords } from '../words/useWords.ts';
+import { describeError, withoutRepeats } from './errorReports.ts';
+
+const report = withoutRepeats(one => api.reportRendererError(one));
+
+export interface ErrorBoundaryProps {
+  /** Where in the window it happened, for the log. */
+  scope: string;
+  /** Another value tries again: another conversation may well be shown. */
+  about?: unknown;
+  children: ReactNode;
+}
+
+/** Keeps a fault in one part of the window from taking the others with it. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: number }> {
+  override state = { failed: 0 };
+  #failures = 0;
+
+  static getDerivedStateFromError = () => ({ failed: 1 });
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    this.#failures++;
+    report({
+      kind: 'boundary',
+      scope: this.props.scope,
+      ...describeError(error),
+      ...(componentStack && { componentStack }),
+    });
+  }
+
+  override componentDidUpdate({ about }: ErrorBoundaryProps) {
+    if (about !== this.props.about && this.state.failed) this.#again();
+  }
+
+  #again = () => this.setState({ failed: 0 });
+
+  override render() {
+    if (!this.state.failed) return this.props.children;
+    return <Failed again={this.#failures > 1 ? () => location.reload() : this.#again} />;
+  }
+}
+
+function Failed({ again }: { again: () => void }) {
+  const t = useWords(errorWords);
+  return (
+    <div role="alert">
+      <EmptyState title={t.failed} action={<Button onClick={again}>{t.again}</Button>}>
+        {t.failedAbout}
+      </EmptyState>
+    </div>
+  );
+}

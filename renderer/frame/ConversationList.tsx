@@ -1,0 +1,167 @@
+import { type KeyboardEvent, useRef, useState } from 'react';
+import { api, ask, type Refusal } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { Notice } from '../design/Notice.tsx';
+import type { Conversation } from '../state/conversations.ts';
+import { useStore } from '../state/createStore.ts';
+import { conversations, route } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
+import { frameWords } from '../words/frame.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import './ConversationList.css';
+import { ConversationRow, useTitleOf } from './ConversationRow.tsx';
+import { type GroupKey, groupConversations } from './conversationGroups.ts';
+import { leaveSidebar } from './sidebarPlace.ts';
+
+const STEPS: Readonly<Record<string, (at: number, last: number) => number>> = {
+  ArrowDown: (at, last) => Math.min(at + 1, last),
+  ArrowUp: at => Math.max(at - 1, 0),
+  Home: () => 0,
+  End: (_, last) => last,
+};
+
+function useGroupName() {
+  const t = useWords(frameWords);
+  const language = useLanguage();
+  return (key: GroupKey) => {
+    if (key in t) return t[key as 'today'];
+    return new Date(`${key}-01T00:00`).toLocaleDateString(language, { year: 'numeric', month: 'long' });
+  };
+}
+
+/** `list` is what the search left, in the order of the days. */
+export function ConversationList({ list, isSearch }: { list: readonly Conversation[]; isSearch: boolean }) {
+  const t = useWords(frameWords);
+  const common = useWords(commonWords);
+  const titleOf = useTitleOf();
+  const groupName = useGroupName();
+  const openId = useStore(route, ({ route }) => (route.page === 'chat' ? route.conversationId : null));
+  const running = useStore(conversations, held => held.running);
+  const leaving = useStore(conversations, held => held.leaving);
+  const [lastFocused, setLastFocused] = useState<string | null>(null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const place = useRef<HTMLDivElement>(null);
+
+  const groups = isSearch ? [{ key: 'today' as const, items: [...list] }] : groupConversations(list, Date.now());
+  const order = groups.flatMap(({ items }) => items);
+  const tabStop = [lastFocused, openId].find(id => order.some(one => one.id === id)) ?? order[0]?.id;
+
+  const buttons = () => [...(place.current?.querySelectorAll<HTMLElement>('[data-conversation]') ?? [])];
+  // After the next picture: what is to be focused may only be coming.
+  const focus = (id: string | undefined) =>
+    requestAnimationFrame(() =>
+      buttons()
+        .find(button => button.dataset['conversation'] === id)
+        ?.focus(),
+    );
+
+  const tell = (refusal: Refusal | null, words: string) => setProblem(refusal ? words : null);
+
+  async function remove(one: Conversation) {
+    const title = titleOf(one);
+    const isSure = await ask(
+      api.dialog.confirmChoice({
+        message: t.deleteQuestion(title.length > 80 ? `${title.slice(0, 80)}…` : title),
+        detail: t.deleteAbout,
+        confirmLabel: t.deleteVerb,
+        destructive: true,
+      }),
+    );
+    if (isSure !== true) return focus(one.id);
+    const at = order.indexOf(one);
+    const refusal = await conversations.remove(one.id);
+    tell(refusal, t.notDeleted(title));
+    if (refusal) return;
+    const now = route.get().route;
+    if (now.page === 'chat' && now.conversationId === one.id) route.openChat(null);
+    if (document.activeElement === document.body) focus((order[at + 1] ?? order[at - 1])?.id);
+  }
+
+  async function pin(one: Conversation) {
+    tell(await conversations.pin(one.id, !one.pinned), t.notPinned(titleOf(one)));
+  }
+
+  async function renamed(one: Conversation, title: string | null) {
+    setRenaming(null);
+    focus(one.id);
+    if (title) tell(await conversations.rename(one.id, title), t.notRenamed(titleOf(one)));
+  }
+
+  async function offerMenu(one: Conversation) {
+    const chosen = await ask(
+      api.contextMenu.popup([
+        { id: 'rename', label: t.rename },
+        { id: 'pin', label: one.pinned ? t.unpin : t.pin },
+        { id: 'delete', label: t.delete, separatorBefore: true },
+      ]),
+    );
+    if (chosen === 'rename') setRenaming(one.id);
+    if (chosen === 'pin') void pin(one);
+    if (chosen === 'delete') void remove(one);
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const all = buttons();
+    const at = all.indexOf(event.target as HTMLElement);
+    const one = order.find(({ id }) => id === all[at]?.dataset['conversation']);
+    if (!one) return;
+    const step = STEPS[event.key];
+    const isDelete = event.key === 'Delete' || (event.key === 'Backspace' && event.metaKey);
+    if (step) all[step(at, all.length - 1)]?.focus();
+    else if (event.key === 'F2') setRenaming(one.id);
+    else if (isDelete) void remove(one);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are those of the buttons inside.
+    <div
+      ref={place}
+      className="ConversationList"
+      onKeyDown={onKeyDown}
+      onFocus={({ target }) => setLastFocused(target.dataset['conversation'] ?? null)}
+    >
+      {groups.map(({ key, items }) => (
+        <section key={key} aria-label={isSearch ? t.conversations : groupName(key)}>
+          {!isSearch && <h3 className="ConversationList-day">{groupName(key)}</h3>}
+          <ul>
+            {items.map(one => (
+              <ConversationRow
+                key={one.id}
+                conversation={one}
+                isOpen={one.id === openId}
+                isRunning={running.has(one.id)}
+                isLeaving={leaving.has(one.id)}
+                isRenaming={one.id === renaming}
+                isTabStop={one.id === tabStop}
+                onOpen={() => {
+                  route.openChat(one.id);
+                  leaveSidebar();
+                }}
+                onMenu={() => void offerMenu(one)}
+                onRename={() => setRenaming(one.id)}
+                onRenamed={title => void renamed(one, title)}
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+      {problem && (
+        <div className="ConversationList-problem">
+          <Notice
+            kind="error"
+            action={
+              <Button size="small" onClick={() => setProblem(null)}>
+                {common.dismiss}
+              </Button>
+            }
+          >
+            {problem}
+          </Notice>
+        </div>
+      )}
+    </div>
+  );
+}

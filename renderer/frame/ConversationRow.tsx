@@ -1,0 +1,107 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { IconButton } from '../design/IconButton.tsx';
+import { MoreIcon } from '../design/icons.tsx';
+import type { Conversation } from '../state/conversations.ts';
+import { isUntitled } from '../state/conversations.ts';
+import { frameWords } from '../words/frame.ts';
+import { useWords } from '../words/useWords.ts';
+
+export interface ConversationRowProps {
+  conversation: Conversation;
+  isOpen: boolean;
+  isRunning: boolean;
+  isLeaving: boolean;
+  isRenaming: boolean;
+  /** Where Tab enters the list; the arrows go on from there. */
+  isTabStop: boolean;
+  onOpen(): void;
+  onMenu(): void;
+  onRename(): void;
+  /** Null leaves the title as it is. */
+  onRenamed(title: string | null): void;
+}
+
+export function useTitleOf() {
+  const t = useWords(frameWords);
+  return (conversation: Conversation) => (isUntitled(conversation) ? t.untitled : conversation.label);
+}
+
+export function ConversationRow(props: ConversationRowProps) {
+  const { conversation, isOpen, isRunning, isLeaving, isRenaming, isTabStop } = props;
+  const t = useWords(frameWords);
+  const title = useTitleOf()(conversation);
+  if (isRenaming) {
+    return (
+      <li className="ConversationRow">
+        <TitleField title={isUntitled(conversation) ? '' : title} label={t.title} onDone={props.onRenamed} />
+      </li>
+    );
+  }
+  return (
+    <li className="ConversationRow" data-open={isOpen || undefined} data-leaving={isLeaving || undefined}>
+      <button
+        type="button"
+        className="ConversationRow-title"
+        data-conversation={conversation.id}
+        tabIndex={isTabStop ? 0 : -1}
+        aria-current={isOpen ? 'page' : undefined}
+        disabled={isLeaving}
+        onClick={props.onOpen}
+        onDoubleClick={props.onRename}
+        onContextMenu={event => {
+          event.preventDefault();
+          props.onMenu();
+        }}
+      >
+        <span className="ConversationRow-text">{title}</span>
+        {isRunning && (
+          <span className="ConversationRow-running">
+            <span className="Unseen">{t.running}</span>
+          </span>
+        )}
+      </button>
+      {!isLeaving && (
+        <IconButton
+          className="ConversationRow-more"
+          size="small"
+          icon={MoreIcon}
+          label={t.more(title)}
+          tabIndex={-1}
+          onClick={props.onMenu}
+        />
+      )}
+    </li>
+  );
+}
+
+function TitleField({ title, label, onDone }: { title: string; label: string; onDone(title: string | null): void }) {
+  const [value, setValue] = useState(title);
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+  const isDone = useRef(false);
+  const finish = (next: string | null) => {
+    // Leaving the field by a key also takes the focus from it, which would finish a second time.
+    if (isDone.current) return;
+    isDone.current = true;
+    onDone(next?.trim() && next.trim() !== title ? next.trim() : null);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    // While an input method composes a word, its keys are its own.
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === 'Enter') finish(value);
+    if (event.key === 'Escape') finish(null);
+  };
+  return (
+    <input
+      ref={field}
+      className="ConversationRow-field"
+      aria-label={label}
+      value={value}
+      maxLength={200}
+      onChange={event => setValue(event.target.value)}
+      onKeyDown={onKeyDown}
+      onBlur={() => finish(value)}
+    />
+  );
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react';
+import { IconButton } from '../design/IconButton.tsx';
+import { NewChatIcon, SidebarIcon } from '../design/icons.tsx';
+import { route } from '../state/stores.ts';
+import { frameWords } from '../words/frame.ts';
+import { useWords } from '../words/useWords.ts';
+import './PageHeader.css';
+import { toggleSidebar, useSidebar } from './sidebarPlace.ts';
+
+export interface PageHeaderProps {
+  title: ReactNode;
+  /** Buttons at the end. */
+  children?: ReactNode;
+}
+
+/** The line at the top of every page. It also brings the sidebar back when that is hidden. */
+export function PageHeader({ title, children }: PageHeaderProps) {
+  const t = useWords(frameWords);
+  const { isOpen, isOver } = useSidebar();
+  return (
+    <header className="PageHeader">
+      {(!isOpen || isOver) && (
+        <>
+          <IconButton icon={SidebarIcon} label={t.showSidebar} shortcut="CmdOrCtrl+B" onClick={toggleSidebar} />
+          <IconButton
+            icon={NewChatIcon}
+            label={t.newChat}
+            shortcut="CmdOrCtrl+N"
+            onClick={() => route.openChat(null)}
+          />
+        </>
+      )}
+      <h1 className="PageHeader-title">{title}</h1>
+      {children}
+    </header>
+  );
+}

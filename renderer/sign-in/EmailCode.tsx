@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import { Button } from '../design/Button.tsx';
+import { TextField } from '../design/TextField.tsx';
+import { signInWords } from '../words/signIn.ts';
+import { useWords } from '../words/useWords.ts';
+import type { Problem } from './refusals.ts';
+import { SignInForm, useFieldError } from './SignInForm.tsx';
+
+const DIGITS = 6;
+
+/** Counts down to 0, once a second, from each new number of seconds. */
+function useCountdown(seconds: number): number {
+  const [left, setLeft] = useState(seconds);
+  useEffect(() => {
+    const end = Date.now() + seconds * 1_000;
+    const tick = () => setLeft(Math.max(0, Math.ceil((end - Date.now()) / 1_000)));
+    tick();
+    const timer = setInterval(tick, 1_000);
+    return () => clearInterval(timer);
+  }, [seconds]);
+  return left;
+}
+
+export interface EmailCodeProps {
+  email: string;
+  resendAfter: number;
+  problem: Problem | null;
+  busy: boolean;
+  onCode(code: string): void;
+  onResend(): void;
+  onBack(): void;
+}
+
+export function EmailCode({ email, resendAfter, problem, busy, onCode, onResend, onBack }: EmailCodeProps) {
+  const t = useWords(signInWords);
+  const [code, setCode] = useState('');
+  const left = useCountdown(resendAfter);
+  const errorOf = useFieldError(problem);
+
+  function typed(value: string) {
+    const digits = value.replace(/\D/g, '').slice(0, DIGITS);
+    setCode(digits);
+    if (digits.length === DIGITS && digits !== code && !busy) onCode(digits);
+  }
+  return (
+    <>
+      <SignInForm
+        title={t.checkMail}
+        about={t.codeSent(email)}
+        problem={problem}
+        busy={busy}
+        submit={t.createAccount}
+        onSubmit={() => onCode(code)}
+      >
+        <TextField
+          label={t.code}
+          value={code}
+          onValue={typed}
+          error={errorOf('emailCode')}
+          className="EmailCode-digits"
+          inputMode="numeric"
+          autoComplete="one-time-code"
+          autoFocus
+        />
+      </SignInForm>
+      <div className="EmailCode-others">
+        <Button kind="quiet" size="small" onClick={onBack}>
+          {t.otherEmail}
+        </Button>
+        <Button kind="quiet" size="small" disabled={left > 0} onClick={onResend}>
+          {left > 0 ? t.sendAgainIn(left) : t.sendAgain}
+        </Button>
+      </div>
+    </>
+  );
+}

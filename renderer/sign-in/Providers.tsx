@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react';
+import type { SignInOptions } from '../../window-contract/requests/account.ts';
+import { api, ask, isRefusal } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { signInWords } from '../words/signIn.ts';
+import { useWords } from '../words/useWords.ts';
+import { PROVIDERS, type Provider } from './BrowserSignIn.tsx';
+
+/** The ways to sign in that go through the browser, where this Core has them. */
+export function Providers({ onChosen }: { onChosen(provider: Provider): void }) {
+  const t = useWords(signInWords);
+  const [offered, setOffered] = useState<SignInOptions['thirdPartySignIn'] | null>(null);
+  useEffect(() => {
+    let isHere = true;
+    ask(api.auth.loginOptions()).then(options => {
+      if (isHere && !isRefusal(options)) setOffered(options.thirdPartySignIn);
+    });
+    return () => {
+      isHere = false;
+    };
+  }, []);
+  if (offered === 'web_only') return <p className="SignInPage-words">{t.webOnly}</p>;
+  return (
+    // Its place is kept while the answer is on its way.
+    <div className="Providers" data-offered={offered === 'available' || undefined} inert={offered !== 'available'}>
+      <p className="SignInPage-words">{t.inBrowser}</p>
+      <div className="Providers-buttons">
+        {(Object.keys(PROVIDERS) as Provider[]).map(provider => (
+          <Button key={provider} onClick={() => onChosen(provider)}>
+            {PROVIDERS[provider]}
+          </Button>
+        ))}
+      </div>
+    </div>
+  );
+}

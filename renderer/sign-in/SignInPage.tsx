@@ -1,0 +1,65 @@
+import { type ReactNode, useState } from 'react';
+import { Button } from '../design/Button.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { useStore } from '../state/createStore.ts';
+import { session, settings } from '../state/stores.ts';
+import { signInWords } from '../words/signIn.ts';
+import { useWords } from '../words/useWords.ts';
+import { BrowserSignIn, type Provider } from './BrowserSignIn.tsx';
+import { PasswordSignIn } from './PasswordSignIn.tsx';
+import { Registration } from './Registration.tsx';
+import './SignInPage.css';
+
+export type SignInView =
+  | { name: 'signIn' | 'register' }
+  | { name: 'browser'; provider: Provider; inviteCode: string | null; back: 'signIn' | 'register' };
+
+/** What is typed stays while one goes from one way of signing in to another. */
+export interface Typed {
+  email: string;
+  setEmail(email: string): void;
+  show(view: SignInView): void;
+}
+
+/** The window while nobody is signed in. */
+export function SignInPage() {
+  const t = useWords(signInWords);
+  const language = useStore(settings, held => held.language);
+  const [email, setEmail] = useState(() => session.get().user?.email ?? '');
+  const [view, show] = useState<SignInView>({ name: 'signIn' });
+  const typed = { email, setEmail, show };
+  return (
+    <main className="SignInPage">
+      <Button
+        kind="quiet"
+        size="small"
+        className="SignInPage-language"
+        onClick={() => void settings.save({ language: language === 'zh' ? 'en' : 'zh' })}
+      >
+        {t.otherLanguage}
+      </Button>
+      <div className="SignInPage-column">
+        {view.name === 'signIn' && <PasswordSignIn {...typed} ended={<Ended />} />}
+        {view.name === 'register' && <Registration {...typed} />}
+        {view.name === 'browser' && (
+          <BrowserSignIn
+            provider={view.provider}
+            inviteCode={view.inviteCode}
+            onCancel={() => show({ name: view.back })}
+          />
+        )}
+      </div>
+    </main>
+  );
+}
+
+/** Why somebody who was signed in is here again. */
+function Ended(): ReactNode {
+  const t = useWords(signInWords);
+  const language = useStore(settings, held => held.language);
+  const ended = useStore(session, held => held.ended);
+  if (!ended) return null;
+  const model = ended.byDeviceModel;
+  const device = !model ? '' : language === 'zh' ? `（${model}）` : ` (${model})`;
+  return <Notice>{ended.reason === 'signed_out_elsewhere' ? t.endedElsewhere(device) : t.endedExpired}</Notice>;
+}

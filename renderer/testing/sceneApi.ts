@@ -1,0 +1,26 @@
+/** Puts the made-up main process of a scene where the page looks for the real one: `?scene=frame&language=zh&theme=dark`. */
+import type { Language, Theme } from '../state/settings.ts';
+import { createFakeApi } from './fakeApi.ts';
+import { madeUpSettings, madeUpState } from './madeUp.ts';
+import { everyday, scenes } from './scenes.ts';
+
+const asked = new URLSearchParams(location.search);
+const language = (asked.get('language') ?? 'en') as Language;
+const theme = (asked.get('theme') ?? 'system') as Theme;
+const scene = scenes[asked.get('scene') ?? 'frame'] ?? {};
+
+localStorage.clear();
+for (const [name, value] of Object.entries(scene.kept ?? {})) {
+  localStorage.setItem(`veskbrell.${name}`, JSON.stringify(value));
+}
+
+const fake = createFakeApi({ ...everyday(language), ...scene.answers?.(language) });
+const settings = { ...madeUpSettings, language, theme };
+const state = madeUpState(scene.isSignedIn !== false, settings);
+fake.answers['app:getState'] ??= () => state;
+fake.answers['app:saveSettings'] ??= changes => {
+  fake.emit('settings:changed', Object.assign(settings, changes));
+  return settings;
+};
+// For a look around in a browser: `emit('app:menuCommand', {command: 'toggleSidebar'})`.
+Object.assign(globalThis, { veskbrell: fake.api, emit: fake.emit, fake });

@@ -1,0 +1,38 @@
+/** What there is to look at: each scene is a made-up main process, and what a person does before the picture is taken. */
+import type { Language } from '../state/settings.ts';
+import type { FakeAnswers } from './fakeApi.ts';
+import { madeUpSignIn } from './madeUp.ts';
+import { frameScenes, madeUpList } from './scenes/frame.ts';
+import { signInScenes } from './scenes/signIn.ts';
+
+/** `click`, `hover` and `secondary` (a right click) take a CSS selector. */
+export type Step =
+  | { click: string }
+  | { hover: string }
+  | { secondary: string }
+  | { type: string }
+  | { press: string }
+  | { emit: [channel: string, payload?: unknown] }
+  | { wait: number };
+
+export interface Scene {
+  isSignedIn?: boolean;
+  /** Beside those of every day, or in their place. */
+  answers?(language: Language): FakeAnswers;
+  /** What the window remembers from before, by name. */
+  kept?: Record<string, unknown>;
+  steps?: Step[];
+}
+
+export const everyday = (language: Language): FakeAnswers => ({
+  'auth:getUser': () => ({ ...madeUpSignIn(language === 'zh' ? '林晓雨' : 'Lena Hofer', 'lena'), token: '' }),
+  'auth:logout': () => ({ success: true }),
+  'auth:loginOptions': () => ({ thirdPartySignIn: 'available' }),
+  'auth:betaPolicy': () => ({ policy: { signupOpen: true, inviteRequired: false, emailCodeRequired: true } }),
+  'appearance:setThemePreference': () => true,
+  'dialog:confirmChoice': () => true,
+  'contextMenu:popup': () => null,
+  'conversation:list': () => madeUpList(language),
+});
+
+export const scenes: Readonly<Record<string, Scene>> = { ...signInScenes, ...frameScenes };

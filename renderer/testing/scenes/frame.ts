@@ -1,0 +1,64 @@
+import type { ConversationSession } from '../../../window-contract/requests/chat.ts';
+import type { Language } from '../../state/settings.ts';
+import { madeUpConversation } from '../madeUp.ts';
+import type { Scene } from '../scenes.ts';
+
+const HOUR = 3_600_000;
+const TITLES: readonly (readonly [hoursAgo: number, en: string, zh: string])[] = [
+  [0.2, 'Moving to Lisbon in May', '五月搬家去里斯本'],
+  [0.5, 'Tidy up the Downloads folder', '整理“下载”文件夹'],
+  [3, 'Draft the letter to the landlord', '给房东写封信'],
+  [
+    26,
+    'Compare three health insurance offers, with what each one leaves out',
+    '比较三份医疗保险，看看各自不包含哪些内容',
+  ],
+  [28, 'New conversation', 'New conversation'],
+  [30, 'Why does the heating knock at night?', '暖气晚上为什么会响？'],
+  [76, 'Budget for the kitchen', '厨房装修预算'],
+  [90, 'Photos from the lake: rename and sort', '湖边照片：重命名和分类'],
+  [130, 'Learn to read sheet music', '学习看五线谱'],
+  [300, 'Quarterly report, second version', '季度报告第二版'],
+  [420, 'Sourdough that does not work', '做不成功的酸面包'],
+  [1400, 'Garden plan', '花园计划'],
+  [1500, 'Bike repair', '修自行车'],
+  [2400, 'Tax return', '报税'],
+];
+
+export const madeUpList = (language: Language): ConversationSession[] => [
+  madeUpConversation('pinned', {
+    label: language === 'zh' ? '每周购物清单' : 'Weekly shopping list',
+    pinned: true,
+    updatedAt: Date.now() - 200 * HOUR,
+  }),
+  ...TITLES.map(([hoursAgo, en, zh], at) =>
+    madeUpConversation(`c${at}`, { label: language === 'zh' ? zh : en, updatedAt: Date.now() - hoursAgo * HOUR }),
+  ),
+];
+
+const open = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
+const running = { sessionId: 'c1', runId: 'r1', messageId: '', requestId: '', run: { status: 'executing' } };
+
+export const frameScenes: Readonly<Record<string, Scene>> = {
+  frame: {
+    kept: open,
+    steps: [{ emit: ['runtime:run', running] }, { hover: '[data-conversation="c3"]' }],
+  },
+  'frame-account-menu': { steps: [{ click: '.AccountButton' }, { press: 'ArrowDown' }] },
+  'frame-rename': { kept: open, steps: [{ click: '[data-conversation="c2"]' }, { press: 'F2' }] },
+  'frame-search': { kept: open, steps: [{ click: '.Sidebar-search > input' }, { type: 'e' }, { press: 'ArrowDown' }] },
+  'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
+  'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },
+  'frame-loading': { answers: () => ({ 'conversation:list': () => new Promise(() => {}) }) },
+  'frame-failed': { answers: () => ({ 'conversation:list': () => ({ success: false, error: 'fetch failed' }) }) },
+  'frame-no-sidebar': { kept: { ...open, sidebar: { isOpen: false, width: 260 } } },
+  'frame-drawer': { kept: open, steps: [{ click: '.PageHeader > .IconButton' }] },
+  'frame-not-deleted': {
+    kept: open,
+    answers: () => ({ 'conversation:delete': () => ({ success: false, error: 'fetch failed' }) }),
+    steps: [{ click: '[data-conversation="c1"]' }, { press: 'Delete' }],
+  },
+  settings: {
+    kept: { 'place.lena': { route: { page: 'settings', tab: 'general' }, conversationId: null } },
+  },
+};

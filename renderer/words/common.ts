@@ -1,0 +1,15 @@
+/** Words that many pages share. */
+export const commonWords = {
+  cancel: { zh: '取消', en: 'Cancel' },
+  close: { zh: '关闭', en: 'Close' },
+  save: { zh: '保存', en: 'Save' },
+  delete: { zh: '删除', en: 'Delete' },
+  back: { zh: '返回', en: 'Back' },
+  copy: { zh: '复制', en: 'Copy' },
+  copied: { zh: '已复制', en: 'Copied' },
+  retry: { zh: '重试', en: 'Try again' },
+  loading: { zh: '正在载入…', en: 'Loading…' },
+  showPassword: { zh: '显示密码', en: 'Show password' },
+  hidePassword: { zh: '隐藏密码', en: 'Hide password' },
+  dismiss: { zh: '知道了', en: 'Dismiss' },
+} as const;
