@@ -1,4 +1,5 @@
 /** The readers of a run's facts for whoever holds a run state and wants them in one place. */
+export * from '../artifact-workspace/assistantArtifactProjectPlacement.ts';
 export * from '../conversation-facts/assistantRunMessageAttachments.ts';
 export * from '../conversation-facts/assistantRunMessageOrigin.ts';
 export * from '../run-step-facts/desktopRouteFacts.ts';
