@@ -15,7 +15,8 @@ export interface TextFieldProps extends Omit<ComponentProps<'input'>, 'value' | 
   end?: ReactNode;
 }
 
-export function TextField({ label, value, onValue, hint, error, hideLabel = false, end, ...rest }: TextFieldProps) {
+export function TextField(props: TextFieldProps) {
+  const { label, value, onValue, hint, error, hideLabel = false, end, className = '', ...rest } = props;
   const id = useId();
   const about = error || hint;
   return (
@@ -26,7 +27,7 @@ export function TextField({ label, value, onValue, hint, error, hideLabel = fals
       <div className="TextField-box" data-error={error ? '' : undefined}>
         <input
           id={id}
-          className="TextField-input"
+          className={`TextField-input ${className}`}
           value={value}
           onChange={event => onValue(event.target.value)}
           aria-invalid={error ? true : undefined}

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
 import { api, ask, type Refusal } from '../bridge.ts';
-import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { CloseIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
@@ -153,9 +154,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
           <Notice
             kind="error"
             action={
-              <Button size="small" onClick={() => setProblem(null)}>
-                {common.dismiss}
-              </Button>
+              <IconButton size="small" icon={CloseIcon} label={common.dismiss} onClick={() => setProblem(null)} />
             }
           >
             {problem}

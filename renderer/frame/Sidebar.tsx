@@ -84,7 +84,7 @@ function Found({ query, scroller }: { query: string; scroller: { current: HTMLDi
   const found = query ? list?.filter(one => titleMatches(titleOf(one), query)) : list;
   return (
     <div className="Sidebar-list" ref={scroller} onScrollEnd={onScrollEnd}>
-      {failure && (
+      {failure && !list && (
         <div className="Sidebar-words" role="status">
           <p>{t.notLoaded}</p>
           <Button size="small" onClick={() => void conversations.load()}>

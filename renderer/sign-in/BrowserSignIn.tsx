@@ -56,7 +56,7 @@ export function BrowserSignIn({ provider, inviteCode, onCancel }: BrowserSignInP
   return (
     <section className="SignInForm">
       <header className="SignInForm-head">
-        <h1>{step === 'opening' ? t.opening : t.waiting}</h1>
+        <h1>{step === 'opening' ? t.opening : isWaiting ? t.waiting : t.notYet}</h1>
         {isWaiting && <p aria-live="polite">{t.waitingAbout(PROVIDERS[provider])}</p>}
       </header>
       {isWaiting ? (

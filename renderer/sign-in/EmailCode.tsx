@@ -49,7 +49,7 @@ export function EmailCode({ email, resendAfter, problem, busy, onCode, onResend,
         about={t.codeSent(email)}
         problem={problem}
         busy={busy}
-        submit={t.createAccount}
+        submit={t.create}
         onSubmit={() => onCode(code)}
       >
         <TextField
@@ -67,9 +67,13 @@ export function EmailCode({ email, resendAfter, problem, busy, onCode, onResend,
         <Button kind="quiet" size="small" onClick={onBack}>
           {t.otherEmail}
         </Button>
-        <Button kind="quiet" size="small" disabled={left > 0} onClick={onResend}>
-          {left > 0 ? t.sendAgainIn(left) : t.sendAgain}
-        </Button>
+        {left > 0 ? (
+          <span className="SignInPage-words">{t.sendAgainIn(left)}</span>
+        ) : (
+          <Button kind="quiet" size="small" onClick={onResend}>
+            {t.sendAgain}
+          </Button>
+        )}
       </div>
     </>
   );

@@ -121,7 +121,7 @@ export function Registration({ email, setEmail, show }: Typed) {
         about={t.registerAbout}
         problem={problem}
         busy={busy}
-        submit={policy.emailCodeRequired ? t.continue : t.createAccount}
+        submit={policy.emailCodeRequired ? t.continue : t.create}
         onSubmit={submit}
       >
         <TextField

@@ -29,7 +29,7 @@ export const madeUpState = (signedIn: boolean, settings = madeUpSettings): AppSt
 };
 
 export const madeUpSignIn = (name = 'Lena Hofer', id = name.toLowerCase().replaceAll(' ', '-')): SignedIn => {
-  const username = name.split(' ', 1)[0]!.toLowerCase();
+  const username = id.split('-', 1)[0]!;
   return {
     user: { id, name, username, email: `${username}@example.com`, tier: 'pro', plan: 'pro' },
     productContext: {

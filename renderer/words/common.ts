@@ -11,5 +11,5 @@ export const commonWords = {
   loading: { zh: '正在载入…', en: 'Loading…' },
   showPassword: { zh: '显示密码', en: 'Show password' },
   hidePassword: { zh: '隐藏密码', en: 'Hide password' },
-  dismiss: { zh: '知道了', en: 'Dismiss' },
+  dismiss: { zh: '关闭提示', en: 'Dismiss' },
 } as const;

@@ -24,12 +24,15 @@ export const signInWords = {
     en: (provider: string) =>
       `${provider}’s sign-in page is open there. Once you’re done, this window goes on by itself.`,
   },
+  notYet: { zh: '还没有登录', en: 'Not signed in yet' },
   openAgain: { zh: '重新打开', en: 'Open again' },
   browserFailed: {
     zh: '浏览器中的登录没有完成。请再试一次。',
     en: 'The sign-in in the browser did not work out. Try it again.',
   },
   browserCancelled: { zh: '浏览器中的登录已取消。', en: 'The sign-in was cancelled in the browser.' },
+
+  create: { zh: '创建账号', en: 'Create account' },
 
   register: { zh: '创建账号', en: 'Create your account' },
   registerAbout: { zh: '只需要一个邮箱和密码。', en: 'An e-mail address and a password are all it takes.' },
@@ -48,7 +51,7 @@ export const signInWords = {
   checkMail: { zh: '请查看邮箱', en: 'Check your e-mail' },
   codeSent: {
     zh: (email: string) => `我们把 6 位验证码发到了 ${email}。`,
-    en: (email: string) => `We sent a code of 6 digits to ${email}.`,
+    en: (email: string) => `We sent a 6-digit code to ${email}.`,
   },
   code: { zh: '验证码', en: 'Code' },
   sendAgain: { zh: '重新发送', en: 'Send it again' },
@@ -59,9 +62,9 @@ export const signInWords = {
   otherEmail: { zh: '换一个邮箱', en: 'Use another address' },
 
   endedElsewhere: {
-    zh: (device: string) => `你已在其他设备${device}上登录，这台电脑已退出。重新登录后，未发出的消息会恢复。`,
+    zh: (device: string) => `其他设备${device}结束了这台电脑的登录。重新登录后，未发出的消息会恢复。`,
     en: (device: string) =>
-      `You signed in on another device${device}, so this computer was signed out. Sign in again, and your unsent messages come back.`,
+      `Another device${device} signed this computer out. Sign in again, and your unsent messages come back.`,
   },
   endedExpired: {
     zh: '登录已过期。重新登录后，未发出的消息会恢复。',

@@ -8,6 +8,7 @@ const scene = (steps: Step[] = [], answers: object = {}): Scene => ({
 });
 const refusal = (code: string) => () => ({ success: false, code });
 const password: Step[] = [
+  { click: '[autocomplete="username"]' },
   { type: 'lena@example.com' },
   { click: '[autocomplete="current-password"]' },
   { type: 'secret' },
@@ -16,6 +17,7 @@ const password: Step[] = [
 const toRegistration: Step = { click: '.SignInPage-other > .Button' };
 const details: Step[] = [
   toRegistration,
+  { click: '[autocomplete="email"]' },
   { type: 'lena@example.com' },
   { click: '[autocomplete="new-password"]' },
   { type: 'long enough' },
