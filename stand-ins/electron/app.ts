@@ -10,6 +10,7 @@ import { applicationDataFolder, start } from './settings.ts';
 import { type SecondStart, takeSingleInstanceLock } from './singleInstance.ts';
 import { startBrowser } from './startBrowser.ts';
 import { record } from './surfaces/calls.ts';
+import { connectSurfaces } from './surfaces/host.ts';
 import { settings } from './surfaces/settings.ts';
 import { loginItem } from './surfaces/system.ts';
 import { windows } from './windows.ts';
@@ -42,6 +43,12 @@ class App extends Emitter<AppEvents> {
     super();
     connectWindows(() => this.#isReady);
     connectProtocol(() => this.#isReady);
+    connectSurfaces({
+      isReady: () => this.#isReady,
+      userDataFolder: () => this.getPath('userData'),
+      quit: () => this.quit(),
+      focusedWindow: () => windows.focused(),
+    });
     windows.observe({ allClosed: () => this.#allClosed(), closePrevented: () => (this.#isQuitting = false) });
   }
 

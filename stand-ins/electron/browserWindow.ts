@@ -62,6 +62,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.webContents.on('page-title-updated', (event, title) => {
       if (!event.defaultPrevented) this.#title = title;
     });
+    // With a screen the person chooses the window.
+    this.webContents.on('focus', () => !start.headless && windows.focus(this));
+    this.webContents.on('blur', () => !start.headless && windows.unfocus(this));
     this.#paint();
     this.#resizePage();
     this.#parent?.family.add(this);

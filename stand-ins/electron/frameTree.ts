@@ -5,6 +5,7 @@ import type { FromPage } from './page/preloadWorld.ts';
 import { hasPageHalf, type PreloadScript, pageHalf, preloadHalf, WORLD } from './page/source.ts';
 import { frameOwners } from './pages.ts';
 import { structuredText } from './structuredText.ts';
+import { watchPage } from './watchPage.ts';
 import type { WebContents } from './webContents.ts';
 
 const text = structuredText();
@@ -14,6 +15,7 @@ export interface FrameEvents {
   navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame']): void;
   navigatedInside(frame: WebFrameMain): void;
   heard(frame: WebFrameMain, from: PreloadContext, message: FromPage): void;
+  watched: Parameters<typeof watchPage>[1];
 }
 
 /** The frames of a page and the preload scripts in them. Frames of other sites are protocol sessions of their own. */
@@ -59,6 +61,7 @@ export class FrameTree {
     const addScript = (source: string, worldName?: string) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
     await Promise.all([
+      watchPage(session, this.#events.watched),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Target.setAutoAttach', {

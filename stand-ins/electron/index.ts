@@ -1,4 +1,6 @@
 // What the module name `electron` stands for where Electron's binary cannot be had.
+
+import type { PreloadModule } from './page/preloadWorld.ts';
 import { registerSchemesAsPrivileged } from './protocol.ts';
 import { session } from './session.ts';
 
@@ -15,3 +17,28 @@ export const protocol = {
   unhandle: (scheme: string) => session.defaultSession.protocol.unhandle(scheme),
   isProtocolHandled: (scheme: string) => session.defaultSession.protocol.isProtocolHandled(scheme),
 };
+
+// For the second type check, which asks whether the application keeps to what is offered here.
+export type { ContextMenuParams } from './contextMenu.ts';
+export type { WebFrameMain } from './frames.ts';
+export type { IpcMainEvent, IpcMainInvokeEvent } from './ipcMain.ts';
+export type { DownloadItem, Session } from './session.ts';
+export type { WebContents } from './webContents.ts';
+export type BrowserWindowConstructorOptions = Electron.BrowserWindowConstructorOptions;
+export type CustomScheme = Electron.CustomScheme;
+export type Input = Electron.Input;
+export type MenuItemConstructorOptions = Electron.MenuItemConstructorOptions;
+export type MessageBoxOptions = Electron.MessageBoxOptions;
+export type MessageBoxReturnValue = Electron.MessageBoxReturnValue;
+export type OpenDialogOptions = Electron.OpenDialogOptions;
+export type OpenDialogReturnValue = Electron.OpenDialogReturnValue;
+export type ProcessMetric = Electron.ProcessMetric;
+export type Rectangle = Electron.Rectangle;
+export type SaveDialogOptions = Electron.SaveDialogOptions;
+export type SaveDialogReturnValue = Electron.SaveDialogReturnValue;
+export type WebPreferences = Electron.WebPreferences;
+
+// These three exist in preload scripts only.
+export declare const contextBridge: PreloadModule['contextBridge'];
+export declare const ipcRenderer: PreloadModule['ipcRenderer'];
+export declare const webUtils: PreloadModule['webUtils'];

@@ -64,13 +64,18 @@ class IpcMain extends Emitter<Channels> {
     const answer = (failed: boolean, value: unknown) => frame.tell({ type: 'answer', id, failed, value }, from);
     try {
       const handler = this.#handlers.get(channel);
-      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      if (!handler) {
+        console.error(`No handler registered for '${channel}'`);
+        return answer(true, failure(channel, new Error(`No handler registered for '${channel}'`)));
+      }
       answer(false, await handler(event, ...args));
     } catch (error) {
       console.error(`Error occurred in handler for '${channel}':`, error);
-      answer(true, new Error(`Error invoking remote method '${channel}': ${error}`));
+      answer(true, failure(channel, error));
     }
   }
 }
+
+const failure = (channel: string, error: unknown) => new Error(`Error invoking remote method '${channel}': ${error}`);
 
 export const ipcMain = new IpcMain();

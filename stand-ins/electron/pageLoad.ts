@@ -2,8 +2,9 @@ import type { Session as ProtocolSession } from './chromium/connection.ts';
 import { platformEvent } from './emitter.ts';
 import type { WebFrameMain } from './frames.ts';
 import { type NetError, netError } from './netErrors.ts';
+import type { Navigation } from './pageEvents.ts';
 import { toBrowserAddress } from './schemes.ts';
-import type { Navigation, WebContents } from './webContents.ts';
+import type { WebContents } from './webContents.ts';
 
 /** What the request of a main document came to. */
 export interface DocumentAnswer {

@@ -4,6 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { EventOf, Session as ProtocolSession } from './chromium/connection.ts';
 import { netErrorOfReason } from './netErrors.ts';
 import { frameOwners } from './pages.ts';
+import { checkPermissions } from './permissions.ts';
 import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy } from './schemes.ts';
 import { type RequestFacts, resourceTypeOf } from './webRequest.ts';
 
@@ -47,6 +48,7 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     if (isDocument && contents.preventsNavigation(frame, request.url, paused.redirectedRequestId !== undefined)) {
       return fail(browser, paused, 'Aborted');
     }
+    if (request.resourceType === 'mainFrame') checkPermissions(contents, request.url).catch(() => {});
     const { webRequest, protocol } = contents.session;
     const { cancel, redirectURL } = await webRequest.beforeRequest.ask(request);
     if (cancel) return refuse(browser, paused, owner);

@@ -7,6 +7,8 @@ export interface StartSettings {
   /** Folder of the application's `package.json`. */
   appPath: string;
   headless: boolean;
+  /** A parent process plays the person and the system. */
+  isDriven: boolean;
   /** Further switches of the browser. */
   browserSwitches: string[];
 }
@@ -18,6 +20,7 @@ export const start: StartSettings = {
   env: { ...env, PATH: [env.PATH, '/usr/bin', '/usr/local/bin'].filter(Boolean).join(delimiter) },
   appPath: process.cwd(),
   headless: !hasDisplay,
+  isDriven: process.send !== undefined,
   browserSwitches: [],
 };
 
@@ -27,3 +30,6 @@ export function applicationDataFolder(platform = process.platform, env = start.e
   if (platform === 'win32') return env.APPDATA ?? join(home, 'AppData', 'Roaming');
   return env.XDG_CONFIG_HOME || join(home, '.config');
 }
+
+/** Somebody sits before the browser's windows. */
+export const hasPerson = () => !start.headless && !start.isDriven;

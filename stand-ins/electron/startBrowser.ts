@@ -1,10 +1,15 @@
 import { join } from 'node:path';
+import type { Session } from './chromium/connection.ts';
 import { findChromium } from './chromium/find.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { runningChromium, setRunning } from './chromium/running.ts';
-import { frameOwners } from './pages.ts';
+import { platformEvent } from './emitter.ts';
+import { frameOwners, pages } from './pages.ts';
 import { answerRequests } from './requests.ts';
-import { start } from './settings.ts';
+import { toApplicationAddress } from './schemes.ts';
+import { hasPerson, start } from './settings.ts';
+import { connectBrowser } from './surfaces/browser.ts';
+import { nativeTheme } from './surfaces/nativeTheme.ts';
 
 /** Starts the browser once. Whoever needs it may speak at once: the line keeps what it cannot take yet. */
 export function startBrowser(userDataFolder: string, onGone: () => void) {
@@ -30,13 +35,30 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
     opened.add(targetId);
     browser.tell('Target.closeTarget', { targetId });
   });
-  browser.on('Target.targetInfoChanged', ({ targetInfo: { targetId, title, url } }) => {
-    // A page without a title is called by its address.
-    if (!url.endsWith(title)) frameOwners.get(targetId)?.contents.titleChanged(title);
-  });
   browser.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
     frameOwners.get(targetId)?.contents.crashed(status, errorCode);
   });
   browser.tell('Target.setDiscoverTargets', { discover: true });
   answerRequests(browser, frameId => opened.has(frameId)).catch(() => {});
+  refuseDownloads(browser);
+  nativeTheme.on('updated', () => {
+    for (const page of pages.all()) page.followTheme();
+  });
+  connectBrowser(chromium.connection, { hasPerson: hasPerson() }).catch(() => {});
+}
+
+/** None is ever kept. The application still hears of each, with a name and a size. */
+function refuseDownloads(browser: Session) {
+  browser.tell('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
+  browser.on('Browser.downloadWillBegin', ({ frameId, url, suggestedFilename }) => {
+    const owner = frameOwners.get(frameId)?.contents;
+    if (!owner) return;
+    const item = {
+      getURL: () => toApplicationAddress(url),
+      getFilename: () => suggestedFilename,
+      // Known only once the bytes come, which they never do.
+      getTotalBytes: () => 0,
+    };
+    owner.session.emit('will-download', platformEvent(), item, owner);
+  });
 }

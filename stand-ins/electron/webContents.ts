@@ -2,50 +2,24 @@ import { resolve as resolvePath } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { EventOf, Session as ProtocolSession } from './chromium/connection.ts';
 import { browser, connection } from './chromium/running.ts';
-import { Emitter, type PlatformEvent, platformEvent } from './emitter.ts';
+import { contextMenuParams } from './contextMenu.ts';
+import { platformEvent } from './emitter.ts';
 import type { PreloadContext, WebFrameMain } from './frames.ts';
 import { FrameTree } from './frameTree.ts';
 import { ipcMain } from './ipcMain.ts';
+import type { FromWatcher } from './page/pageWatcher.ts';
 import type { FromPage } from './page/preloadWorld.ts';
 import { readPreload } from './page/source.ts';
+import { PageCommands } from './pageCommands.ts';
+import type { ConsoleLevel } from './pageEvents.ts';
 import { type DocumentAnswer, PageLoad } from './pageLoad.ts';
-import { pages } from './pages.ts';
+import { frameOwners, pages } from './pages.ts';
+import { requestPermission } from './permissions.ts';
 import { type Session, session as sessions } from './session.ts';
-
-export interface Navigation {
-  url: string;
-  isSameDocument: boolean;
-  isMainFrame: boolean;
-  frame: WebFrameMain | null;
-}
-
-type ConsoleLevel = Electron.WebContentsConsoleMessageEventParams['level'];
-type ConsoleLine = { message: string; level: ConsoleLevel; lineNumber: number; sourceId: string };
-
-export interface WebContentsEvents {
-  'did-start-loading': [];
-  'did-stop-loading': [];
-  'did-finish-load': [];
-  'did-fail-load': [event: PlatformEvent, code: number, description: string, url: string, isMainFrame: boolean];
-  'dom-ready': [];
-  'did-start-navigation': [details: PlatformEvent<Navigation>, url: string];
-  'will-navigate': [details: PlatformEvent<Navigation>, url: string];
-  'will-frame-navigate': [details: PlatformEvent<Navigation>];
-  'will-redirect': [details: PlatformEvent<Navigation>, url: string];
-  'did-navigate': [event: PlatformEvent, url: string, httpResponseCode: number, httpStatusText: string];
-  'did-navigate-in-page': [event: PlatformEvent, url: string, isMainFrame: boolean];
-  'page-title-updated': [event: PlatformEvent, title: string, explicitSet: boolean];
-  'render-process-gone': [event: PlatformEvent, details: Electron.RenderProcessGoneDetails];
-  'console-message': [details: PlatformEvent<ConsoleLine>];
-  'preload-error': [event: PlatformEvent, preloadPath: string, error: Error];
-  'will-prevent-unload': [event: PlatformEvent];
-  /** Never raised: no page here can hold such a tag. */
-  'will-attach-webview': [event: PlatformEvent];
-  'before-input-event': [event: PlatformEvent, input: Electron.Input];
-  unresponsive: [];
-  responsive: [];
-  destroyed: [];
-}
+import { hasPerson } from './settings.ts';
+import { nativeTheme } from './surfaces/nativeTheme.ts';
+import { watchPersonKeys } from './surfaces/personKeys.ts';
+import { settings } from './surfaces/settings.ts';
 
 type WindowOpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' };
 
@@ -53,7 +27,7 @@ type WindowOpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' 
 const FIRST_PAGE_PROCESS = 2 ** 30;
 let lastId = 0;
 
-export class WebContents extends Emitter<WebContentsEvents> {
+export class WebContents extends PageCommands {
   readonly id = ++lastId;
   readonly session: Session;
   /** For the stand-in itself: settles when the page is there and hears everything. */
@@ -72,6 +46,7 @@ export class WebContents extends Emitter<WebContentsEvents> {
     this.#preferences = preferences;
     this.session = (session as unknown as Session | undefined) ?? sessions.fromPartition(partition);
     this.#frames = new FrameTree(this, readPreload(preferences), {
+      watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),
       navigated: (frame, facts) => {
         if (frame !== this.mainFrame) return;
@@ -106,8 +81,11 @@ export class WebContents extends Emitter<WebContentsEvents> {
     session.on('Page.javascriptDialogOpening', ({ type }) => this.#dialogOpened(session, type));
     session.on('Runtime.consoleAPICalled', event => this.#console(event));
     this.#load.attach(session);
+    drawTheme(session);
     await Promise.all([
       this.#frames.attach(session),
+      watchPersonKeys(session, input => hasPerson() && this.emit('before-input-event', platformEvent(), input)),
+      userAgent().then(text => session.send('Emulation.setUserAgentOverride', { userAgent: text })),
       this.#preferences.javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
     ]);
     return session;
@@ -120,6 +98,23 @@ export class WebContents extends Emitter<WebContentsEvents> {
     const { preload = '' } = this.#preferences;
     console.error(`Unable to load preload script: ${preload}`, error);
     this.emit('preload-error', platformEvent(), preload, error);
+  }
+
+  #watched(message: FromWatcher, frameId: string, answer: (id: number) => void) {
+    const frame = frameOwners.get(frameId)?.frame;
+    if (!frame) return;
+    if (message.type === 'context-menu') {
+      this.emit('context-menu', platformEvent(), contextMenuParams(message.params, frame, this.getURL()));
+    } else if (message.type === 'permission') {
+      const { id, permission } = message;
+      requestPermission(this, frame, permission).then(
+        () => answer(id),
+        () => {},
+      );
+    } else if (message.type === 'title') {
+      this.#title = message.title;
+      this.emit('page-title-updated', platformEvent(), message.title, true);
+    } else this.emit(message.type);
   }
 
   #windowOpened({ url, windowName, windowFeatures }: EventOf<'Page.windowOpen'>) {
@@ -176,14 +171,6 @@ export class WebContents extends Emitter<WebContentsEvents> {
     this.#load.again(true);
   }
 
-  stop() {
-    this.tell(session => session.tell('Page.stopLoading'));
-  }
-
-  focus() {
-    this.tell(session => session.tell('Page.bringToFront'));
-  }
-
   send(channel: string, ...args: unknown[]) {
     this.mainFrame.send(channel, ...args);
   }
@@ -222,16 +209,15 @@ export class WebContents extends Emitter<WebContentsEvents> {
     });
   }
 
-  /** For the stand-in itself: does something with the page unless it has gone. */
+  protected targetId = () => this.mainFrame.id;
+
   tell(act: (session: ProtocolSession) => void) {
     this.opened.then(act, () => {});
   }
 
   /** For the stand-in itself. */
-  titleChanged(title: string) {
-    if (title === this.#title) return;
-    this.#title = title;
-    this.emit('page-title-updated', platformEvent(), title, true);
+  followTheme() {
+    this.tell(drawTheme);
   }
 
   /** For the stand-in itself. */
@@ -260,3 +246,21 @@ export class WebContents extends Emitter<WebContentsEvents> {
     this.emit('destroyed');
   }
 }
+
+function drawTheme(session: ProtocolSession) {
+  const colors = nativeTheme.shouldUseDarkColors ? 'dark' : 'light';
+  const motion = settings.reducedMotion ? 'reduce' : 'no-preference';
+  const features = [
+    { name: 'prefers-color-scheme', value: colors },
+    { name: 'prefers-reduced-motion', value: motion },
+  ];
+  session.tell('Emulation.setEmulatedMedia', { features });
+}
+
+let ownUserAgent: Promise<string> | undefined;
+
+/** Nothing in it tells that no window is drawn. */
+const userAgent = () =>
+  (ownUserAgent ??= browser()
+    .send('Browser.getVersion')
+    .then(version => version.userAgent.replace('Headless', '')));

@@ -28,6 +28,29 @@ export interface GivenFile {
   path: string;
 }
 
+// biome-ignore lint/suspicious/noExplicitAny: the arguments are whatever the main process sent, as in Electron's types.
+type Listener = (event: { sender: IpcRenderer; ports: [] }, ...args: any[]) => void;
+
+export interface IpcRenderer {
+  send(channel: string, ...args: unknown[]): void;
+  // biome-ignore lint/suspicious/noExplicitAny: as above.
+  invoke(channel: string, ...args: unknown[]): Promise<any>;
+  on(channel: string, listener: Listener): IpcRenderer;
+  addListener(channel: string, listener: Listener): IpcRenderer;
+  once(channel: string, listener: Listener): IpcRenderer;
+  off(channel: string, listener: Listener): IpcRenderer;
+  removeListener(channel: string, listener: Listener): IpcRenderer;
+  removeAllListeners(channel?: string): IpcRenderer;
+  listenerCount(channel: string): number;
+}
+
+/** What `electron` is in a preload script. */
+export interface PreloadModule {
+  ipcRenderer: IpcRenderer;
+  contextBridge: { exposeInMainWorld(key: string, api: unknown): void };
+  webUtils: { getPathForFile(file: File): string };
+}
+
 /** The `electron` and `process` of a sandboxed preload script. Runs in the page, as source text. */
 export function preloadWorld(
   facts: PreloadFacts,
@@ -35,7 +58,6 @@ export function preloadWorld(
   link: ReturnType<typeof worldLink> | null,
   isMainFrame: boolean,
 ) {
-  type Listener = (event: object, ...args: unknown[]) => void;
   const world = globalThis as unknown as Record<string, (text: string) => void>;
   const post = world[facts.send]!;
   const tell = (message: FromPage) => post(text.write(message));
@@ -57,7 +79,7 @@ export function preloadWorld(
     );
     return ipcRenderer;
   };
-  const ipcRenderer = {
+  const ipcRenderer: IpcRenderer = {
     send: (channel: string, ...args: unknown[]) => tell({ type: 'send', channel, args }),
     invoke(channel: string, ...args: unknown[]) {
       const id = ++lastId;
@@ -108,7 +130,7 @@ export function preloadWorld(
     },
   });
 
-  const electron = {
+  const electron: PreloadModule = {
     ipcRenderer,
     contextBridge: {
       exposeInMainWorld(key: string, api: unknown) {

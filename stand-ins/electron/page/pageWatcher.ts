@@ -1,0 +1,127 @@
+/** What a person does in a page that the main process must know, and what the page's scripts ask the system for. */
+export type FromWatcher =
+  | { type: 'context-menu'; params: WatchedMenu }
+  | { type: 'focus' | 'blur' }
+  | { type: 'title'; title: string }
+  | { type: 'permission'; id: number; permission: AskedPermission };
+
+export interface AskedPermission {
+  name: 'media' | 'notifications';
+  mediaTypes?: ('audio' | 'video')[];
+}
+
+export type WatchedMenu = Pick<
+  Electron.ContextMenuParams,
+  | 'x'
+  | 'y'
+  | 'linkURL'
+  | 'linkText'
+  | 'srcURL'
+  | 'mediaType'
+  | 'hasImageContents'
+  | 'isEditable'
+  | 'selectionText'
+  | 'editFlags'
+>;
+
+/** Runs in a world that the page cannot reach, as source text. */
+export function pageWatcher(binding: string, secret: string) {
+  const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
+  const tell = (message: FromWatcher) => post(JSON.stringify(message));
+
+  window.addEventListener('contextmenu', event => {
+    // A page that offers a menu of its own has stopped the event by now.
+    if (!event.isTrusted || event.defaultPrevented) return;
+    event.preventDefault();
+    tell({ type: 'context-menu', params: menuAt(event) });
+  });
+  if (window === window.top) {
+    window.addEventListener('focus', event => event.target === window && tell({ type: 'focus' }));
+    window.addEventListener('blur', event => event.target === window && tell({ type: 'blur' }));
+    let title = '';
+    const look = () => {
+      if (document.title !== title) tell({ type: 'title', title: (title = document.title) });
+    };
+    document.addEventListener('DOMContentLoaded', () => {
+      look();
+      new MutationObserver(look).observe(document.head, { subtree: true, childList: true, characterData: true });
+    });
+  }
+  window.addEventListener(`${secret}?`, event => tell({ type: 'permission', ...(event as CustomEvent).detail }));
+  Object.defineProperty(globalThis, `${binding}Answer`, {
+    value: (id: number, granted: boolean) =>
+      window.dispatchEvent(new CustomEvent(`${secret}!`, { detail: { id, granted } })),
+  });
+
+  function menuAt(event: MouseEvent): WatchedMenu {
+    const [target] = event.composedPath() as Element[];
+    const element = target instanceof Element ? target : document.body;
+    const link = element.closest('a[href]');
+    const image = element.closest('img, canvas, video, audio');
+    const kind = image ? ({ IMG: 'image', CANVAS: 'canvas', VIDEO: 'video', AUDIO: 'audio' } as const) : null;
+    const field = element.closest('input, textarea');
+    const isText =
+      field instanceof HTMLTextAreaElement || (field instanceof HTMLInputElement && field.selectionStart !== null);
+    const isEditable = (isText && !field.readOnly && !field.disabled) || (element as HTMLElement).isContentEditable;
+    const selected = isText ? field.value.slice(field.selectionStart!, field.selectionEnd!) : `${getSelection() ?? ''}`;
+    return {
+      x: event.clientX,
+      y: event.clientY,
+      linkURL: link instanceof HTMLAnchorElement ? link.href : '',
+      linkText: link?.textContent ?? '',
+      srcURL: image && 'currentSrc' in image ? String(image.currentSrc) : '',
+      mediaType: kind?.[image!.tagName as keyof typeof kind] ?? 'none',
+      hasImageContents: image instanceof HTMLImageElement && image.naturalWidth > 0,
+      isEditable,
+      selectionText: selected,
+      editFlags: {
+        canUndo: isEditable,
+        canRedo: isEditable,
+        canCut: isEditable && selected !== '',
+        canCopy: selected !== '',
+        canPaste: isEditable,
+        canDelete: isEditable && selected !== '',
+        canSelectAll: true,
+        canEditRichly: (element as HTMLElement).isContentEditable,
+      },
+    };
+  }
+}
+
+/**
+ * Runs in the page's own world, before its scripts. The browser's protocol reports no request for a permission, so
+ * each one is announced first; the answer is then the browser's own.
+ */
+export function permissionRequests(secret: string) {
+  let lastId = 0;
+  const waiting = new Map<number, () => void>();
+  const dispatch = EventTarget.prototype.dispatchEvent.bind(window);
+  window.addEventListener(`${secret}!`, event => {
+    const { id } = (event as CustomEvent<{ id: number }>).detail;
+    waiting.get(id)?.();
+    waiting.delete(id);
+  });
+  const announce = (permission: AskedPermission) =>
+    new Promise<void>(resolve => {
+      waiting.set(++lastId, resolve);
+      dispatch(new CustomEvent(`${secret}?`, { detail: { id: lastId, permission } }));
+    });
+
+  const media = globalThis.MediaDevices?.prototype;
+  const getUserMedia = media?.getUserMedia;
+  if (getUserMedia) {
+    media.getUserMedia = async function (constraints) {
+      const mediaTypes = (['audio', 'video'] as const).filter(type => constraints?.[type]);
+      if (mediaTypes.length > 0) await announce({ name: 'media', mediaTypes });
+      return getUserMedia.call(this, constraints);
+    };
+  }
+  const notification = globalThis.Notification;
+  const requestPermission = notification?.requestPermission;
+  if (requestPermission) {
+    notification.requestPermission = async callback => {
+      await announce({ name: 'notifications' });
+      return requestPermission.call(notification, callback);
+    };
+  }
+}
