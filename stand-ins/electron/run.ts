@@ -16,6 +16,7 @@ const place = resolve(given);
 let userData: string | undefined;
 for (const option of own.slice(0, mainAt)) {
   if (option === '--headless') start.headless = true;
+  else if (option.startsWith('--again=')) start.again = resolve(option.slice(option.indexOf('=') + 1));
   else if (option.startsWith('--user-data-dir=')) userData = resolve(option.slice(option.indexOf('=') + 1));
   else start.browserSwitches.push(option);
 }
