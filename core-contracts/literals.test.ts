@@ -33,6 +33,7 @@ test('every literal request is served by its route', () => {
     [attachmentRoutes.get, 'bff GET /api/chat/attachments/a1'],
     [attachmentRoutes.delete, 'bff DELETE /api/chat/attachments/a1?conversationId=c1'],
     [attachmentRoutes.cloudParseConsent, 'bff POST /api/chat/attachments/a1/cloud-parse-consent'],
+    [attachmentRoutes.dataHandling, 'bff GET /api/chat/conversations/c1/data-handling'],
     [attachmentRoutes.limits, 'bff GET /api/chat/attachment-limits'],
     [attachmentRoutes.startUpload, 'bff POST /api/chat/attachment-uploads'],
     [attachmentRoutes.uploadContent, 'bff PUT /api/chat/attachment-uploads/u1/content'],

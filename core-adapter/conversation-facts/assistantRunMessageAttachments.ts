@@ -12,8 +12,10 @@ import {
   DEVICE_ATTACHMENT_ID,
   WEB_CRAWL_ID,
 } from '../../core-contracts/conversation-facts/messages.ts';
+import { decodeBase64 } from '../../shared/base64.ts';
 import { exact, isRecord, type JsonRecord, type Read, type Reader, record, where } from '../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
+import { sha256Hex } from '../../shared/sha256.ts';
 import { attachmentId, tolerant } from './forms.ts';
 import { withMessageFacts, withoutMessageKeys } from './messageExtras.ts';
 
@@ -217,7 +219,6 @@ export function assistantContentDoneAttachmentCards(event: unknown) {
 }
 
 const MAX_BASE64 = Math.ceil(ASSISTANT_MESSAGE_ATTACHMENT_MAX_BYTES / 3) * 4;
-const BASE64 = /^[A-Za-z0-9+/]*={0,2}$/;
 
 /** The attachment that the answer is about has to be the one of the detail, and still there. */
 const isOf = (detail: AssistantMessageAttachmentDetail, attachment: JsonRecord) =>
@@ -230,22 +231,6 @@ const isOf = (detail: AssistantMessageAttachmentDetail, attachment: JsonRecord) 
 
 const base64: Reader<string> = text(MAX_BASE64, 0);
 
-function decoded(content: string, byteLength: number): Uint8Array<ArrayBuffer> | null {
-  if (content.length % 4 !== 0 || !BASE64.test(content)) return null;
-  try {
-    const binary = atob(content);
-    return binary.length === byteLength ? Uint8Array.from(binary, character => character.charCodeAt(0)) : null;
-  } catch {
-    return null;
-  }
-}
-
-async function sha256(bytes: Uint8Array<ArrayBuffer>): Promise<string | null> {
-  // A page that was not loaded securely has no digest.
-  const hash = await globalThis.crypto?.subtle?.digest('SHA-256', bytes).catch(() => null);
-  return hash ? Array.from(new Uint8Array(hash), byte => byte.toString(16).padStart(2, '0')).join('') : null;
-}
-
 export type AssistantMessageAttachmentContent = { kind: 'text'; text: string } | { kind: 'image'; dataUrl: string };
 
 /** The content that Core answered, once it has proved to be the one that the message refers to. */
@@ -256,8 +241,8 @@ export async function readAssistantMessageAttachmentContent(
   if (!isRecord(payload) || payload.ok !== true || !isRecord(payload.attachment)) return null;
   if (!isOf(detail, payload.attachment)) return null;
   const content = base64(payload.contentBase64);
-  const bytes = content === undefined ? null : decoded(content, detail.byteLength);
-  if (!bytes || (await sha256(bytes)) !== detail.contentHash) return null;
+  const bytes = content === undefined ? null : decodeBase64(content);
+  if (bytes?.length !== detail.byteLength || (await sha256Hex(bytes)) !== detail.contentHash) return null;
   if (detail.kind !== 'clipboard_text') {
     return { kind: 'image', dataUrl: `data:${detail.mimeType};base64,${content}` };
   }

@@ -30,8 +30,8 @@ const asPayload = (payload: unknown, stepId?: string) => ({
 /** Their arguments are made here, and never come from outside. */
 const trusting = new Set(['isChatSessionProjectionRequestCurrent', 'summarizeRunTimeline']);
 /** Readers of whole answers throw for what breaks Core's contract. */
-const strict = /^parseAssistantArtifactBff/;
-const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace'];
+const strict = /^parse(?:AssistantArtifactBff|VeskBrellAssistantAttachment)/;
+const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace', 'attachment-model'];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>

@@ -23,3 +23,11 @@ export const assistantAttachmentCloudParser = (format: string): Readonly<CloudPa
   Object.hasOwn(ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS, format)
     ? ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS[format as CloudParseFormat]
     : null;
+
+/** Why Core no longer keeps an original: the policy of its conversation cleared it after it was parsed, or somebody did. */
+export const ASSISTANT_ATTACHMENT_TOMBSTONE_REASONS = ['cloud_parse_minimal_context', 'deleted'] as const;
+export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_STATE_LIMITS = {
+  attachments: 500,
+  sameFormatConsents: 16,
+  revoked: 100_000,
+} as const;

@@ -19,6 +19,7 @@ export const attachmentRoutes = routes('bff', {
     methods: ['GET'],
     path: '/api/chat/conversations/:conversationId/cloud-parse-state',
   },
+  dataHandling: { methods: ['GET'], path: '/api/chat/conversations/:conversationId/data-handling' },
   limits: { methods: ['GET'], path: '/api/chat/attachment-limits' },
   startUpload: { methods: ['POST'], path: '/api/chat/attachment-uploads' },
   upload: { methods: ['GET'], path: '/api/chat/attachment-uploads/:uploadId' },

@@ -46,16 +46,6 @@ export const RUN_MODEL_POLICY_MAX_PRICE_USD = 100_000;
 export const DESKTOP_PERMISSION_LEVELS = ['read_only', 'ask', 'auto', 'full'] as const; // Core's contract
 export const RUN_PERMISSION_MODES = ['ask', 'auto', 'plan', 'bypass'] as const;
 export const REQUESTED_MODEL_ID_MAX = 160;
-export const DEVICE_LOCAL_ATTACHMENT_LIMIT = 32;
 
-/** Refusals of files that stay on a device. */
-export const DEVICE_LOCAL_RUN_ERROR_CODES = [
-  'device_local_attachments_disabled',
-  'device_local_attachment_ref_invalid',
-  'device_local_attachment_conversation_mismatch',
-  'device_local_attachment_device_mismatch',
-  'device_local_attachments_policy_mismatch',
-  'device_local_attachments_runner_unsupported',
-] as const;
 /** Nobody knows any more what may leave the folder that the run would work in. */
 export const RUN_TARGET_DATA_POLICY_UNKNOWN_CODE = 'run_target_data_policy_unknown'; // Core's contract

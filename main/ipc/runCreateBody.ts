@@ -3,7 +3,7 @@ import {
   type AssistantRunQuotaRefusal,
   parseAssistantRunQuotaRefusal,
 } from '../../core-adapter/account/quotaRefusal.ts';
-import { deviceLocalRefId } from '../../core-adapter/conversation-facts/forms.ts';
+import { buildRunDeviceLocalAttachments } from '../../core-adapter/attachment-model/deviceLocalAttachments.ts';
 import type { AttachmentReference } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import {
   canonicalAssistantRunUserText,
@@ -19,16 +19,15 @@ import {
 import { normalizeAssistantRunUiFollowup } from '../../core-adapter/ui-components/followup.ts';
 import { jsonWithin } from '../../core-adapter/ui-components/forms.ts';
 import { VESKBRELL_EFFORT_TIERS } from '../../core-contracts/account/effortTiers.ts';
+import { DEVICE_LOCAL_RUN_ERROR_CODES } from '../../core-contracts/attachments/deviceLocal.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import {
   DESKTOP_PERMISSION_LEVELS,
-  DEVICE_LOCAL_ATTACHMENT_LIMIT,
-  DEVICE_LOCAL_RUN_ERROR_CODES,
   REQUESTED_MODEL_ID_MAX,
   RUN_PERMISSION_MODES,
   RUN_TARGET_DATA_POLICY_UNKNOWN_CODE,
 } from '../../core-contracts/run-stream/runCreate.ts';
-import { either, isRecord, type JsonRecord, own, type Reader, readable, where } from '../../shared/reading/read.ts';
+import { either, isRecord, type JsonRecord, own, type Reader, where } from '../../shared/reading/read.ts';
 import { any, code, like, object, oneOf, text } from '../../shared/reading/values.ts';
 
 export * from '../../core-adapter/run-stream/runCreateRefusals.ts';
@@ -53,7 +52,6 @@ const OPTION_DEPTH = 16;
 const plainRecord = where(object, value => jsonWithin(value, OPTION_SIZE, OPTION_DEPTH));
 
 const filled = text();
-const deviceLocalRefs = readable(deviceLocalRefId, { keep: DEVICE_LOCAL_ATTACHMENT_LIMIT, by: refId => refId });
 
 /** For a choice that `read` takes; anything else is left out. */
 const choice =
@@ -86,10 +84,7 @@ const CHOICES: Readonly<Record<string, Choice>> = {
   runTarget: choice(plainRecord),
   capabilityHint: choice(either(code(120), plainRecord)),
   resumeRunId: choice(normalizeAssistantRunResumeRunId),
-  deviceLocalAttachments: input => {
-    const refIds = deviceLocalRefs(own(input, 'deviceLocalRefIds'));
-    return refIds && refIds.length > 0 ? refIds.map(refId => ({ refId })) : undefined;
-  },
+  deviceLocalAttachments: input => buildRunDeviceLocalAttachments(own(input, 'deviceLocalRefIds')) ?? undefined,
   modelPolicy: withModel(choice(normalizeRunModelPolicy)),
   uiFollowup: choice(normalizeAssistantRunUiFollowup),
   sourceRefs: choice(normalizeAssistantRunSourceRefs),
@@ -122,7 +117,7 @@ export function buildDesktopAssistantRunCreateBody(input: RunCreateInput): RunCr
 
 /** With these Core promises that no run was created. */
 export const DEFINITE_RUN_CREATE_REFUSAL_CODES: ReadonlySet<string> = new Set([
-  ...DEVICE_LOCAL_RUN_ERROR_CODES,
+  ...Object.values(DEVICE_LOCAL_RUN_ERROR_CODES),
   RUN_TARGET_DATA_POLICY_UNKNOWN_CODE,
 ]);
 const MESSAGE_CHARACTERS = 400;

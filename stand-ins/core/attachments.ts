@@ -1,4 +1,14 @@
 import { createHash } from 'node:crypto';
+import {
+  AssistantAttachmentCreateRequestV1,
+  INLINE_ATTACHMENT_KINDS,
+  MAX_ASSISTANT_RUN_ATTACHMENT_REFS,
+} from '../../core-contracts/attachments/attachment.ts';
+import {
+  ASSISTANT_ATTACHMENT_CLASS_MIME_TYPES,
+  ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS,
+  ATTACHMENT_UPLOADS_PATH,
+} from '../../core-contracts/attachments/limits.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
@@ -11,29 +21,24 @@ import { notFound, ok, Reply, refuse, serve } from './handlers.ts';
 import type { Records } from './records.ts';
 
 const MB = 1024 * 1024;
-const UPLOADS = '/v1/chat/attachment-uploads';
-const UPLOAD_SECONDS = 24 * 3_600;
-const office = (kind: string) => `application/vnd.openxmlformats-officedocument.${kind}`;
+const { uploadTtlSeconds, maxFilesPerMessage, maxMessageTotalBytes } = ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS;
+const { document, image, audio } = ASSISTANT_ATTACHMENT_CLASS_MIME_TYPES;
 const CLASSES = {
-  document: {
-    maxBytes: 50 * MB,
-    mimeTypes: [
-      'application/pdf',
-      office('wordprocessingml.document'),
-      office('spreadsheetml.sheet'),
-      office('presentationml.presentation'),
-    ],
-  },
+  document: { maxBytes: 50 * MB, mimeTypes: document },
   text: { maxBytes: 10 * MB, mimeTypes: ['text/plain', 'text/markdown'] },
-  image: { maxBytes: 20 * MB, mimeTypes: ['image/png', 'image/jpeg', 'image/webp'] },
-  audio: { maxBytes: 25 * MB, mimeTypes: ['audio/webm', 'audio/ogg', 'audio/wav', 'audio/mpeg', 'audio/mp4'] },
+  image: { maxBytes: 20 * MB, mimeTypes: image },
+  audio: { maxBytes: 25 * MB, mimeTypes: audio },
 };
 const LIMITS = {
   version: 1,
   classes: CLASSES,
   inline: { fileMaxBytes: 4 * MB, markdownMaxBytes: MB, audioMaxBytes: 10 * MB },
-  upload: { path: UPLOADS, ttlSeconds: UPLOAD_SECONDS, kinds: ['user_file_attachment'] },
-  perMessage: { maxFiles: 32, maxTotalBytes: 200 * MB, maxReferences: 32 },
+  upload: { path: ATTACHMENT_UPLOADS_PATH, ttlSeconds: uploadTtlSeconds, kinds: ['user_file_attachment'] },
+  perMessage: {
+    maxFiles: maxFilesPerMessage,
+    maxTotalBytes: maxMessageTotalBytes,
+    maxReferences: MAX_ASSISTANT_RUN_ATTACHMENT_REFS,
+  },
   read: {
     textMaxCharsPerFile: 200_000,
     textMaxCharsPerMessage: 400_000,
@@ -50,9 +55,8 @@ const file = {
   conversationId: like(ID_FORMS.conversationId),
   fileName: text(255),
   mimeType: text(120),
-  kind: oneOf(['user_file_attachment', 'user_markdown_attachment', 'user_audio_attachment']),
+  kind: oneOf(INLINE_ATTACHMENT_KINDS),
 };
-const readFile = exact({ ...file, contentBase64: text() });
 const readUpload = exact({ ...file, byteLength: int(1) });
 type File = Omit<Read<typeof readUpload>, 'byteLength'>;
 
@@ -125,8 +129,8 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
         sizeClass,
         maxBytes: CLASSES[sizeClass].maxBytes,
         state: done ? 'completed' : 'receiving',
-        contentPath: `${UPLOADS}/${upload.uploadId}/content`,
-        expiresAt: iso(Date.parse(upload.createdAt) + UPLOAD_SECONDS * 1_000),
+        contentPath: `${ATTACHMENT_UPLOADS_PATH}/${upload.uploadId}/content`,
+        expiresAt: iso(Date.parse(upload.createdAt) + uploadTtlSeconds * 1_000),
         ...(done && { attachmentRef: refOf(done) }),
       },
       ...(done && told(done)),
@@ -139,13 +143,18 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
 
   return serve(attachmentRoutes, accounts.signedIn, {
     limits: () => ok({ limits: LIMITS }),
+    dataHandling: ({ values: { conversationId } }) =>
+      ok({
+        ...{ conversationId, dataPolicyId: null, policySource: 'cloud_chat', notice: null, confirmationsRequired: [] },
+        ...{ attachmentParsing: 'core_server', contentToCloudModel: 'yes' },
+      }),
     register(request) {
       const { userId } = request.account;
       const key = keyOf(request);
       if (!key) return keyless();
       const earlier = attachments.get(made.get(key) ?? '', userId);
       if (earlier) return ok(told(earlier.attachment));
-      const asked = readFile(request.body);
+      const asked = AssistantAttachmentCreateRequestV1(request.body);
       const bytes = Buffer.from(asked?.contentBase64 ?? '', 'base64');
       if (!asked || bytes.length === 0 || !classOf(asked.mimeType)) return invalid();
       if (bytes.length > LIMITS.inline.fileMaxBytes) {
