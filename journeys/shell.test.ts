@@ -63,6 +63,23 @@ test('the window opens in its sandbox, is answered at once, and the application 
   assert.deepEqual([marker.reason, marker.endedAt === null], ['quit', false]);
 });
 
+test('links leave the window as it is, and closing it quits unless it may hide', async () => {
+  await using application = await launch();
+  const { page, electron } = application;
+  await page.evaluate(() => void (location.href = 'https://navigated.test/'));
+  const first = await electron.nextCall('shell.openExternal');
+  await page.evaluate(() => void window.open('https://opened.test/'));
+  const second = await electron.nextCall('shell.openExternal', first.number);
+  assert.deepEqual([first.args[0], second.args[0]], ['https://navigated.test/', 'https://opened.test/']);
+
+  await page.evaluate(() => veskBrell.app.saveSettings({ minimizeToTray: true, showMenuBarIcon: true }));
+  await electron.clickApplicationMenu('Close Window');
+  assert.equal(await electron.clickTray('Open VeskBrell'), true);
+  await page.evaluate(() => veskBrell.app.saveSettings({ minimizeToTray: false }));
+  await electron.clickApplicationMenu('Close Window');
+  assert.equal(await application.ended, 0);
+});
+
 test('a crashed page comes back once; the second time the person chooses', async () => {
   await using application = await launch();
   const { page, electron } = application;
