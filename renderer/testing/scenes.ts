@@ -12,7 +12,10 @@ export type Step =
   | { secondary: string }
   | { type: string }
   | { press: string }
+  /** An event of the main process. */
   | { emit: [channel: string, payload?: unknown] }
+  /** What it answers from now on. */
+  | { answer: [channel: string, given: unknown] }
   | { wait: number };
 
 export interface Scene {

@@ -1,0 +1,41 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { createFakeKept } from '../testing/fakeShelf.ts';
+import { createRoute } from './route.ts';
+
+const chat = (conversationId: string | null) => ({ page: 'chat', conversationId });
+
+test('each account comes back to its own place', () => {
+  const kept = createFakeKept();
+  const route = createRoute(kept);
+  route.enter('lena');
+  route.openChat('c1');
+  route.openSettings('usage');
+  route.enter('bo');
+  assert.deepEqual(route.get().route, chat(null));
+
+  const restarted = createRoute(kept);
+  restarted.enter('lena');
+  assert.deepEqual(restarted.get().route, { page: 'settings', tab: 'usage' });
+  restarted.backToChat();
+  assert.deepEqual(restarted.get().route, chat('c1'));
+});
+
+test('a place that an older or newer window kept otherwise is the start', () => {
+  const route = createRoute(createFakeKept({ 'place.lena': { route: { page: 'kitchen' }, conversationId: null } }));
+  route.enter('lena');
+  assert.deepEqual(route.get().route, chat(null));
+});
+
+test('nobody signed in keeps nothing', () => {
+  const kept = createFakeKept();
+  const route = createRoute(kept);
+  route.enter(null);
+  route.openChat('c1');
+  assert.equal(
+    kept.read('place.null', value => value),
+    undefined,
+  );
+  route.enter(null);
+  assert.deepEqual(route.get().route, chat(null));
+});
