@@ -1,11 +1,23 @@
 import { cpus } from 'node:os';
-import { shell } from 'electron';
+import { app, Notification, net, powerMonitor, shell } from 'electron';
 import { focusWindow } from '../shell/focusWindow.ts';
 import { logger } from '../shell/logger.ts';
+import { callOnMac } from '../shell/macOnly.ts';
 import { mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
 
+export { adminHandlers } from './adminHandlers.ts';
+export { accountSessionHandlers } from './sessionRequests.ts';
 export { accountSignInHandlers } from './signInRequests.ts';
+
+/** Held, or a click on it would find nobody. */
+let shown: Notification | null = null;
+
+function showNotification(words: { title: string; body: string }): void {
+  shown = new Notification({ ...words, silent: false });
+  shown.on('click', () => focusWindow(mainWindow()));
+  shown.show();
+}
 
 export const openDesktopAccount = (hub: AccountHub) =>
   openAccount(
@@ -20,6 +32,19 @@ export const openDesktopAccount = (hub: AccountHub) =>
         notify: box => nativeBoxes.showMessageBox(mainWindow(), box, true),
       },
       openInBrowser: url => shell.openExternal(url),
+      notices: {
+        setBadge(text) {
+          const { dock } = app as { dock?: object };
+          if (dock) callOnMac(dock, 'setBadge', text);
+        },
+        notificationsSupported: () => Notification.isSupported(),
+        showNotification,
+      },
+      isOnline: () => net.isOnline(),
+      onWake(listener) {
+        powerMonitor.on('resume', listener);
+        return () => void powerMonitor.removeListener('resume', listener);
+      },
       locale: () => (prefersChinese() ? 'zh' : 'en'),
       platform: process.platform,
       env: process.env,

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { type TestContext, test } from 'node:test';
-import { accountRoutes, authRoutes, webAuthRoutes } from '../../core-contracts/account/routes.ts';
+import { accountRoutes, adminAuthRoutes, authRoutes, webAuthRoutes } from '../../core-contracts/account/routes.ts';
 import { settle } from '../../shared/testClock.ts';
 import { signInAtPage } from '../../stand-ins/core/signInPage.ts';
 import { accountOnCore, asDeepLink, until } from './testing/accountOnCore.ts';
@@ -114,6 +114,7 @@ test('another account takes over only when the person agrees', async t => {
   assert.deepEqual(done.slice(2), [
     'runs stopped for auth_login',
     'ended account_switch',
+    'attachments forgotten',
     'runs forgotten',
     'registered 200',
     'window to front',
@@ -177,24 +178,21 @@ test('links that come before the window wait for it', async t => {
 });
 
 test("an administrator's sign-in brings a grant besides, for a state that was started for it", async t => {
-  const { account, core, done, person, fromBrowser, hears } = await accountOnCore(t);
+  const { account, core, done, person, stepUps, fromBrowser, hears } = await accountOnCore(t);
   const { admin } = core.people;
-  assert.deepEqual(await account.browserSignIn.handleAuthStartOAuth('google', null, true), { success: true });
+  assert.deepEqual(await account.admin.adminStartSso('google'), { success: true });
   const address = await signInAtPage(person.opened[0]!, admin);
   account.handleDeepLink(asDeepLink(address));
   await hears(update => update.user !== null);
-  await settle();
-  assert.equal(done.at(-1), 'admin grant true');
+  await until(() => stepUps.length > 0);
+  assert.deepEqual(stepUps, [{ signedIn: true }]);
 
   const grant = valueIn(address, 'admin_grant');
   done.length = 0;
   account.handleDeepLink(`${asDeepLink(await fromBrowser(admin))}&admin_grant=${grant}`);
   await until(() => done.includes('window to front'));
   await settle();
-  assert.equal(
-    done.some(step => step.startsWith('admin')),
-    false,
-  );
+  assert.deepEqual([stepUps.length, core.requests(adminAuthRoutes.login).length], [1, 1]);
 });
 
 test('nothing opens unless Core and the provider take part', async t => {

@@ -1,29 +1,45 @@
-/** Sign-in as one piece of the hub: who is signed in, the ways to become it, and what Core says of the session. */
+/** The account as one piece of the hub: who is signed in, how that begins and ends, and what it lets them ask of Core. */
 import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
-import { fetchJson as hubFetchJson } from '../ipc/fetchJson.ts';
+import {
+  type AuthResponseObserver,
+  fetchJson as hubFetchJson,
+  setAuthResponseObserver as setHubAuthResponseObserver,
+} from '../ipc/fetchJson.ts';
 import type { KeyValueStore } from '../ipc/keyValueStore.ts';
 import type { Secrets } from '../ipc/secrets.ts';
 import { createAccountProfileReader } from './accountProfile.ts';
+import { type AdminRequestsOptions, createAdminRequests } from './adminRequests.ts';
 import { type AuthCallbackOptions, createAuthCallback } from './authCallback.ts';
 import { createBrowserSignIn } from './browserSignIn.ts';
 import { type CallbackListenerOptions, createCallbackListener } from './callbackListener.ts';
 import { createCoarseDeviceModelSource, readMacHardwareProfile } from './coarseDeviceModel.ts';
+import { createContentReports } from './contentReports.ts';
 import { DesktopLoginStates } from './desktopLoginStates.ts';
 import { readDesktopBetaPolicy, requestDesktopSignupEmailCode } from './desktopSignupEmailCode.ts';
+import { createNetworkRecoveryWatch } from './networkRecoveryWatch.ts';
 import { createPasswordSignIn } from './passwordSignIn.ts';
+import { createPendingRemoteSignOut, storedSignOuts } from './pendingRemoteSignOut.ts';
 import { createProductContext, type ProductContextOptions } from './productContext.ts';
 import { ProductContextRefreshGate } from './productContextGate.ts';
+import { createRevocationAlert, type RevocationAlertOptions } from './revocationAlert.ts';
 import { createAccountSession } from './session.ts';
 import { createSessionAdoption, type SessionAdoptionOptions } from './sessionAdoption.ts';
+import { createAccountSessionEnd } from './sessionEnd.ts';
+import { createSessionRevocation, createSignOut, type SignOutOptions } from './signOut.ts';
 
 /** What it asks of the application around the hub. */
 export interface AccountPlatform {
   window: AuthCallbackOptions['window'] & { visible(): boolean };
   openInBrowser(url: string): Promise<void>;
+  /** Reach a person who does not look at the window. */
+  notices: Pick<RevocationAlertOptions, 'setBadge' | 'notificationsSupported' | 'showNotification'>;
+  isOnline(): boolean;
+  /** Calls whenever the computer wakes from sleep. Gives back what ends it. */
+  onWake(listener: () => void): () => void;
   /** The language of boxes and messages. */
   locale(): string;
   platform: string;
@@ -37,15 +53,22 @@ export interface AccountPlatform {
 
 /** What it asks of the hub's other services. */
 export interface AccountHub
-  extends Pick<SessionAdoptionOptions, 'registerDesktopDevice' | 'notifySessionEnded' | 'queueSignOut'>,
-    Pick<ProductContextOptions, 'lifetime' | 'forgetRunsAndTasks' | 'refreshVaultWatchers' | 'sendToRenderer'>,
-    Pick<AuthCallbackOptions, 'deviceId' | 'completeAdminSso'> {
+  extends Pick<SessionAdoptionOptions, 'registerDesktopDevice' | 'notifySessionEnded'>,
+    Pick<ProductContextOptions, 'lifetime' | 'forgetRunsAndTasks' | 'refreshVaultWatchers'>,
+    Pick<SignOutOptions, 'unregisterDesktopDevice' | 'accountViews' | 'forgetHiddenStarts'>,
+    Pick<AuthCallbackOptions, 'deviceId'> {
   store: KeyValueStore;
   secrets: Secrets;
   /** Stops the answers in every conversation. */
-  cancelRuns(source: 'auth_login' | 'auth_register'): Promise<AssistantRunCancelSettlement>;
+  cancelRuns(
+    source: 'auth_login' | 'auth_register' | 'auth_logout' | 'auth_logout_all',
+  ): Promise<AssistantRunCancelSettlement>;
+  /** Ends uploads, and lets go of the folders and files that were granted for attachments. */
+  forgetAttachments(): void;
+  sendToRenderer: ProductContextOptions['sendToRenderer'] & AdminRequestsOptions['sendToRenderer'];
   bases?: typeof CORE_REQUEST_BASES;
   fetchJson?: typeof hubFetchJson;
+  setAuthResponseObserver?(observer: AuthResponseObserver | null): void;
   cooldown?: ProductContextOptions['cooldown'];
 }
 
@@ -53,12 +76,20 @@ export type Account = ReturnType<typeof openAccount>;
 
 export function openAccount(platform: AccountPlatform, hub: AccountHub) {
   const { bases = CORE_REQUEST_BASES, fetchJson = hubFetchJson, cooldown = coreUserCooldown } = hub;
+  const { setAuthResponseObserver = setHubAuthResponseObserver } = hub;
   const { window, locale, clock = systemClock, log } = platform;
   const bffBaseUrl = bases.bff;
   const coreBaseUrl = bases.gateway;
+  const endpoints = { coreBaseUrl, bffBaseUrl };
   const now = () => clock.now();
 
-  const session = createAccountSession(hub);
+  const session = createAccountSession({
+    ...hub,
+    onForgotten(token) {
+      admin.forgetStepUp(token);
+      hub.forgetAttachments();
+    },
+  });
   const productContext = createProductContext({
     ...hub,
     session,
@@ -80,45 +111,88 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     clock,
   });
 
+  const pendingSignOut = createPendingRemoteSignOut({
+    store: storedSignOuts(hub.secrets),
+    revoke: createSessionRevocation({ ...platform, fetchJson, endpoints }).revokeQueued,
+    log,
+    clock,
+  });
+  const networkWatch = createNetworkRecoveryWatch({ ...platform, onRecovered: pendingSignOut.flush, clock });
+  let stopWaking = () => {};
+
+  const revocationAlert = createRevocationAlert({ ...platform.notices, language: locale, log });
+  const sessionEnd = createAccountSessionEnd({ ...hub, session, productContext, revocationAlert, log });
+  setAuthResponseObserver(sessionEnd.handleAuthResponseFailure);
+
+  // Looked up at each call: others wrap it.
+  const fetch: typeof globalThis.fetch = (...request) => globalThis.fetch(...request);
+  const admin = createAdminRequests({
+    ...hub,
+    session,
+    fetchJson,
+    fetch,
+    bffBaseUrl,
+    startSso: provider => browserSignIn.handleAuthStartOAuth(provider, null, true),
+    clock,
+  });
+
   const shared = {
     ...platform,
     ...hub,
     clock,
     session,
+    sessionEnd,
     productContext,
-    adoption: createSessionAdoption({ ...hub, session, productContext }),
+    pendingSignOut,
+    adoption: createSessionAdoption({ ...hub, session, productContext, queueSignOut: pendingSignOut.enqueue }),
+    completeAdminSso: admin.completeAdminSso,
     loginStates,
     adminSsoStates: new Set<string>(),
     listener,
     fetchJson,
     coreBaseUrl,
-    endpoints: { coreBaseUrl, bffBaseUrl },
+    endpoints,
   };
   const callbacks = createAuthCallback({ ...shared, ...profile, deviceModel: deviceModel.current });
+  const browserSignIn = createBrowserSignIn(shared);
+  const signOut = createSignOut(shared);
+  const strangers = { coreBaseUrl, clock, fetch };
 
-  // Looked up at each call: others wrap it.
-  const strangers = {
-    coreBaseUrl,
-    clock,
-    fetch: (...request: Parameters<typeof fetch>) => globalThis.fetch(...request),
-  };
   return {
     session,
     productContext,
     profile,
     deviceModel,
     passwordSignIn: createPasswordSignIn(shared),
-    browserSignIn: createBrowserSignIn(shared),
+    browserSignIn,
     signup: {
       requestEmailCode: (email: unknown) => requestDesktopSignupEmailCode(email, strangers),
       readBetaPolicy: () => readDesktopBetaPolicy(strangers),
     },
+    signOut,
+    /** Sign-outs that Core has not heard of yet. */
+    pendingSignOut,
+    /** For who learns by another way than `fetchJson` that Core has ended the session of a token. */
+    handlePushedRevocation: sessionEnd.handlePushedRevocation,
+    revocationAlert,
+    admin,
+    contentReportsRequest: createContentReports({ session, fetchJson, coreBaseUrl }),
     handleDeepLink: callbacks.handleDeepLink,
     /** Once the main window is there: links that came earlier have waited for it. */
     start(): void {
+      signOut.finishInterrupted();
       void deviceModel.resolve();
+      networkWatch.start();
+      stopWaking = platform.onWake(networkWatch.resumed);
+      void pendingSignOut.flush();
       callbacks.windowAttached();
     },
-    stop: listener.stopOAuthCallbackServer,
+    stop(): void {
+      stopWaking();
+      networkWatch.stop();
+      pendingSignOut.stop();
+      setAuthResponseObserver(null);
+      listener.stopOAuthCallbackServer();
+    },
   };
 }

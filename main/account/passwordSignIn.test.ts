@@ -91,7 +91,13 @@ test("another account ends the session of the one before, and takes over this co
   const before = account.session.token();
   done.length = 0;
   assert.equal((await account.passwordSignIn.handleAuthLogin(admin.email, admin.password)).success, true);
-  assert.deepEqual(done, ['runs stopped for auth_login', 'ended account_switch', 'runs forgotten', 'registered 200']);
+  assert.deepEqual(done, [
+    'runs stopped for auth_login',
+    'ended account_switch',
+    'attachments forgotten',
+    'runs forgotten',
+    'registered 200',
+  ]);
   assert.equal(core.accounts.byToken(before)?.endedWith, 'auth_token_revoked');
   assert.equal(account.session.user()?.id, admin.userId);
 

@@ -6,7 +6,7 @@ import { openTestStore } from './testing/openTestStore.ts';
 test('what the person decided last stands, whichever answer comes last', t => {
   const { secrets, store } = openTestStore(t);
   const lifetime = { generation: 0 };
-  const session = createAccountSession({ secrets, store, lifetime });
+  const session = createAccountSession({ secrets, store, lifetime, onForgotten() {} });
   const user = (name: string) => ({ id: name, email: '', name, username: name, tier: 'free', plan: 'free' });
 
   const first = session.decide();

@@ -18,13 +18,19 @@ export interface AccountSessionOptions {
   secrets: Pick<Secrets, 'getStoredSecret' | 'setStoredSecret' | 'clearStoredSecret'>;
   store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
   lifetime: { generation: number };
+  /** The session of this token is gone, and with it goes what was kept for it elsewhere. */
+  onForgotten(token: string): void;
 }
+
+/** Set from the moment when the person signs out until nothing of the session is left. */
+const LEAVING = 'signOutBegun';
 
 export type AccountSession = ReturnType<typeof createAccountSession>;
 
-export function createAccountSession({ secrets, store, lifetime }: AccountSessionOptions) {
+export function createAccountSession({ secrets, store, lifetime, onForgotten }: AccountSessionOptions) {
   let decided = 0;
   let settled = 0;
+  let signOuts = 0;
 
   const token = () => secrets.getStoredSecret('userToken');
   /** Whether this is still the stored token. To be asked after every wait, before anything is kept, told or undone. */
@@ -33,7 +39,17 @@ export function createAccountSession({ secrets, store, lifetime }: AccountSessio
 
   return {
     /** While a sign-out runs, Core may refuse its own requests: that ends nothing. */
-    signOutInFlight: false,
+    get signOutInFlight(): boolean {
+      return signOuts > 0;
+    },
+    async whileSigningOut<T>(work: () => Promise<T>): Promise<T> {
+      signOuts++;
+      try {
+        return await work();
+      } finally {
+        signOuts--;
+      }
+    },
     /** Empty when signed out. */
     token,
     holds,
@@ -60,8 +76,21 @@ export function createAccountSession({ secrets, store, lifetime }: AccountSessio
       lifetime.generation += 1;
       secrets.setStoredSecret('userToken', signedIn.token);
       keepUser(signedIn.user);
+      store.delete(LEAVING);
       return true;
     },
+
+    /**
+     * The person signs out, and Core may take its time to hear of it. Whoever quits meanwhile must not come back signed in.
+     * False, and nothing changes, when they have decided otherwise since.
+     */
+    leave(decision: Decision): boolean {
+      if (!decision.settle()) return false;
+      if (token() !== '') store.set(LEAVING, true);
+      return true;
+    },
+    /** At a start: the last run ended in the middle of a sign-out. */
+    wasLeaving: () => store.get(LEAVING) === true,
 
     /** Keeps what Core says of the user. False, and nothing changes, when another session has begun or none is left. */
     updateUser(presented: string, user: UserRecord): boolean {
@@ -72,9 +101,12 @@ export function createAccountSession({ secrets, store, lifetime }: AccountSessio
 
     /** Removes every stored trace. Whoever calls it has asked whether the session is still the one that they mean. */
     forget(): void {
+      const forgotten = token();
       secrets.clearStoredSecret('userToken');
       secrets.clearStoredSecret('desktopDeviceToken');
       store.delete('userInfo');
+      store.delete(LEAVING);
+      onForgotten(forgotten);
     },
   };
 }

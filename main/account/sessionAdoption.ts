@@ -42,7 +42,8 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
   async function store({ token, user, decision }: NewSession): Promise<void> {
     if (!decision.settle()) throw new SignInOvertaken();
     const previous = session.token();
-    const switching = previous !== '' && !sameAccount(session.user(), user);
+    // A session that the person is leaving is over, even when they come back to the same account.
+    const switching = previous !== '' && (session.signOutInFlight || !sameAccount(session.user(), user));
     if (switching) await notifySessionEnded('account_switch');
     if (!decision.stands()) throw new SignInOvertaken();
     if (switching) {

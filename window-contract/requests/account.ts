@@ -1,4 +1,5 @@
 /** Sign-in, the account and what it may use. */
+import type { AuthSessionInvalidation } from '../../core-adapter/account/authSessionFailure.ts';
 import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
@@ -32,6 +33,8 @@ export interface AuthUpdate extends Partial<SignedIn> {
   provider?: string;
   /** The address that the browser came back with, without its secrets. */
   source?: string;
+  /** Core has ended the session. Absent when the person signed out themselves. */
+  sessionInvalid?: AuthSessionInvalidation;
 }
 
 export interface Registration {
@@ -40,6 +43,23 @@ export interface Registration {
   name?: string;
   emailCode?: string;
   inviteCode?: string;
+}
+
+/** Of a request about the devices on which the account is signed in. */
+export type SessionRequestAnswer = IpcAnswer & {
+  /** This Core does not offer it yet. */
+  unavailable?: boolean;
+};
+
+export type AdminAnswer<Payload = unknown> = IpcAnswer<Payload> & {
+  /** What Core found wrong in the body, by place. */
+  fields?: unknown[];
+};
+
+/** The payload of the usage at `/export.csv`. */
+export interface UsageExport {
+  csv: string;
+  fileName: string;
 }
 
 type AdminCall = [method: string, path: string, body?: unknown];
@@ -56,9 +76,10 @@ export const accountRequests = {
   'auth:betaPolicy': request<[], { policy: BetaPolicy | null }>()(),
   'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(unread, unread),
   'auth:logout': request<[], { success: true }>()(),
-  'auth:sessions': request<[], IpcAnswer>()(),
-  'auth:revokeSession': request<[sessionId: string], IpcAnswer>()(unread),
-  'auth:logoutAllSessions': request<[], IpcAnswer>()(),
+  /** The payload is Core's, to be read with its `AccountSessionsAnswer`. */
+  'auth:sessions': request<[], SessionRequestAnswer>()(),
+  'auth:revokeSession': request<[sessionId: string], SessionRequestAnswer>()(unread),
+  'auth:logoutAllSessions': request<[], SessionRequestAnswer>()(),
   'auth:getUser': request<[], SignedIn & { token: '' }>()(),
   'auth:getProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
   'auth:getServiceProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
@@ -89,14 +110,14 @@ export const accountRequests = {
 
   'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(unread, unread),
 
-  'admin:betaRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
-  'admin:usersRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
-  'admin:modelsRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
-  'admin:statusRequest': request<[path: string], IpcAnswer>()(unread),
-  'admin:moderationRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
-  'admin:usageRequest': request<[path: string], IpcAnswer>()(unread),
-  'admin:authRequest': request<AdminCall, IpcAnswer>()(unread, unread, unread),
-  'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], IpcAnswer>()(unread),
+  'admin:betaRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
+  'admin:usersRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
+  'admin:modelsRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
+  'admin:statusRequest': request<[path: string], AdminAnswer>()(unread),
+  'admin:moderationRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
+  'admin:usageRequest': request<[path: string], AdminAnswer>()(unread),
+  'admin:authRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
+  'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], AdminAnswer>()(unread),
 
   /** One operation on where a session lives: the page names it, never a path. */
   'sessionPlacement:request': request<

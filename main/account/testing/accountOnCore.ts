@@ -1,37 +1,53 @@
-import { deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
+import { deviceBffRoutes, deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { settle, TestClock } from '../../../shared/testClock.ts';
-import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
+import { createLocalCore, type LocalCore } from '../../../stand-ins/core/localCore.ts';
 import { signInAtPage } from '../../../stand-ins/core/signInPage.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
+import type { StepUpChange } from '../../../window-contract/api.ts';
+import { STEP_UP_CHANGED_CHANNEL } from '../../../window-contract/events.ts';
 import type { AuthUpdate } from '../../../window-contract/requests/account.ts';
 import { DesktopDeviceOwnerConflict } from '../../device-node/desktopDevice.ts';
 import { createHubRequests } from '../../ipc/fetchJson.ts';
 import { createIdentityLifetime } from '../../ipc/identityLifetime.ts';
 import type { MessageBox } from '../authCallback.ts';
-import { desktopAuthAccountUrl } from '../desktopAuthIdentity.ts';
 import { openAccount } from '../openAccount.ts';
+import type { AccountView } from '../sessionEnd.ts';
 import { openTestStore } from './openTestStore.ts';
 
 type Person = Parameters<typeof signInAtPage>[1];
 
-/** Sign-in as the hub has it, at a local Core of its own, with a person whom the test plays. */
+interface TestAccountOptions {
+  env?: Record<string, string>;
+  starts?: boolean;
+  port?: number;
+  /** The next start of the same computer. */
+  restarts?: {
+    clock: TestClock;
+    core: LocalCore;
+    desktop: ReturnType<typeof createTestDesktop>;
+    disk: ReturnType<typeof openTestStore>;
+  };
+}
+
+/** The account as the hub has it, at a local Core of its own, with a person whom the test plays. */
 export async function accountOnCore(
   t: { after(work: () => unknown): void },
-  { env = {}, starts = true, port = 0 }: { env?: Record<string, string>; starts?: boolean; port?: number } = {},
+  { env = {}, starts = true, port = 0, restarts }: TestAccountOptions = {},
 ) {
-  const clock = new TestClock();
-  const core = await createLocalCore({ clock });
-  t.after(core.close);
+  const clock = restarts?.clock ?? new TestClock();
+  const core = restarts?.core ?? (await createLocalCore({ clock }));
+  if (!restarts) t.after(core.close);
   const log = recordingLog();
-  const disk = openTestStore(t);
+  const disk = restarts ? { ...restarts.disk, ...restarts.disk.open() } : openTestStore(t);
   const requests = createHubRequests({ log, clock });
-  const desktop = createTestDesktop(core);
+  const desktop = restarts?.desktop ?? createTestDesktop(core);
   const lifetime = createIdentityLifetime();
-  const owed: string[] = [];
   const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
 
   const told: AuthUpdate[] = [];
+  /** What the admin console heard of its second sign-in. */
+  const stepUps: StepUpChange[] = [];
   const listeners = new Set<() => void>();
   /** What happened, in order, beside what the window heard. */
   const done: string[] = [];
@@ -44,14 +60,9 @@ export async function accountOnCore(
     /** Answers the question whether to switch. */
     answers: (_box: MessageBox): Promise<number> => Promise.resolve(1),
   };
-  const runs = { success: true };
-
-  async function signOutOwed() {
-    for (const token of owed.splice(0)) {
-      const url = desktopAuthAccountUrl('logout', { coreBaseUrl: bases.gateway, bffBaseUrl: bases.bff }, {});
-      await fetch(url, { method: 'POST', headers: { authorization: `Bearer ${token}` } });
-    }
-  }
+  const runs = { success: true, stopped: Promise.resolve() };
+  const views: AccountView[] = [];
+  const system = { badge: '', notifications: [] as { title: string; body: string }[], isOnline: true, wake: () => {} };
 
   const account = openAccount(
     {
@@ -70,6 +81,16 @@ export async function accountOnCore(
         await person.opens();
         person.opened.push(url);
       },
+      notices: {
+        setBadge: text => void (system.badge = text),
+        notificationsSupported: () => true,
+        showNotification: words => void system.notifications.push(words),
+      },
+      isOnline: () => system.isOnline,
+      onWake(listener) {
+        system.wake = listener;
+        return () => {};
+      },
       locale: () => 'en',
       platform: 'linux',
       env,
@@ -82,11 +103,11 @@ export async function accountOnCore(
       ...disk,
       lifetime,
       bases,
-      fetchJson: requests.fetchJson,
+      ...requests,
       cooldown: { remainingMs: () => 0 },
       deviceId: () => desktop.deviceId,
       async registerDesktopDevice(token) {
-        await signOutOwed();
+        await account.pendingSignOut.flush();
         desktop.token = token;
         const { status, body } = await desktop.register();
         done.push(`registered ${status}`);
@@ -96,19 +117,27 @@ export async function accountOnCore(
       async notifySessionEnded(reason) {
         done.push(`ended ${reason}`);
       },
-      queueSignOut: token => void owed.push(token),
+      async unregisterDesktopDevice(token) {
+        const path = deviceBffRoutes.unlink.path({ deviceId: desktop.deviceId });
+        const headers = { Authorization: `Bearer ${token}` };
+        const { ok, status } = await requests.fetchJson(bases.bff + path, { method: 'DELETE', headers });
+        if (!ok) throw new Error(`Unlink failed (HTTP ${status})`);
+      },
+      accountViews: () => views,
+      forgetHiddenStarts: () => void done.push('hidden starts forgotten'),
+      forgetAttachments: () => void done.push('attachments forgotten'),
       async cancelRuns(source) {
+        const { success, stopped } = runs;
+        await stopped;
         done.push(`runs stopped for ${source}`);
-        return { ...runs, cancelled: 0, results: [] };
+        return { success, cancelled: 0, results: [] };
       },
       forgetRunsAndTasks: () => void done.push('runs forgotten'),
       refreshVaultWatchers: () => {},
-      sendToRenderer(_channel, payload) {
-        told.push(payload as AuthUpdate);
+      sendToRenderer(channel: string, payload: unknown) {
+        if (channel === STEP_UP_CHANGED_CHANNEL) stepUps.push(payload as StepUpChange);
+        else told.push(payload as AuthUpdate);
         for (const look of [...listeners]) look();
-      },
-      async completeAdminSso(_token, grant, error, adopted) {
-        done.push(`admin ${grant ? 'grant' : error} ${await adopted}`);
       },
     },
   );
@@ -126,8 +155,11 @@ export async function accountOnCore(
     lifetime,
     done,
     told,
+    stepUps,
     person,
     runs,
+    views,
+    system,
     /** The first thing that the window hears and that passes, now or as soon as it comes. */
     hears(passes: (update: AuthUpdate) => boolean): Promise<AuthUpdate> {
       return new Promise(resolve => {

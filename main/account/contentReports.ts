@@ -1,0 +1,42 @@
+/** What a person reports to the people who look after the service, and the reports that they made before. */
+import { contentReportBody } from '../../core-adapter/account/contentReports.ts';
+import { accountGatewayRoutes } from '../../core-contracts/account/routes.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { IpcAnswer } from '../../window-contract/request.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
+import { relayedAnswer } from './relayedAnswer.ts';
+import type { AccountSession } from './session.ts';
+
+const TIMEOUT_MS = 15_000;
+
+export interface ContentReportsOptions {
+  session: Pick<AccountSession, 'token'>;
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  coreBaseUrl: string;
+}
+
+export function createContentReports({ session, fetchJson, coreBaseUrl }: ContentReportsOptions) {
+  return async function contentReportsRequest(method: unknown, body?: unknown): Promise<IpcAnswer> {
+    const token = session.token();
+    if (token === '') {
+      return { success: false, status: 401, code: 'auth_required', error: 'Sign in to VeskBrell first.' };
+    }
+    const report = method === 'POST' ? contentReportBody(body) : null;
+    if (method !== 'GET' && !report) {
+      const error = 'This report is not supported.';
+      return { success: false, status: 400, code: 'report_request_invalid', error };
+    }
+    const headers = { Accept: 'application/json', Authorization: `Bearer ${token}` };
+    const [route, sent] = report
+      ? [
+          accountGatewayRoutes.report,
+          { method: 'POST', headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(report) },
+        ]
+      : [accountGatewayRoutes.ownReports, { headers }];
+    try {
+      return relayedAnswer(await fetchJson(coreBaseUrl + route.path(), { ...sent, timeoutMs: TIMEOUT_MS }));
+    } catch (error) {
+      return { success: false, status: 0, error: messageOf(error) };
+    }
+  };
+}
