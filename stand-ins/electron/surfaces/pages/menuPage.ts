@@ -10,11 +10,12 @@ export const menuBarPage = (items: DescribedItem[], click: (way: number[] | null
   menuList('Menus', items, way => rows(click(way as number[] | null)).text);
 
 function menuList(title: string, items: DescribedItem[], respond?: (request: unknown) => unknown): OwnPage {
-  const count = items.reduce((sum, item) => sum + 1 + (item.submenu?.length ?? 0), 0);
+  // Room for one submenu at a time.
+  const rowsShown = items.length + Math.max(0, ...items.map(item => item.submenu?.length ?? 0));
   return ownPage({
     title,
     width: 340,
-    height: Math.min(620, 60 + 33 * count),
+    height: Math.min(620, 60 + 33 * rowsShown),
     body: markup`<div class="list menu" role="menu">${rows(items)}</div>`,
     data: { stays: respond !== undefined },
     script: menuScript,
