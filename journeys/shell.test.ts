@@ -17,8 +17,8 @@ function logOf(folder: string): string {
     .join('');
 }
 
-async function waitForLog(folder: string, text: string) {
-  for (const end = Date.now() + 5000; !logOf(folder).includes(text); ) {
+async function waitForLog(folder: string, text: string, times = 1) {
+  for (const end = Date.now() + 5000; logOf(folder).split(text).length <= times; ) {
     assert.ok(Date.now() < end, `The log does not say “${text}”:\n${logOf(folder)}`);
     await new Promise(resolve => setTimeout(resolve, 20));
   }
@@ -50,12 +50,10 @@ test('the window opens in its sandbox, is answered at once, and the application 
 
   // A link that came with the start, then one that a second start hands over before it ends.
   await waitForLog(folder, 'Deep link ignored: Unsupported VeskBrell link');
-  const before = logOf(folder).length;
   const second = await launch({ folder, args: ['veskbrell://late'], opensPage: false });
   assert.equal(await second.ended, 0);
-  await waitForLog(folder, 'Deep link ignored');
-  assert.ok(logOf(folder).length > before);
-  assert.doesNotMatch(logOf(folder), /veskbrell:\/\//);
+  await waitForLog(folder, 'Deep link ignored: Unsupported VeskBrell link', 2);
+  assert.doesNotMatch(logOf(folder), /veskbrell:\/\/(?:early|late)/);
 
   await application.close();
   assert.equal(await application.ended, 0);

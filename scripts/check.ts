@@ -1,5 +1,6 @@
 // The quick check: format, lint, borders between the folders, and types, side by side.
 import { spawn } from 'node:child_process';
+import { writeStandInTypes } from './standInTypes.ts';
 
 const fix = process.argv.includes('--fix');
 const checks: [string, string[]][] = [
@@ -25,6 +26,7 @@ function run([command, args]: [string, string[]]): Promise<boolean> {
   });
 }
 
+writeStandInTypes();
 const results = await Promise.all(checks.map(run));
 if (results.includes(false)) process.exit(1);
 console.log('Format, lint, borders and types are fine.');

@@ -1,4 +1,12 @@
 /** The window's hub: it owns the stores and services of the main process, and starts and ends them in order. */
+import {
+  accountSessionHandlers,
+  accountSignInHandlers,
+  adminHandlers,
+  openDesktopAccount,
+} from '../account/account.wiring.ts';
+import { createUploadedAttachmentLedger } from '../device-node/chatOriginAttestation.ts';
+import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { logger } from '../shell/logger.ts';
 import {
   applicationMenu,
@@ -8,6 +16,10 @@ import {
   trustedIpcMain,
 } from '../shell/processWide.ts';
 import { recordUiLocale } from '../shell/windowAppearance.ts';
+import { createAppState } from './appState.ts';
+import { desktopChatHandlers, openDesktopChat } from './chat.wiring.ts';
+import { createDesktopDevicePolling } from './devicePolling.wiring.ts';
+import { fetchJson } from './fetchJson.ts';
 import { createIdentityLifetime } from './identityLifetime.ts';
 import { createPreferences } from './preferences.ts';
 import { desktopAppearance, systemLoginItem } from './preferences.wiring.ts';
@@ -17,6 +29,7 @@ import { createSecrets } from './secrets.ts';
 import { systemStringEncryption } from './secrets.wiring.ts';
 import { createSessionEnd, type SessionEndListener, type SessionEndReason } from './sessionEnd.ts';
 import { openDesktopStores } from './settingsStore.wiring.ts';
+import { createUserRequests } from './userRequests.ts';
 
 type TrayWindow = Parameters<ReturnType<typeof createTrayManager>['init']>[0];
 export type HubWindow = EventWindow & TrayWindow;
@@ -24,6 +37,12 @@ export type HubWindow = EventWindow & TrayWindow;
 const log = logger.of('ipc');
 
 export class IPCManager {
+  #mainWindow: HubWindow | null = null;
+  readonly #events = createRendererEvents(() => this.#mainWindow);
+  readonly sendToRenderer = this.#events.sendToRenderer;
+  readonly #lifetime = createIdentityLifetime();
+  readonly #sessionEnd = createSessionEnd(log);
+
   readonly #stores = openDesktopStores();
   readonly store = this.#stores.settings;
   readonly #secrets = createSecrets({
@@ -32,38 +51,91 @@ export class IPCManager {
     memoryOnly: keepsNoCredentials(),
     log,
   });
-  readonly #lifetime = createIdentityLifetime();
-  readonly #sessionEnd = createSessionEnd(log);
-  readonly #events = createRendererEvents(() => this.#mainWindow);
+  readonly #userToken = () => this.#secrets.getStoredSecret('userToken');
+  readonly #uploadedAttachments = createUploadedAttachmentLedger();
+
+  readonly #device = openDesktopDeviceNode({
+    secrets: this.#secrets,
+    userId: () => this.#account.session.user()?.id ?? null,
+    currentContextBinding: () => this.#account.productContext.currentProductContext(),
+    abilities: () => ({ computer: null, appScriptsOn: false }),
+    deviceModel: () => this.#account.deviceModel.current(),
+    clearRevocationAlert: () => this.#account.revocationAlert.clear(),
+    sendQueuedSignOuts: () => this.#account.pendingSignOut.flush(),
+  });
+  readonly #polling = createDesktopDevicePolling({
+    node: this.#device,
+    getUserToken: this.#userToken,
+    currentContextBinding: () => this.#account.productContext.currentProductContext(),
+    refreshProductContextInBackground: token => this.#account.productContext.refreshProductContextInBackground(token),
+  });
+  readonly #account = openDesktopAccount({
+    store: this.store,
+    secrets: this.#secrets,
+    lifetime: this.#lifetime,
+    sendToRenderer: this.sendToRenderer,
+    deviceId: () => this.#device.holder.identity.deviceId,
+    registerDesktopDevice: token => this.#device.desktop.registerDesktopDevice(token),
+    unregisterDesktopDevice: token => this.#device.desktop.unregisterDesktopDevice(token),
+    notifySessionEnded: reason => this.notifySessionEnded(reason),
+    cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
+    forgetRunsAndTasks: () => this.#chat.forgetRuns(),
+    forgetHiddenStarts: () => this.#polling.runStartWhileHidden.close(),
+    forgetAttachments: () => this.#uploadedAttachments.clear(),
+    refreshVaultWatchers() {},
+    accountViews: () => [],
+  });
+  readonly #chat = openDesktopChat({
+    userRequests: createUserRequests({ fetchJson, userToken: this.#userToken }),
+    session: { token: this.#userToken, user: () => this.#account.session.user() },
+    productContext: {
+      current: () => this.#account.productContext.currentProductContext(),
+      facts: () => this.#account.productContext.productContextFacts(),
+    },
+    lifetime: this.#lifetime,
+    sendToRenderer: this.sendToRenderer,
+    inConversation: this.#events.inConversation,
+    hiddenStart: this.#polling.runStartWhileHidden,
+    signer: this.#device.signer,
+    uploadedAttachments: this.#uploadedAttachments,
+  });
+
   readonly #tray = createTrayManager(systemLoginItem);
   readonly #preferences = createPreferences({
     store: this.store,
     tray: this.#tray,
     rebuildApplicationMenu: applicationMenu.rebuild,
     appearance: desktopAppearance(this.store),
-    sendToRenderer: this.#events.sendToRenderer,
+    sendToRenderer: this.sendToRenderer,
     log,
   });
-  #mainWindow: HubWindow | null = null;
+  #stopPolling = () => {};
 
   constructor() {
     this.#secrets.migrateStoredSecrets();
+    this.#lifetime.onIdentityTransition(() => {
+      this.#polling.resetBackoff();
+      this.#uploadedAttachments.clear();
+    });
   }
 
   /** Called once, before the window's pages load. */
   init(mainWindow: HubWindow): void {
     this.#mainWindow = mainWindow;
+    this.#account.start();
     this.#startTray(mainWindow);
     this.#registerHandlers();
+    this.#stopPolling = this.#polling.startDeviceNodePolling();
     log.info('IPC Manager initialized');
   }
 
   /** Called once, when the application quits. */
   destroy(): void {
+    this.#stopPolling();
+    this.#account.stop();
+    this.#chat.destroy();
     this.#tray.destroy();
   }
-
-  readonly sendToRenderer = this.#events.sendToRenderer;
 
   get authenticatedLifetimeGeneration(): number {
     return this.#lifetime.generation;
@@ -81,9 +153,8 @@ export class IPCManager {
     return this.#sessionEnd.notifySessionEnded(reason);
   }
 
-  /** No link has a meaning yet. */
-  handleDeepLink(_link: string): { success: boolean; error?: string } {
-    return { success: false, error: 'Unsupported VeskBrell link' };
+  handleDeepLink(link: string) {
+    return this.#account.handleDeepLink(link);
   }
 
   #startTray(mainWindow: HubWindow) {
@@ -97,7 +168,17 @@ export class IPCManager {
   }
 
   #registerHandlers() {
+    const { handleGetState } = createAppState({
+      identity: () => this.#device.holder.identity,
+      settings: this.store,
+      chat: this.#stores.chat,
+      userToken: this.#userToken,
+      getSettings: this.#preferences.getSettings,
+      actionCount: 0,
+    });
+    const { handleGetIdentity, handleExportIdentity, handleImportIdentity } = this.#device.identityRequests;
     registerRequests(trustedIpcMain, {
+      'app:getState': handleGetState,
       'app:saveSettings': (_event, settings) => this.#preferences.handleSaveSettings(settings),
       'appearance:setThemePreference': (event, theme) => this.#preferences.handleSetThemePreference(event, theme),
       'app:setUiLocale': (_event, language) => {
@@ -106,6 +187,14 @@ export class IPCManager {
         this.#tray.refreshMenu();
         return true;
       },
+      'identity:get': handleGetIdentity,
+      'identity:export': handleExportIdentity,
+      'identity:import': handleImportIdentity,
+      ...accountSignInHandlers(this.#account),
+      ...accountSessionHandlers(this.#account),
+      ...adminHandlers(this.#account),
+      ...desktopChatHandlers(this.#chat),
+      ...this.#device.requestHandlers,
     });
     log.info('All IPC handlers registered');
   }

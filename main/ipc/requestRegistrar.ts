@@ -28,7 +28,7 @@ export const failureAnswer = (error: unknown): IpcAnswer => ({
 });
 
 /** Registers handlers of the window's requests: none without its row in the table, so none without a reader. */
-export function registerRequests<Event>(gate: TrustedRequests<Event>, handlers: RequestHandlers<Event>): void {
+export function registerRequests<Event>(gate: TrustedRequests<Event>, handlers: RequestHandlers<NoInfer<Event>>): void {
   for (const [channel, handler] of Object.entries(handlers)) {
     const row = windowChannels[channel as WindowChannel];
     const answer = handler as (event: Event, ...args: unknown[]) => unknown;
