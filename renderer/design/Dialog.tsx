@@ -26,13 +26,12 @@ export function Dialog({ open, onClose, title, about, children, actions, width =
       <Base.Portal>
         <Base.Backdrop className="Dialog-scrim" />
         <Base.Popup className="Dialog" style={{ width }}>
-          <header className="Dialog-head">
-            <Base.Title className="Dialog-title">{title}</Base.Title>
-            <IconButton icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
-          </header>
+          <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}
           {children && <div className="Dialog-body">{children}</div>}
           {actions && <footer className="Dialog-actions">{actions}</footer>}
+          {/* Last, so that the first field or button of the dialog gets the focus. */}
+          <IconButton className="Dialog-close" icon={CloseIcon} label={t.close} size="small" onClick={onClose} />
         </Base.Popup>
       </Base.Portal>
     </Base.Root>

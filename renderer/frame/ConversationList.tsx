@@ -126,7 +126,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
     >
       {groups.map(({ key, items }) => (
         <section key={key} aria-label={isSearch ? t.conversations : groupName(key)}>
-          {!isSearch && <h3 className="ConversationList-day">{groupName(key)}</h3>}
+          {!isSearch && <h2 className="ConversationList-day">{groupName(key)}</h2>}
           <ul>
             {items.map(one => (
               <ConversationRow

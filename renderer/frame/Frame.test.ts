@@ -88,3 +88,20 @@ test('the menu hides and shows the sidebar, over the page where that is narrow',
   assert.ok(await page.until(`!${isThere}`), 'a choice closes it');
   await page.close();
 });
+
+test('a lost network is told, and what is missing comes by itself when it is back', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  const notice = `document.querySelector('.PageHeader-offline')`;
+  await page.performs(open('c1'), { online: false }, { wait: 50 });
+  assert.equal(await page.evaluate(notice), null, 'Core still answers');
+  await page.performs(
+    { online: true },
+    { answer: ['conversation:list', { success: false, error: 'fetch failed' }] },
+    { online: false },
+  );
+  assert.ok(await page.until(notice));
+  assert.ok(await page.evaluate(titled('c1')), 'the list stays');
+  await page.performs({ answer: ['conversation:list', []] }, { online: true });
+  assert.ok(await page.until(`!${notice} && !${titled('c1')}`));
+  await page.close();
+});

@@ -1,13 +1,11 @@
 import { lazy, type ReactNode, Suspense, useEffect } from 'react';
 import { api } from '../bridge.ts';
 import { Drawer } from '../design/Drawer.tsx';
-import { OfflineIcon } from '../design/icons.tsx';
-import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { useStore } from '../state/createStore.ts';
 import type { Route } from '../state/route.ts';
-import { connection, conversations, route } from '../state/stores.ts';
+import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { useTitleOf } from './ConversationRow.tsx';
@@ -21,20 +19,13 @@ const SettingsPage = lazy(() => import('../settings/SettingsPage.tsx'));
 
 /** The window of somebody who is signed in. */
 export function Frame() {
-  const t = useWords(frameWords);
   const now = useStore(route, held => held.route);
-  const isOffline = useStore(connection, held => held.offline);
   useMenuCommands();
   useWindowTitle(now);
   return (
     <div className="Frame">
       <SidebarPlace />
       <main className="Frame-page">
-        {isOffline && (
-          <div className="Frame-notice">
-            <Notice icon={OfflineIcon}>{t.offline}</Notice>
-          </div>
-        )}
         <ErrorBoundary scope={now.page} about={now}>
           <Suspense fallback={<Coming />}>
             {now.page === 'chat' ? <ChatPage conversationId={now.conversationId} /> : <SettingsPage tab={now.tab} />}

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { NewChatIcon, SidebarIcon } from '../design/icons.tsx';
-import { route } from '../state/stores.ts';
+import { NewChatIcon, OfflineIcon, SidebarIcon } from '../design/icons.tsx';
+import { useStore } from '../state/createStore.ts';
+import { connection, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './PageHeader.css';
@@ -17,6 +18,7 @@ export interface PageHeaderProps {
 export function PageHeader({ title, children }: PageHeaderProps) {
   const t = useWords(frameWords);
   const { isOpen, isOver } = useSidebar();
+  const isOffline = useStore(connection, held => held.offline);
   return (
     <header className="PageHeader">
       {(!isOpen || isOver) && (
@@ -31,6 +33,12 @@ export function PageHeader({ title, children }: PageHeaderProps) {
         </>
       )}
       <h1 className="PageHeader-title">{title}</h1>
+      {isOffline && (
+        <p className="PageHeader-offline" role="status">
+          <OfflineIcon />
+          {t.offline}
+        </p>
+      )}
       {children}
     </header>
   );

@@ -1,9 +1,13 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
+import { Dialog } from '../design/Dialog.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useStore } from '../state/createStore.ts';
 import { session, settings } from '../state/stores.ts';
+import { SupportFacts } from '../support/SupportFacts.tsx';
 import { signInWords } from '../words/signIn.ts';
+import { supportWords } from '../words/support.ts';
 import { useWords } from '../words/useWords.ts';
 import { BrowserSignIn, type Provider } from './BrowserSignIn.tsx';
 import { PasswordSignIn } from './PasswordSignIn.tsx';
@@ -49,7 +53,20 @@ export function SignInPage() {
           />
         )}
       </div>
+      <Support />
     </main>
+  );
+}
+
+/** The menu offers it to people who cannot sign in, too. */
+function Support() {
+  const t = useWords(supportWords);
+  const [isOpen, setOpen] = useState(false);
+  useEffect(() => api.on('app:openSupport', () => setOpen(true)), []);
+  return (
+    <Dialog open={isOpen} onClose={() => setOpen(false)} title={t.title}>
+      <SupportFacts />
+    </Dialog>
   );
 }
 

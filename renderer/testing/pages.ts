@@ -130,7 +130,10 @@ export class Page {
       const [channel, given] = step.answer.map(one => JSON.stringify(one));
       await this.evaluate(`fake.answers[${channel}] = () => (${given})`);
     } else if ('type' in step) await this.session.send('Input.insertText', { text: step.type });
-    else if ('press' in step) await this.#press(step.press);
+    else if ('online' in step) {
+      const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+      await this.session.send('Network.emulateNetworkConditions', { offline: !step.online, ...speed });
+    } else if ('press' in step) await this.#press(step.press);
     else if ('click' in step) return this.#point(step.click, 'left');
     else if ('secondary' in step) return this.#point(step.secondary, 'right');
     else return this.#point(step.hover, null);
@@ -184,7 +187,12 @@ export async function openPages() {
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = chromium.connection.session(sessionId);
     const page = new Page(session, () => browser.send('Target.closeTarget', { targetId }));
-    await Promise.all([session.send('Runtime.enable'), session.send('Log.enable'), session.send('Page.enable')]);
+    await Promise.all([
+      session.send('Runtime.enable'),
+      session.send('Log.enable'),
+      session.send('Network.enable'),
+      session.send('Page.enable'),
+    ]);
     await session.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false });
     await session.send('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: theme }] });
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true });

@@ -1,4 +1,5 @@
 /** What there is to look at: each scene is a made-up main process, and what a person does before the picture is taken. */
+import type { SystemInfo } from '../../window-contract/requests/window.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
@@ -16,6 +17,8 @@ export type Step =
   | { emit: [channel: string, payload?: unknown] }
   /** What it answers from now on. */
   | { answer: [channel: string, given: unknown] }
+  /** The network of the computer goes, or comes back. */
+  | { online: boolean }
   | { wait: number };
 
 export interface Scene {
@@ -32,6 +35,8 @@ export const everyday = (language: Language): FakeAnswers => ({
   'auth:logout': () => ({ success: true }),
   'auth:loginOptions': () => ({ thirdPartySignIn: 'available' }),
   'auth:betaPolicy': () => ({ policy: { signupOpen: true, inviteRequired: false, emailCodeRequired: true } }),
+  'system:getInfo': () => ({ osVersion: '6.18' }) as SystemInfo,
+  'identity:get': () => ({ deviceId: 'device_node_5f2c7d0a9b3e4186a1c0d7e2f4b68a91', publicKey: '' }),
   'appearance:setThemePreference': () => true,
   'dialog:confirmChoice': () => true,
   'contextMenu:popup': () => null,

@@ -55,8 +55,5 @@ export const frameWords = {
   planPro: { zh: '专业版', en: 'Pro' },
   planPower: { zh: '高级版', en: 'Power' },
 
-  offline: {
-    zh: '当前离线。恢复连接后会自动继续。',
-    en: 'You’re offline. Everything goes on by itself once you’re back.',
-  },
+  offline: { zh: '当前离线', en: 'You’re offline' },
 } as const;

@@ -58,6 +58,13 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     answers: () => ({ 'conversation:delete': () => ({ success: false, error: 'fetch failed' }) }),
     steps: [{ click: '[data-conversation="c1"]' }, { press: 'Delete' }],
   },
+  'frame-fault': {
+    answers: () => ({ 'auth:getUser': () => ({ user: { id: 'lena', name: 5 } }) as never }),
+  },
+  'frame-offline': {
+    kept: open,
+    steps: [{ answer: ['conversation:list', { success: false, error: 'fetch failed' }] }, { online: false }],
+  },
   settings: {
     kept: { 'place.lena': { route: { page: 'settings', tab: 'general' }, conversationId: null } },
   },

@@ -48,6 +48,7 @@ export const signInScenes: Readonly<Record<string, Scene>> = {
       ],
     },
   ]),
+  'sign-in-support': scene([{ emit: ['app:openSupport'] }]),
   register: scene([toRegistration]),
   'register-missing': scene([toRegistration, { press: 'Enter' }], {
     'auth:betaPolicy': () => ({ policy: invited }),
