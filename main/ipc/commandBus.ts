@@ -1,5 +1,5 @@
 /** The pages' way to the Command Bus. No approval leaves this computer without its review. */
-import { approvalRoutes, COMMAND_BUS_WINDOW_BASE, commandRoutes } from '../../core-contracts/commands/routes.ts';
+import { COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE, commandRoutes } from '../../core-contracts/commands/routes.ts';
 import { IDEMPOTENCY_KEY_HEADER, PENDING_SOURCES_HEADER } from '../../core-contracts/headers.ts';
 import type { AnyRoute } from '../../core-contracts/routes.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
@@ -40,15 +40,15 @@ export interface CommandBusOptions {
 
 const TIMEOUT_MS = 15_000;
 const IDEMPOTENCY_KEY = /^[!-~]{1,256}$/;
-const admitted: readonly AnyRoute[] = [...Object.values(commandRoutes), approvalRoutes.review];
+const admitted: readonly AnyRoute[] = Object.values(commandRoutes);
 /** A repeat would change files a second time. */
 const NEEDS_KEY = [commandRoutes.editPlan, commandRoutes.checkpointRestore];
 
-/** Core's path for one that a page writes under `/api`. Throws for any other path or method. */
+/** Core's path for one that a page writes under its own base. Throws for any other path or method. */
 export function normalizeDesktopCommandBusPath(path: unknown, method: string): string {
   const asked = typeof path === 'string' ? path : '';
-  const isWindows = asked.startsWith(`${COMMAND_BUS_WINDOW_BASE}/`) || asked.startsWith('/api/approvals/');
-  const target = isWindows ? asked.replace(/^\/api/, '/v1') : '';
+  const isOfBus = asked.startsWith(`${COMMAND_BUS_WINDOW_BASE}/`);
+  const target = isOfBus ? COMMAND_BUS_BASE + asked.slice(COMMAND_BUS_WINDOW_BASE.length) : '';
   if (!admitted.some(route => route.accepts(target, method))) throw new Error('command_bus_path_not_allowed');
   return target;
 }
