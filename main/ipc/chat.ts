@@ -9,6 +9,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import { openAttachments } from '../attachments/attachments.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/chatOriginAttestation.ts';
 import type { CoreDeviceSigner } from '../device-node/coreDeviceSignatures.ts';
 import type { RunStartWhileHidden } from '../device-node/devicePollPause.ts';
@@ -16,7 +17,7 @@ import { createArtifactCards } from './artifactCards.ts';
 import { createChatRequests } from './chatRequests.ts';
 import { createChatSend, type PrepareAttachments } from './chatSend.ts';
 import { type ApprovalGate, createCommandBus } from './commandBus.ts';
-import { createConversationHistory, type PresentAttachments } from './conversationHistory.ts';
+import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { CoreRequestBases } from './coreAddresses.ts';
@@ -24,7 +25,7 @@ import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson
 import { createDurableRunIpcHandlers } from './durableRuns.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 import { createHeldConversations } from './heldConversations.ts';
-import { noApprovals, prepareTextMessage } from './laterServices.ts';
+import { noApprovals } from './laterServices.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
@@ -47,9 +48,8 @@ export interface ChatOptions {
   uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
   log: { hub: Log; durableRun: Log };
 
-  // Of services that join later.
   prepareAttachments?: PrepareAttachments;
-  presentAttachments?: PresentAttachments;
+  // Of services that join later.
   approvals?: ApprovalGate;
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
@@ -72,10 +72,12 @@ export type Chat = ReturnType<typeof openChat>;
 export function openChat(options: ChatOptions) {
   const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
   const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
-  const { prepareAttachments = prepareTextMessage, approvals = noApprovals } = options;
-  const { presentAttachments = async ({ messages }) => messages } = options;
+  const { approvals = noApprovals } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
   const userToken = session.token;
+  const attachments = openAttachments({ bffBaseUrl: bases.bff, fetchJson, userToken, clock, ...(fetch && { fetch }) });
+  const { prepareAttachments = attachments.prepare } = options;
+  lifetime.onIdentityTransition(attachments.clear);
   const conversationDeleted = createListeners<[sessionId: string]>();
   const attempts = new AssistantRunInFlightRegistry();
   const held = createHeldConversations({ send, clock });
@@ -140,13 +142,14 @@ export function openChat(options: ChatOptions) {
       conversationDeleted: conversationDeleted.tell,
     }),
     history: createConversationHistory({
-      ...{ held, relay, askBff, userToken, presentAttachments, send },
+      ...{ held, relay, askBff, userToken, send },
       log: log.hub,
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),
     commandBus: createCommandBus({ fetchJson, userToken, approvals, gatewayBaseUrl: bases.gateway }),
     agentTaskRunFacts: relay.agentTaskRunFacts,
+    attachments,
     /** Called in the order in which they came, once Core has deleted the conversation. */
     onConversationDeleted: conversationDeleted.add,
     /** Somebody else works here now, or somewhere else. */

@@ -1,12 +1,12 @@
 /** The messages of a conversation: the newest fifty when it is opened, then page by page the older ones. */
-import type { AttachmentReference } from '../../core-adapter/run-stream/inFlightRuns.ts';
+import { hydrateAssistantMessageAttachmentPresentations } from '../../core-adapter/attachment-model/messageAttachments.ts';
 import type { AssistantRunState } from '../../core-adapter/run-stream/runState.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { MESSAGE_PAGE } from '../../core-contracts/conversations/values.ts';
+import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import { isRecord } from '../../shared/reading/read.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
 import { type AskBff, durableRunError } from './chatRequests.ts';
 import type { SendEvent } from './conversationUpdates.ts';
@@ -14,19 +14,11 @@ import type { HeldConversation, HeldConversations } from './heldConversations.ts
 import type { RunStreamRelay } from './runStreamRelay.ts';
 import { canonicalMessagesForRenderer } from './windowMessages.ts';
 
-/** Fills in what the window shows of each message's attachments. `read` fails with Core's code. */
-export type PresentAttachments = (of: {
-  conversationId: string;
-  messages: WindowMessage[];
-  read(reference: Pick<AttachmentReference, 'attachmentId'>): Promise<unknown>;
-}) => Promise<WindowMessage[]>;
-
 export interface ConversationHistoryOptions {
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
   askBff: AskBff;
   userToken(): string;
-  presentAttachments: PresentAttachments;
   send: SendEvent;
   log: Log;
 }
@@ -34,7 +26,7 @@ export interface ConversationHistoryOptions {
 const ATTACHMENT_TIMEOUT_MS = 30_000;
 
 export function createConversationHistory(options: ConversationHistoryOptions) {
-  const { held, relay, askBff, userToken, presentAttachments, send, log } = options;
+  const { held, relay, askBff, userToken, send, log } = options;
 
   function signedIn(): string {
     const token = userToken();
@@ -54,9 +46,9 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
     state: AssistantRunState,
     token: string,
   ): Promise<WindowMessage[]> {
-    const { sessionId, ended } = conversation;
-    const presented = await presentAttachments({
-      conversationId: sessionId,
+    const { sessionId, ended, attachments: known } = conversation;
+    const presented = await hydrateAssistantMessageAttachmentPresentations({
+      ...{ conversationId: sessionId, known },
       messages: canonicalMessagesForRenderer(sessionId, state),
       async read({ attachmentId }) {
         const { ok, status, data } = await askBff(attachmentRoutes.get.path({ attachmentId }), {
@@ -64,8 +56,7 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
           timeoutMs: ATTACHMENT_TIMEOUT_MS,
         });
         if (ok) return data;
-        const code = isRecord(data) && typeof data['code'] === 'string' ? { code: data['code'] } : {};
-        throw Object.assign(new Error(durableRunError(data, status)), code);
+        throw Object.assign(new Error(durableRunError(data, status)), { code: coreErrorCode(data) });
       },
     });
     ended.throwIfAborted();

@@ -2,6 +2,7 @@
  * What the hub holds of conversations: of each until it is deleted, and of all until somebody else is signed in. Who
  * waits for Core keeps the conversation's record in hand. Once that has ended, nothing that still comes is kept or told.
  */
+import type { ReadMessageAttachment } from '../../core-adapter/attachment-model/messageAttachments.ts';
 import type { AssistantRunState } from '../../core-adapter/run-stream/runState.ts';
 import type { Clock } from '../../shared/clock.ts';
 import { type ConversationUpdates, createConversationUpdates, type SendEvent } from './conversationUpdates.ts';
@@ -15,6 +16,8 @@ export interface HeldConversation {
   /** The streams that follow its runs, by run. */
   readonly streams: Map<string, Promise<AssistantRunState>>;
   readonly updates: ConversationUpdates;
+  /** What was read of its messages' attachments, by id. */
+  readonly attachments: Map<string, ReadMessageAttachment>;
 }
 
 export type HeldConversations = ReturnType<typeof createHeldConversations>;
@@ -34,6 +37,7 @@ export function createHeldConversations({ send, clock }: { send: SendEvent; cloc
       ended: end.signal,
       state: null,
       streams: new Map(),
+      attachments: new Map(),
       updates: createConversationUpdates({ sessionId, state: () => conversation.state, send: tell, clock }),
     };
     held.set(sessionId, conversation);

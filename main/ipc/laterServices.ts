@@ -1,13 +1,7 @@
 /** What stands in for services that the hub does not have yet. Each says so instead of doing half of the work. */
 import { commandRoutes } from '../../core-contracts/commands/routes.ts';
 import { isRecord } from '../../shared/reading/read.ts';
-import type { PrepareAttachments } from './chatSend.ts';
 import type { ApprovalGate } from './commandBus.ts';
-
-export const prepareTextMessage: PrepareAttachments = async ({ content, attachments }) => {
-  if (attachments.length > 0) throw new Error('Attachments cannot be sent from this computer yet.');
-  return { userText: content, attachments: [], refs: [], newlyRegisteredRefs: [] };
-};
 
 const APPROVING = [commandRoutes.confirm, commandRoutes.decide];
 
