@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseAssistantRunQuotaRefusal } from './quotaRefusal.ts';
+import { assistantRunQuotaResumeAt, parseAssistantRunQuotaRefusal } from './quotaRefusal.ts';
 
 const at = '2026-07-01T00:00:00.000Z';
 const refused = { ok: false, code: 'plan_tier_required', message: 'No.', quota: { weekResetAt: at, packBalance: -3 } };
@@ -25,3 +25,16 @@ for (const [name, answer, expected] of [
 ] as const) {
   test(name, () => assert.deepEqual(parseAssistantRunQuotaRefusal(answer), expected));
 }
+
+test('a refused run may start again when the time that it used up begins anew', () => {
+  const both = { windowResetAt: 'window', weekResetAt: 'week' };
+  for (const [code, exhausted, resets, expected] of [
+    ['plan_tier_required', 'week', both, null],
+    ['credit_week_exhausted', null, both, 'week'],
+    ['credit_window_exhausted', 'week', both, 'week'],
+    ['credit_window_exhausted', 'window', both, 'window'],
+    ['credit_window_exhausted', 'window', { ...both, windowResetAt: null }, 'week'],
+  ] as const) {
+    assert.equal(assistantRunQuotaResumeAt({ code, exhausted, ...resets }), expected);
+  }
+});

@@ -39,3 +39,15 @@ const refusal = to(
 export type AssistantRunQuotaRefusal = Read<typeof refusal>;
 /** Reads Core's 402 to a request that creates a run. */
 export const parseAssistantRunQuotaRefusal = orNull(refusal);
+
+/** When a refused run may start again; null when waiting does not help. */
+export function assistantRunQuotaResumeAt({
+  code,
+  exhausted,
+  windowResetAt,
+  weekResetAt,
+}: Pick<AssistantRunQuotaRefusal, 'code' | 'exhausted' | 'windowResetAt' | 'weekResetAt'>): string | null {
+  if (code === 'plan_tier_required') return null;
+  if (exhausted === 'week' || code === 'credit_week_exhausted') return weekResetAt;
+  return windowResetAt ?? weekResetAt;
+}

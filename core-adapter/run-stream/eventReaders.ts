@@ -15,6 +15,11 @@ import {
   parseAssistantRunCommentaryEvent,
 } from '../conversation-facts/assistantRunCommentary.ts';
 import { parseAssistantRunContentProvenanceEvent } from '../conversation-facts/contentProvenance.ts';
+import {
+  parseAssistantRunModelCallEvent,
+  parseAssistantRunModelDelegationEvent,
+  parseAssistantRunTerminalCostEvent,
+} from '../conversation-facts/modelCallSteps.ts';
 import { parseAssistantRunSkillsContextEvent } from '../conversation-facts/skillsContext.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
@@ -78,9 +83,9 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   decision(parseAssistantRunKernelRouteDecisionEvent),
   { missing: 'parseAssistantRunSurfaceEditEvent' },
   { missing: 'parseAssistantRunProjectUpdateEvent' },
-  { missing: 'parseAssistantRunModelCallEvent' },
-  { missing: 'parseAssistantRunTerminalCostEvent' },
-  { missing: 'parseAssistantRunModelDelegationEvent' },
+  steps(parseAssistantRunModelCallEvent),
+  steps(parseAssistantRunTerminalCostEvent),
+  steps(parseAssistantRunModelDelegationEvent),
   { missing: 'parseAssistantRunDesktopStepRefusedEvent' },
   { missing: 'parseAssistantRunScreenshotEvent' },
   { missing: 'parseAssistantRunChatToolEvent' },
