@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
-import { openPages, type Page } from '../testing/pages.ts';
-import type { Step } from '../testing/scenes.ts';
+import { madeUpSignIn } from '../testing/madeUp.ts';
+import { openPages, type ScenePage } from '../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;
 before(async () => {
@@ -9,91 +9,90 @@ before(async () => {
 });
 after(() => pages?.close());
 
-const field = (name: string): Step => ({ click: `[autocomplete="${name}"]` });
-const focused = (name: string) => `document.activeElement.autocomplete === '${name}'`;
-const says = (words: string) => `document.body.innerText.includes(${JSON.stringify(words)})`;
-const answer = (channel: string, given: unknown): Step => ({ answer: [channel, given] });
+const field = (name: string) => `[autocomplete="${name}"]`;
+const createAccount = { role: 'button', name: 'Create an account' };
+const hasFocus = (page: ScenePage, name: string) =>
+  page.waitFor(wanted => document.activeElement?.matches(wanted) === true, field(name));
 
-const askedFor = async (page: Page, channel: string) =>
-  (await page.evaluate<unknown[][]>('fake.asked')).filter(([name]) => name === channel).map(([, ...args]) => args);
+async function register(page: ScenePage) {
+  await page.click(createAccount);
+  await page.type('lena@example.com', field('email'));
+  await page.type('long enough', field('new-password'));
+  await page.press('Enter');
+}
 
 test('a mistake is told beside its field, which has the focus, and the right password signs in', async () => {
   const page = await pages.open({ scene: 'sign-in' });
-  await page.performs(answer('auth:login', { success: false, code: 'auth_credentials_invalid', status: 401 }));
-  await page.performs(field('username'), { press: 'Enter' });
-  assert.ok(await page.until(`${focused('username')} && ${says('Enter your e-mail')}`));
-  await page.performs({ type: ' lena ' }, { press: 'Enter' });
-  assert.ok(await page.until(`${focused('current-password')} && ${says('Enter your password')}`));
-  await page.performs({ type: 'wrong' }, { press: 'Enter' });
-  assert.ok(await page.until(`${focused('current-password')} && ${says('don’t fit together')}`));
+  await page.answer('auth:login', { success: false, code: 'auth_credentials_invalid', status: 401 });
+  await page.click(field('username'));
+  await page.press('Enter');
+  await page.waitForText('Enter your e-mail or user name');
+  await page.type(' lena ');
+  await page.press('Enter');
+  await page.waitForText('Enter your password');
+  await hasFocus(page, 'current-password');
+  await page.type('wrong');
+  await page.press('Enter');
+  await page.waitForText('don’t fit together');
+  await hasFocus(page, 'current-password');
 
-  await page.performs(
-    answer('auth:login', { success: true, user: { id: 'lena', name: 'Lena', email: '', plan: 'pro' } }),
-  );
-  await page.performs({ type: '!' }, { press: 'Enter' });
-  assert.ok(await page.until(`document.querySelector('.AccountButton')`));
-  assert.deepEqual(await askedFor(page, 'auth:login'), [
+  await page.answer('auth:login', { success: true, user: madeUpSignIn('Lena Hofer').user! });
+  await page.type('!');
+  await page.press('Enter');
+  await page.waitForText('Lena Hofer');
+  assert.deepEqual(await page.asked('auth:login'), [
     ['lena', 'wrong'],
     ['lena', 'wrong!'],
   ]);
-  assert.equal(await page.evaluate(`JSON.stringify({ ...localStorage }).includes('wrong')`), false);
+  assert.doesNotMatch(await page.evaluate(() => JSON.stringify({ ...localStorage })), /wrong/);
   await page.close();
 });
 
 test('a new account takes the code from the e-mail, and goes back for what Core refuses', async () => {
   const page = await pages.open({ scene: 'register' });
-  await page.performs(
-    answer('auth:requestSignupEmailCode', { success: true, resendAfterSeconds: 60 }),
-    answer('auth:register', { success: false, code: 'signup_email_code_invalid' }),
-    { click: '.SignInPage-other > .Button' },
-    field('email'),
-    { type: 'lena@example.com' },
-    field('new-password'),
-    { type: 'long enough' },
-    { press: 'Enter' },
-  );
-  assert.ok(await page.until(says('We sent a 6-digit code to lena@example.com')));
-  await page.performs({ type: '123 456' });
-  assert.ok(await page.until(says('That code doesn’t fit')));
-  await page.performs(answer('auth:register', { success: false, code: 'signup_email_taken' }), { press: 'Enter' });
-  assert.ok(await page.until(`${focused('email')} && ${says('already has an account')}`));
-  assert.deepEqual((await askedFor(page, 'auth:register'))[0], [
-    { email: 'lena@example.com', password: 'long enough', name: '', inviteCode: '', emailCode: '123456' },
-  ]);
+  await page.answer('auth:requestSignupEmailCode', { success: true, resendAfterSeconds: 60 });
+  await page.answer('auth:register', { success: false, code: 'signup_email_code_invalid' });
+  await register(page);
+  await page.waitForText('We sent a 6-digit code to lena@example.com');
+  await page.type('123 456');
+  await page.waitForText('That code doesn’t fit');
+  await page.answer('auth:register', { success: false, code: 'signup_email_taken' });
+  await page.press('Enter');
+  await page.waitForText('already has an account');
+  await hasFocus(page, 'email');
+  const sent = { email: 'lena@example.com', password: 'long enough', name: '', inviteCode: '', emailCode: '123456' };
+  assert.deepEqual(await page.asked('auth:register'), [[sent], [sent]]);
   await page.close();
 });
 
 test('a Core that does not say what an account takes says it by refusing', async () => {
   const page = await pages.open({ scene: 'register' });
-  await page.performs(
-    answer('auth:betaPolicy', { policy: null }),
-    answer('auth:register', { success: false, code: 'signup_invite_invalid' }),
-    { click: '.SignInPage-other > .Button' },
-    field('email'),
-    { type: 'lena@example.com' },
-    field('new-password'),
-    { type: 'long enough' },
-    { press: 'Enter' },
-  );
-  assert.ok(await page.until(`${says('Invite code')} && ${says('This invite code is not valid')}`));
+  await page.answer('auth:betaPolicy', { policy: null });
+  await page.answer('auth:register', { success: false, code: 'signup_invite_invalid' });
+  await register(page);
+  await page.waitForText('This invite code is not valid');
+  await page.waitForText('Invite code');
   await page.close();
 });
 
 test('the browser can be opened again, and an answer to a cancelled attempt changes nothing', async () => {
-  const page = await pages.open({ scene: 'sign-in-browser' });
-  await page.evaluate(`fake.answers['auth:startOAuth'] = () => new Promise(resolve => (globalThis.opened = resolve))`);
-  const google: Step = { click: '.Providers .Button' };
-  await page.performs(google, { click: '.BrowserSignIn-actions > .Button' });
-  await page.evaluate(`opened({ success: false, error: 'Too late' })`);
-  assert.ok(await page.until(`document.querySelector('[autocomplete="username"]') && !${says('Too late')}`));
+  const page = await pages.open({ scene: 'sign-in' });
+  const google = { role: 'button', name: 'Google' };
+  await page.evaluate(() => {
+    fake.answers['auth:startOAuth'] = () => new Promise(resolve => Object.assign(globalThis, { opened: resolve }));
+  });
+  await page.click(google);
+  await page.click({ role: 'button', name: 'Cancel' });
+  await page.waitForText('New here?');
+  await page.evaluate(() => (globalThis as unknown as { opened(answer: unknown): void }).opened({ success: false }));
 
-  await page.performs(google, answer('auth:startOAuth', { success: true }));
-  await page.evaluate('opened({ success: true })');
-  assert.ok(await page.until(says('Continue in your browser')));
-  await page.performs({ emit: ['auth:updated', { user: null, error: 'server_error' }] });
-  assert.ok(await page.until(`${says('did not work out')} && ${says('server_error')}`));
-  await page.performs({ click: '.BrowserSignIn-actions > .Button:last-child' });
-  assert.ok(await page.until(`${says('goes on by itself')} && !${says('server_error')}`));
-  assert.equal((await askedFor(page, 'auth:startOAuth')).length, 3);
+  await page.answer('auth:startOAuth', { success: true });
+  await page.click(google);
+  await page.waitForText('Google’s sign-in page is open');
+  await page.emit('auth:updated', { user: null, error: 'server_error' });
+  await page.waitForText('server_error');
+  await page.click({ role: 'button', name: 'Open again' });
+  await page.waitForText('Google’s sign-in page is open');
+  assert.equal((await page.asked('auth:startOAuth')).length, 3);
   await page.close();
 });

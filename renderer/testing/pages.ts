@@ -6,29 +6,20 @@ import { tmpdir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { build } from 'vite';
+import { Page } from '../../journeys/testing/page.ts';
 import { desktopRendererCsp } from '../../main/shell/contentSecurityPolicy.ts';
-import type { Session } from '../../stand-ins/electron/chromium/connection.ts';
+import type { Command, Session } from '../../stand-ins/electron/chromium/connection.ts';
 import { findChromium } from '../../stand-ins/electron/chromium/find.ts';
 import { launchChromium } from '../../stand-ins/electron/chromium/launch.ts';
+import { type Click, clickAt, pressKeys, typeText } from '../../stand-ins/electron/input.ts';
+import type { WebContents } from '../../stand-ins/electron/webContents.ts';
+import type { WindowChannel, WindowChannels } from '../../window-contract/channels.ts';
+import type { EventPayload } from '../../window-contract/eventPayloads.ts';
+import type { RendererEventChannel } from '../../window-contract/events.ts';
+import type { Answer } from '../../window-contract/request.ts';
 import type { Step } from './scenes.ts';
 
 const TYPES: Readonly<Record<string, string>> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };
-const KEY_CODES: Readonly<Record<string, number>> = {
-  Backspace: 8,
-  Tab: 9,
-  Enter: 13,
-  Escape: 27,
-  End: 35,
-  Home: 36,
-  ArrowLeft: 37,
-  ArrowUp: 38,
-  ArrowRight: 39,
-  ArrowDown: 40,
-  Delete: 46,
-  F2: 113,
-};
-const WAIT_MS = 5_000;
-
 export interface PageOptions {
   scene: string;
   language?: 'en' | 'zh';
@@ -77,14 +68,24 @@ async function servePages() {
   };
 }
 
-export class Page {
+/** What drives the pages of the whole application drives a single one, too. */
+function controlOf(session: Session) {
+  const contents = { opened: Promise.resolve(session), emit: () => false } as unknown as WebContents;
+  return {
+    protocol: (_id: number, method: Command, params: never) => session.send(method, params),
+    click: (_id: number, click: Click) => clickAt(contents, click),
+    press: (_id: number, keys: string) => pressKeys(contents, keys),
+    type: (_id: number, text: string) => typeText(contents, text),
+  } as unknown as ConstructorParameters<typeof Page>[0];
+}
+
+export class ScenePage extends Page {
   /** Errors and warnings of the page, in order. */
   readonly complaints: string[] = [];
-  readonly session: Session;
   readonly close: () => Promise<unknown>;
 
   constructor(session: Session, close: () => Promise<unknown>) {
-    this.session = session;
+    super(controlOf(session), 0);
     this.close = close;
     session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) =>
       this.complaints.push(exception?.description ?? text),
@@ -96,78 +97,54 @@ export class Page {
     session.on('Log.entryAdded', ({ entry }) => this.complaints.push(entry.text));
   }
 
-  /** The value of an expression in the page. */
-  async evaluate<T>(expression: string): Promise<T> {
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value as T;
+  /** What the page has asked the main process on this channel, as lists of arguments. */
+  asked = async (channel: string): Promise<unknown[][]> =>
+    (await this.evaluate(() => fake.asked)).filter(([name]) => name === channel).map(([, ...args]) => args);
+
+  /** What the main process answers from now on. */
+  answer = <C extends WindowChannel>(channel: C, given: Answer<WindowChannels[C]>) =>
+    this.evaluate((name, value) => Object.assign(fake.answers, { [name]: () => value }), channel, given);
+
+  emit = <C extends RendererEventChannel>(channel: C, payload: EventPayload<C>) =>
+    this.evaluate((name, value) => fake.emit(name as RendererEventChannel, value), channel as string, payload);
+
+  /** The network of the computer goes, or comes back. */
+  async setOnline(isOnline: boolean) {
+    const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
+    await this.protocol('Network.emulateNetworkConditions', { offline: !isOnline, ...speed });
   }
 
-  /** Waits until the expression holds; false when it never did. */
-  async until(expression: string, ms = WAIT_MS): Promise<boolean> {
-    const end = performance.now() + ms;
-    while (performance.now() < end) {
-      if (await this.evaluate<boolean>(`Boolean(${expression})`)) return true;
-      await pause(20);
+  /** A step of a scene. False where there is nothing to click: a narrow window hides things. */
+  async perform(step: Step): Promise<boolean> {
+    const selector = 'click' in step ? step.click : 'hover' in step ? step.hover : null;
+    if (selector && !(await this.#finds(selector))) return false;
+    if ('click' in step) await this.click(step.click);
+    else if ('hover' in step) await this.#hover(step.hover);
+    else if ('type' in step) await this.type(step.type);
+    else if ('press' in step) await this.press(step.press);
+    else if ('emit' in step) await this.emit(step.emit[0] as RendererEventChannel, step.emit[1]);
+    else if ('answer' in step) await this.answer(step.answer[0] as WindowChannel, step.answer[1]);
+    else if ('online' in step) await this.setOnline(step.online);
+    else await pause(step.wait);
+    // Two pictures later everything that it changed has been drawn.
+    await this.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))));
+    return true;
+  }
+
+  async #finds(selector: string): Promise<boolean> {
+    for (let tries = 0; tries < 40; tries++) {
+      if (await this.evaluate(wanted => document.querySelector(wanted) !== null, selector)) return true;
+      await pause(25);
     }
     return false;
   }
 
-  async picture(): Promise<Buffer> {
-    const { data } = await this.session.send('Page.captureScreenshot', { format: 'png' });
-    return Buffer.from(data, 'base64');
-  }
-
-  /** Answers false where there is nothing to click: a narrow window hides things. */
-  async perform(step: Step): Promise<boolean> {
-    if ('wait' in step) await pause(step.wait);
-    else if ('emit' in step) await this.evaluate(`emit(...${JSON.stringify(step.emit)})`);
-    else if ('answer' in step) {
-      const [channel, given] = step.answer.map(one => JSON.stringify(one));
-      await this.evaluate(`fake.answers[${channel}] = () => (${given})`);
-    } else if ('type' in step) await this.session.send('Input.insertText', { text: step.type });
-    else if ('online' in step) {
-      const speed = { latency: 0, downloadThroughput: -1, uploadThroughput: -1 };
-      await this.session.send('Network.emulateNetworkConditions', { offline: !step.online, ...speed });
-    } else if ('press' in step) await this.#press(step.press);
-    else if ('click' in step) return this.#point(step.click, 'left');
-    else if ('secondary' in step) return this.#point(step.secondary, 'right');
-    else return this.#point(step.hover, null);
-    // Two pictures later everything that it changed has been drawn.
-    await this.evaluate('new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))');
-    return true;
-  }
-
-  /** For tests: a step that finds nothing is a failure. */
-  async performs(...steps: Step[]): Promise<void> {
-    for (const step of steps) {
-      if (!(await this.perform(step))) throw new Error(`Nothing is there for ${JSON.stringify(step)}.`);
-    }
-  }
-
-  async #press(key: string) {
-    const event = { key, code: key, windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0) };
-    const text = key === 'Enter' ? { text: '\r' } : key.length === 1 ? { text: key } : {};
-    await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', ...event, ...text });
-    await this.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
-  }
-
-  async #point(selector: string, button: 'left' | 'right' | null): Promise<boolean> {
-    const element = `document.querySelector(${JSON.stringify(selector)})`;
-    if (!(await this.until(element, 1_000))) return false;
-    const place = await this.evaluate<{ x: number; y: number }>(
-      `(() => { const at = ${element}.getBoundingClientRect(); return { x: at.x + at.width / 2, y: at.y + at.height / 2 } })()`,
-    );
-    await this.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
-    if (!button) return true;
-    const press = { ...place, button, clickCount: 1 };
-    await this.session.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...press });
-    await this.session.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...press });
-    return this.perform({ wait: 0 });
+  async #hover(selector: string) {
+    const place = await this.evaluate(wanted => {
+      const { x, y, width, height } = document.querySelector(wanted)!.getBoundingClientRect();
+      return { x: x + width / 2, y: y + height / 2 };
+    }, selector);
+    await this.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', ...place });
   }
 }
 
@@ -186,7 +163,7 @@ export async function openPages() {
     const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = chromium.connection.session(sessionId);
-    const page = new Page(session, () => browser.send('Target.closeTarget', { targetId }));
+    const page = new ScenePage(session, () => browser.send('Target.closeTarget', { targetId }));
     await Promise.all([
       session.send('Runtime.enable'),
       session.send('Log.enable'),
@@ -207,7 +184,7 @@ export async function openPages() {
     /** A scene of `scenes.ts`, before its steps. */
     async open({ scene, language = 'en', ...rest }: PageOptions) {
       const page = await openUrl(`${pages.address}?${new URLSearchParams({ scene, language })}`, rest);
-      await page.until(`document.querySelector('#root > *')`);
+      await page.waitFor(() => document.querySelector('#root > *') !== null);
       return page;
     },
     async close() {

@@ -1,8 +1,13 @@
 /** Puts the made-up main process of a scene where the page looks for the real one: `?scene=frame&language=zh&theme=dark`. */
 import type { Language, Theme } from '../state/settings.ts';
-import { createFakeApi } from './fakeApi.ts';
+import { createFakeApi, type FakeApi } from './fakeApi.ts';
 import { madeUpSettings, madeUpState } from './madeUp.ts';
 import { everyday, scenes } from './scenes.ts';
+
+declare global {
+  /** The page's main process: `fake.emit('app:menuCommand', {command: 'toggleSidebar'})`. */
+  var fake: FakeApi;
+}
 
 const asked = new URLSearchParams(location.search);
 const language = (asked.get('language') ?? 'en') as Language;
@@ -14,7 +19,7 @@ for (const [name, value] of Object.entries(scene.kept ?? {})) {
   localStorage.setItem(`veskbrell.${name}`, JSON.stringify(value));
 }
 
-const fake = createFakeApi({ ...everyday(language), ...scene.answers?.(language) });
+globalThis.fake = createFakeApi({ ...everyday(language), ...scene.answers?.(language) });
 const settings = { ...madeUpSettings, language, theme };
 const state = madeUpState(scene.isSignedIn !== false, settings);
 fake.answers['app:getState'] ??= () => state;
@@ -22,5 +27,4 @@ fake.answers['app:saveSettings'] ??= changes => {
   fake.emit('settings:changed', Object.assign(settings, changes));
   return settings;
 };
-// For a look around in a browser: `emit('app:menuCommand', {command: 'toggleSidebar'})`.
-Object.assign(globalThis, { veskbrell: fake.api, emit: fake.emit, fake });
+Object.assign(globalThis, { veskbrell: fake.api });

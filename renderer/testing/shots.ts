@@ -36,7 +36,7 @@ async function take(scene: string, variant: (typeof variants)[number]) {
     if (!(await page.perform(step))) console.log(`  ${variant.width} px: nothing there for`, step);
   }
   await pause(250);
-  const png = await page.picture();
+  const png = await page.screenshot();
   for (const complaint of new Set(page.complaints)) console.log(`  ${complaint}`);
   await page.close();
   return png;
@@ -46,11 +46,17 @@ async function sheetOf(pictures: Buffer[]) {
   const width = widths.reduce((sum, one) => sum + one + GAP, 0);
   const height = (pictures.length / widths.length) * (HEIGHT + GAP);
   const page = await pages.openUrl('about:blank', { width, height });
-  const images = pictures.map(png => `<img src="data:image/png;base64,${png.toString('base64')}">`);
-  const style = `margin:0;display:flex;flex-wrap:wrap;gap:${GAP}px;background:#888`;
-  await page.evaluate(`document.body.style = '${style}', document.body.innerHTML = ${JSON.stringify(images.join(''))}`);
-  await page.evaluate('Promise.all([...document.images].map(image => image.decode()))');
-  const sheet = await page.picture();
+  await page.evaluate(
+    async (images, gap) => {
+      document.body.style = `margin:0;display:flex;flex-wrap:wrap;gap:${gap}px;background:#888`;
+      for (const data of images)
+        document.body.append(Object.assign(new Image(), { src: `data:image/png;base64,${data}` }));
+      await Promise.all([...document.images].map(image => image.decode()));
+    },
+    pictures.map(png => png.toString('base64')),
+    GAP,
+  );
+  const sheet = await page.screenshot();
   await page.close();
   return sheet;
 }
