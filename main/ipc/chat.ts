@@ -9,6 +9,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { openAttachments } from '../attachments/attachments.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/chatOriginAttestation.ts';
 import type { CoreDeviceSigner } from '../device-node/coreDeviceSignatures.ts';
@@ -16,7 +17,7 @@ import type { RunStartWhileHidden } from '../device-node/devicePollPause.ts';
 import { createArtifactCards } from './artifactCards.ts';
 import { createChatRequests } from './chatRequests.ts';
 import { createChatSend, type PrepareAttachments } from './chatSend.ts';
-import { type ApprovalGate, createCommandBus } from './commandBus.ts';
+import { createCommandBus } from './commandBus.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
@@ -25,7 +26,6 @@ import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson
 import { createDurableRunIpcHandlers } from './durableRuns.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 import { createHeldConversations } from './heldConversations.ts';
-import { noApprovals } from './laterServices.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
@@ -46,11 +46,11 @@ export interface ChatOptions {
   hiddenStart: RunStartWhileHidden;
   signer: Pick<CoreDeviceSigner, 'chatOrigin'>;
   uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
+  sendGatedApproval: SendGatedApproval;
   log: { hub: Log; durableRun: Log };
 
   prepareAttachments?: PrepareAttachments;
   // Of services that join later.
-  approvals?: ApprovalGate;
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;
@@ -72,7 +72,6 @@ export type Chat = ReturnType<typeof openChat>;
 export function openChat(options: ChatOptions) {
   const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
   const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
-  const { approvals = noApprovals } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
   const userToken = session.token;
   const attachments = openAttachments({ bffBaseUrl: bases.bff, fetchJson, userToken, clock, ...(fetch && { fetch }) });
@@ -147,7 +146,7 @@ export function openChat(options: ChatOptions) {
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),
-    commandBus: createCommandBus({ fetchJson, userToken, approvals, gatewayBaseUrl: bases.gateway }),
+    commandBus: createCommandBus({ ...options, userToken, gatewayBaseUrl: bases.gateway }),
     agentTaskRunFacts: relay.agentTaskRunFacts,
     attachments,
     /** Called in the order in which they came, once Core has deleted the conversation. */

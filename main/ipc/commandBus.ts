@@ -6,36 +6,17 @@ import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../window-contract/request.ts';
+import { commandBusApprovalKey } from '../approvals/approvalReviewGate.ts';
+import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 import { bridgedAnswer } from './windowBridges.ts';
-
-/** Which approval a request is about. */
-export interface ApprovalKey {
-  kind: string;
-  id: string;
-}
-export interface ApprovalRefusal {
-  action: 'refuse';
-  code: string;
-  message: string;
-  status: number;
-}
-export interface ApprovalGate {
-  /** Null for a request that approves nothing. */
-  commandBusApprovalKey(path: string, body: unknown): ApprovalKey | null;
-  sendGatedApproval<Result>(
-    key: ApprovalKey,
-    body: unknown,
-    transmit: (body: unknown) => Promise<Result>,
-    inspect: (result: Result) => { status: number; code: string | null },
-  ): Promise<ApprovalRefusal | { action: 'sent'; result: Result }>;
-}
 
 export interface CommandBusOptions {
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
   gatewayBaseUrl: string;
   userToken(): string;
-  approvals: ApprovalGate;
+  /** Reviews an approval before it sends it. */
+  sendGatedApproval: SendGatedApproval;
 }
 
 const TIMEOUT_MS = 15_000;
@@ -49,15 +30,19 @@ export function normalizeDesktopCommandBusPath(path: unknown, method: string): s
   const asked = typeof path === 'string' ? path : '';
   const isOfBus = asked.startsWith(`${COMMAND_BUS_WINDOW_BASE}/`);
   const target = isOfBus ? COMMAND_BUS_BASE + asked.slice(COMMAND_BUS_WINDOW_BASE.length) : '';
-  if (!admitted.some(route => route.accepts(target, method))) throw new Error('command_bus_path_not_allowed');
+  // An encoded letter is another path to us and may be the same one to Core.
+  if (target.includes('%') || !admitted.some(route => route.accepts(target, method)))
+    throw new Error('command_bus_path_not_allowed');
   return target;
 }
 
-export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, approvals }: CommandBusOptions) {
+export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, sendGatedApproval }: CommandBusOptions) {
   async function send(path: unknown, options: JsonRecord): Promise<IpcAnswer & { pendingSources?: string }> {
     const method = String(options['method'] ?? 'GET');
     const target = normalizeDesktopCommandBusPath(path, method);
-    const { idempotencyKey, body } = options;
+    const { idempotencyKey } = options;
+    // What is judged, reviewed and sent is one and the same: a key without a value would count here and be gone at Core.
+    const body: unknown = method === 'POST' ? JSON.parse(JSON.stringify(options['body'] ?? {})) : undefined;
     const key = typeof idempotencyKey === 'string' ? idempotencyKey : null;
     if (key !== null && !IDEMPOTENCY_KEY.test(key)) throw new Error('command_bus_idempotency_invalid');
     if (key === null && NEEDS_KEY.some(route => route.accepts(target))) {
@@ -75,14 +60,14 @@ export function createCommandBus({ fetchJson, gatewayBaseUrl, userToken, approva
           ...(method === 'POST' && { 'Content-Type': 'application/json' }),
           ...(method === 'POST' && key !== null && { [IDEMPOTENCY_KEY_HEADER]: key }),
         },
-        ...(method === 'POST' && { body: JSON.stringify(sent ?? {}) }),
+        ...(method === 'POST' && { body: JSON.stringify(sent) }),
         timeoutMs: TIMEOUT_MS,
       });
 
-    const approval = method === 'POST' ? approvals.commandBusApprovalKey(target, body) : null;
-    if (!approval) return answerOf(await transmit(body));
+    const approval = commandBusApprovalKey(target, body);
+    if (!approval || !isRecord(body)) return answerOf(await transmit(body));
     const inspect = ({ status, data }: JsonAnswer) => ({ status, code: coreErrorCode(data) });
-    const outcome = await approvals.sendGatedApproval(approval, body, transmit, inspect);
+    const outcome = await sendGatedApproval(approval, body, transmit, inspect);
     if (outcome.action === 'sent') return answerOf(outcome.result);
     const { code, message, status } = outcome;
     return { success: false, status, payload: { ok: false, error: { code, message } }, error: message };

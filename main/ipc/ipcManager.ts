@@ -5,6 +5,8 @@ import {
   adminHandlers,
   openDesktopAccount,
 } from '../account/account.wiring.ts';
+import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
+import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
 import { createUploadedAttachmentLedger } from '../device-node/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { logger } from '../shell/logger.ts';
@@ -85,6 +87,11 @@ export class IPCManager {
     refreshVaultWatchers() {},
     accountViews: () => [],
   });
+  readonly #approvalGate = openDesktopApprovalGate({
+    userToken: this.#userToken,
+    signer: this.#device.signer,
+    sessionSignal: this.#sessionEnd.sessionSignal,
+  });
   readonly #chat = openDesktopChat({
     userRequests: createUserRequests({ fetchJson, userToken: this.#userToken }),
     session: { token: this.#userToken, user: () => this.#account.session.user() },
@@ -98,6 +105,7 @@ export class IPCManager {
     hiddenStart: this.#polling.runStartWhileHidden,
     signer: this.#device.signer,
     uploadedAttachments: this.#uploadedAttachments,
+    sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
   });
 
   readonly #tray = createTrayManager(systemLoginItem);

@@ -21,15 +21,12 @@ function bridges(answer: Partial<JsonAnswer> & { retryAfter?: string } = {}, opt
     return given;
   };
   const of = { bffUserJsonRequest, fetchJson, gatewayBaseUrl: 'core:', userToken: () => 't' };
-  const approvals: CommandBusOptions['approvals'] = {
-    commandBusApprovalKey: () => null,
-    sendGatedApproval: () => Promise.reject(new Error('no approval')),
-  };
+  const sendGatedApproval = () => Promise.reject(new Error('no approval'));
   return {
     sent,
     ...createRunReads(of),
     ...createWindowBridges(of),
-    ...createCommandBus({ ...of, approvals, ...options }),
+    ...createCommandBus({ ...of, sendGatedApproval, ...options }),
   };
 }
 type Bridges = ReturnType<typeof bridges>;
@@ -71,6 +68,11 @@ const refusals: [string, (of: Bridges) => Promise<unknown>, object][] = [
   [
     'a command path outside the bus',
     of => of.handleCommandBusRequest('/api/commands/../auth/logout', { method: 'POST' }),
+    { error: 'command_bus_path_not_allowed' },
+  ],
+  [
+    'a command path with an encoded letter',
+    of => of.handleCommandBusRequest(`/api/commands/%63ommand_${'a'.repeat(32)}/confirm`, { method: 'POST' }),
     { error: 'command_bus_path_not_allowed' },
   ],
   [
@@ -146,29 +148,28 @@ test('Core’s refusals keep their words, and only the relay tells the wait', as
   assert.equal((await own.handleStatusLineRead({ runId: 'r' })).error, 'Status line unavailable.');
 });
 
-test('an approval passes its gate, which may refuse it', async () => {
+test('an approval passes its gate, which may refuse it, in the form in which it is sent', async () => {
   const seen: unknown[] = [];
   const refusal = { action: 'refuse', code: 'approval_review_stale', message: 'Changed.', status: 409 } as const;
   const of = bridges(
     { headers: new Headers({ 'x-vesk-pending-sources': 'chat' }) },
     {
-      approvals: {
-        commandBusApprovalKey: path => (path.endsWith('/confirm') ? { kind: 'command_plan', id: 'p' } : null),
-        async sendGatedApproval(key, body, transmit) {
-          seen.push([key, body]);
-          return body === undefined ? refusal : { action: 'sent', result: await transmit({ reviewed: true }) };
-        },
+      async sendGatedApproval(key, body, transmit) {
+        seen.push([key, body]);
+        return body['reviewDigest'] ? { action: 'sent', result: await transmit({ reviewed: true }) } : refusal;
       },
     },
   );
-  const confirm = (body?: unknown) =>
+  const planId = `command_plan_${'b'.repeat(32)}`;
+  const confirm = (body: unknown) =>
     of.handleCommandBusRequest(`/api/commands/${command}/confirm`, { method: 'POST', body });
-  assert.deepEqual(await confirm(), {
+  // A key without a value survives the way from the page and is gone in what Core gets.
+  assert.deepEqual(await confirm({ planId, taskId: undefined }), {
     ...{ success: false, status: 409, error: 'Changed.' },
     payload: { ok: false, error: { code: 'approval_review_stale', message: 'Changed.' } },
   });
   assert.deepEqual(of.sent, []);
-  assert.equal((await confirm({ planId: 'p' })).pendingSources, 'chat');
+  assert.equal((await confirm({ planId, reviewDigest: 'd' })).pendingSources, 'chat');
   assert.deepEqual(of.sent, [`POST core:/v1/commands/${command}/confirm {"reviewed":true}`]);
-  assert.equal(seen.length, 2);
+  assert.deepEqual(seen[0], [{ kind: 'command_plan', id: planId }, { planId }]);
 });

@@ -1,5 +1,8 @@
 /** What this process has one of. Wiring files take it from here, so that all of them share it. */
+import inspector from 'node:inspector';
 import { app, BrowserWindow, dialog, ipcMain, Menu, nativeImage, Tray } from 'electron';
+import { type AutomationContext, detectAutomationContext } from '../approvals/automationContext.ts';
+import { confirmNatively, type PersonAsked, warningBox } from '../approvals/personAsked.ts';
 import { createApplicationMenu } from './applicationMenu.ts';
 import { createKeyListeners } from './keyListeners.ts';
 import { logger } from './logger.ts';
@@ -69,6 +72,23 @@ function createDialogParent(): BrowserWindow {
   });
 }
 
+function automationContext(): AutomationContext {
+  return detectAutomationContext({
+    args: [...process.argv, ...process.execArgv],
+    hasSwitch: name => app.commandLine.hasSwitch(name),
+    inspectorUrl: inspector.url(),
+    webdriver: mainWindowSandbox()?.isWebdriver() === true,
+    env: process.env,
+  });
+}
+
+/** For what only a person at this computer may decide. */
+export const personAsked: PersonAsked = {
+  automation: automationContext,
+  showMessageBox: box => nativeBoxes.showMessageBox(mainWindow(), box),
+  log,
+};
+
 const sshAgent = createTerminalSshAgent({
   hasAgent: () => capturedMainProcessEnv().sshAuthSock !== null,
   confirm: confirmSshAgent,
@@ -79,19 +99,19 @@ const sshAgent = createTerminalSshAgent({
 });
 
 async function confirmSshAgent(): Promise<boolean> {
-  const zh = prefersChinese();
-  const { response } = await nativeBoxes.showMessageBox(mainWindow(), {
-    type: 'warning',
-    message: zh ? '让终端使用你的 SSH 代理？' : 'Let terminals use your SSH agent?',
-    detail: zh
-      ? '此后在 VeskBrell 中打开的终端里，运行的命令都能用你的 SSH 密钥登录其他电脑。'
-      : 'Commands in terminals that you open in VeskBrell from now on can sign in to other computers with your SSH keys.',
-    buttons: zh ? ['允许', '取消'] : ['Allow', 'Cancel'],
-    defaultId: 1,
-    cancelId: 1,
-    noLink: true,
-  });
-  return response === 0;
+  const box = prefersChinese()
+    ? {
+        message: '让终端使用你的 SSH 代理？',
+        detail: '此后在 VeskBrell 中打开的终端里，运行的命令都能用你的 SSH 密钥登录其他电脑。',
+        buttons: ['取消', '允许'],
+      }
+    : {
+        message: 'Let terminals use your SSH agent?',
+        detail:
+          'Commands in terminals that you open in VeskBrell from now on can sign in to other computers with your SSH keys.',
+        buttons: ['Cancel', 'Allow'],
+      };
+  return (await confirmNatively(personAsked, 'SSH agent for terminals refused', warningBox(box))) === 'confirmed';
 }
 
 export const applicationMenu = createApplicationMenu({

@@ -46,6 +46,7 @@ export async function startTestChat(
     hiddenStart: new RunStartWhileHidden(),
     signer: { chatOrigin: () => null },
     uploadedAttachments: { has: () => false },
+    sendGatedApproval: () => Promise.reject(new Error('No approval was expected.')),
     log: { hub: log, durableRun: log },
     ...options,
   });
