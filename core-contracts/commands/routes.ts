@@ -16,8 +16,5 @@ export const commandRoutes = routes('gateway', {
   cancel: { methods: ['POST'], path: '/v1/commands/:commandId/cancel' },
   hydrate: { methods: ['GET'], path: '/v1/commands/:commandId/hydrate' },
   decide: { methods: ['POST'], path: '/v1/commands/pending-confirmations/:pendingConfirmationId/decision' },
-});
-
-export const approvalRoutes = routes('gateway', {
-  review: { methods: ['GET'], path: '/v1/approvals/reviews/:approvalReviewKind/:approvalReviewId' }, // Core's contract
+  approvalReview: { methods: ['GET'], path: '/v1/commands/approval-reviews/:approvalReviewKind/:approvalReviewId' }, // Core's contract
 });

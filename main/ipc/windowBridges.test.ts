@@ -122,6 +122,10 @@ const passing: [string, (of: Bridges) => Promise<unknown>][] = [
     of => of.handleCommandBusRequest(`/api/commands/${command}/hydrate`, { idempotencyKey: 'k' }),
   ],
   [
+    'GET core:/v1/commands/approval-reviews/device_task/device_confirmation_x',
+    of => of.handleCommandBusRequest('/api/commands/approval-reviews/device_task/device_confirmation_x', null),
+  ],
+  [
     'POST core:/v1/commands/edit/plan [k] {}',
     of => of.handleCommandBusRequest('/api/commands/edit/plan', { method: 'POST', idempotencyKey: 'k' }),
   ],
