@@ -3,6 +3,7 @@ import { once } from 'node:events';
 import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { after } from 'node:test';
 import type { Control } from '../../stand-ins/electron/control.ts';
 import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
@@ -35,6 +36,8 @@ export interface LaunchedApplication extends AsyncDisposable {
   waitForOutput(text: string): Promise<void>;
   /** Resolves when the process has ended, with its exit code or signal. */
   ended: Promise<number | NodeJS.Signals>;
+  /** Ends the process as a crash of the computer would. */
+  kill(): void;
   /** Quits the application and removes what it left. Safe to call twice. */
   close(): Promise<void>;
 }
@@ -42,6 +45,10 @@ export interface LaunchedApplication extends AsyncDisposable {
 const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.ts');
 const QUIT_WITHIN_MS = 10_000;
 const OUTPUT_WITHIN_MS = 10_000;
+
+/** A test that fails may leave its application behind, which would keep the whole run waiting. */
+const running = new Set<() => Promise<void>>();
+if (process.env.NODE_TEST_CONTEXT) after(() => Promise.all([...running].map(close => close())));
 
 /** Starts the whole application on the stand-in, with nothing of the person who runs the test. */
 export async function launch(options: LaunchOptions = {}): Promise<LaunchedApplication> {
@@ -71,10 +78,14 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
   const ended = once(child, 'close').then(([code, signal]) => (code ?? signal) as number | NodeJS.Signals);
   const electron = controlOf<Control & typeof pageControl>(child);
 
+  const kill = () => void child.kill('SIGKILL');
+  running.add(close);
+
   async function close() {
+    running.delete(close);
     if (child.exitCode === null && child.signalCode === null) {
       electron.quit().catch(() => {});
-      const timer = setTimeout(() => child.kill('SIGKILL'), QUIT_WITHIN_MS);
+      const timer = setTimeout(kill, QUIT_WITHIN_MS);
       await ended;
       clearTimeout(timer);
     }
@@ -100,6 +111,7 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
       output: () => output,
       waitForOutput,
       ended,
+      kill,
       close,
       [Symbol.asyncDispose]: close,
     };

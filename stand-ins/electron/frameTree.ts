@@ -1,9 +1,10 @@
 import type { EventOf, Session as ProtocolSession } from './chromium/connection.ts';
 import { connection } from './chromium/running.ts';
-import { type PreloadContext, WebFrameMain } from './frames.ts';
+import { WebFrameMain } from './frames.ts';
 import type { FromPage } from './page/preloadWorld.ts';
 import { hasPageHalf, type PreloadScript, pageHalf, preloadHalf, WORLD } from './page/source.ts';
 import { frameOwners } from './pages.ts';
+import { PreloadLine } from './preloadLine.ts';
 import { structuredText } from './structuredText.ts';
 import { watchPage } from './watchPage.ts';
 import type { WebContents } from './webContents.ts';
@@ -14,7 +15,7 @@ let lastFrameNumber = 0;
 export interface FrameEvents {
   navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame']): void;
   navigatedInside(frame: WebFrameMain): void;
-  heard(frame: WebFrameMain, from: PreloadContext, message: FromPage): void;
+  heard(frame: WebFrameMain, from: PreloadLine, message: FromPage): void;
   watched: Parameters<typeof watchPage>[1];
 }
 
@@ -33,7 +34,7 @@ export class FrameTree {
   }
 
   #newFrame(id: string, parent: WebFrameMain | null) {
-    return new WebFrameMain(id, ++lastFrameNumber, parent, this.#preload?.facts.receive ?? '');
+    return new WebFrameMain(id, ++lastFrameNumber, parent);
   }
 
   begin(mainFrameId: string) {
@@ -105,24 +106,27 @@ export class FrameTree {
   }
 
   #listenToContexts(session: ProtocolSession) {
-    const frames = new Map<number, WebFrameMain>();
+    const preload = this.#preload?.facts;
+    if (!preload) return;
+    const lines = new Map<number, { frame: WebFrameMain; line: PreloadLine }>();
     const leave = (id: number) => {
-      const frame = frames.get(id);
-      frames.delete(id);
-      if (frame?.context?.session === session && frame.context.id === id) frame.enter(null);
+      const left = lines.get(id);
+      lines.delete(id);
+      if (left && left.frame.line === left.line) left.frame.line = null;
     };
     session.on('Runtime.executionContextCreated', ({ context }) => {
       const frame = frameOwners.get((context.auxData as { frameId: string }).frameId)?.frame;
       if (context.name !== WORLD || !frame) return;
-      frames.set(context.id, frame);
-      frame.enter({ session, id: context.id });
+      const line = new PreloadLine(session, context.id, preload.receive);
+      lines.set(context.id, { frame, line });
+      frame.line = line;
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => leave(executionContextId));
-    session.on('Runtime.executionContextsCleared', () => [...frames.keys()].forEach(leave));
+    session.on('Runtime.executionContextsCleared', () => [...lines.keys()].forEach(leave));
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
-      const frame = frames.get(executionContextId);
-      if (name !== this.#preload?.facts.send || frame?.context?.id !== executionContextId) return;
-      this.#events.heard(frame, frame.context, text.read(payload) as FromPage);
+      const from = lines.get(executionContextId);
+      if (name !== preload.send || !from || from.frame.line !== from.line) return;
+      this.#events.heard(from.frame, from.line, text.read(payload) as FromPage);
     });
   }
 }

@@ -1,6 +1,7 @@
 import { Emitter } from './emitter.ts';
-import type { PreloadContext, WebFrameMain } from './frames.ts';
+import type { WebFrameMain } from './frames.ts';
 import type { FromPage } from './page/preloadWorld.ts';
+import type { PreloadLine } from './preloadLine.ts';
 import type { WebContents } from './webContents.ts';
 
 export interface IpcMainInvokeEvent {
@@ -38,12 +39,12 @@ class IpcMain extends Emitter<Channels> {
   }
 
   /** For the stand-in itself. */
-  async receive(contents: WebContents, frame: WebFrameMain, from: PreloadContext, message: FromPage) {
+  async receive(contents: WebContents, frame: WebFrameMain, from: PreloadLine, message: FromPage) {
     const event: IpcMainInvokeEvent = {
       type: 'frame',
       sender: contents,
       get senderFrame() {
-        return frame.isDestroyed() || frame.context !== from ? null : frame;
+        return frame.isDestroyed() || frame.line !== from ? null : frame;
       },
       frameId: frame.frameTreeNodeId,
       processId: contents.getOSProcessId(),
@@ -61,7 +62,8 @@ class IpcMain extends Emitter<Channels> {
     }
     if (message.type !== 'invoke') return;
     const { id, channel, args } = message;
-    const answer = (failed: boolean, value: unknown) => frame.tell({ type: 'answer', id, failed, value }, from);
+    // The document that asked may have gone; then nobody hears it.
+    const answer = (failed: boolean, value: unknown) => from.tell({ type: 'answer', id, failed, value });
     try {
       const handler = this.#handlers.get(channel);
       if (!handler) {

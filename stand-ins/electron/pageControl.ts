@@ -45,12 +45,12 @@ export const pageControl = {
   type: (id: number, text: string) => typeText(pageOf(id), text),
 
   /** Tells the page's preload script which files a person is about to give it. */
-  announceFiles(id: number, paths: string[]) {
+  async announceFiles(id: number, paths: string[]) {
     const files = paths.map(path => {
       const { size, mtimeMs } = statSync(path);
       return { name: basename(path), size, lastModified: Math.floor(mtimeMs), path };
     });
-    return pageOf(id).mainFrame.announceFiles(files);
+    await pageOf(id).mainFrame.line?.announceFiles(files);
   },
 
   setHangPatience: (ms: number) => void (patience.hangAfterMs = ms),

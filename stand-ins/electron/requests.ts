@@ -12,6 +12,9 @@ type Paused = EventOf<'Fetch.requestPaused'>;
 type Owner = NonNullable<ReturnType<typeof frameOwners.get>>;
 type Headers = Record<string, string | string[]>;
 
+/** A longer message would end the browser. */
+const LONGEST_ANSWER = 48 * 1024 * 1024;
+
 const mediaTypes: Record<string, string> = {
   css: 'text/css',
   gif: 'image/gif',
@@ -177,6 +180,8 @@ async function onOwnAnswer(
   if (!headers) return refuse(browser, paused, owner);
   if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
   const body = Buffer.from(await response.arrayBuffer());
+  if (body.length > LONGEST_ANSWER)
+    throw new Error(`${body.length} bytes are more than the stand-in can answer at once.`);
   return browser.send('Fetch.fulfillRequest', {
     requestId: paused.requestId,
     responseCode: status,

@@ -18,6 +18,24 @@ export function structuredText() {
     URIError,
   };
 
+  /** What is too long for a line of text travels beside it, where the caller has a way for that. */
+  const LONG = 64 * 1024;
+  let beside: Uint8Array[] | null = null;
+  let besideLength = 0;
+  let brought: ArrayBuffer | null = null;
+
+  function bytesOut(bytes: Uint8Array): unknown {
+    if (!beside || bytes.byteLength < LONG) return toBase64(bytes);
+    beside.push(bytes);
+    besideLength += bytes.byteLength;
+    return [besideLength - bytes.byteLength, besideLength];
+  }
+
+  function bytesIn(written: unknown): ArrayBuffer {
+    if (!Array.isArray(written)) return fromBase64(written as string).buffer;
+    return brought!.slice(written[0], written[1]);
+  }
+
   function toBase64(bytes: Uint8Array): string {
     if (typeof Buffer === 'function') {
       return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('base64');
@@ -61,9 +79,9 @@ export function structuredText() {
     }
     if (isView(value)) {
       const name = typeof Buffer === 'function' && Buffer.isBuffer(value) ? 'Uint8Array' : value.constructor.name;
-      return ['view', name, toBase64(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))];
+      return ['view', name, bytesOut(new Uint8Array(value.buffer, value.byteOffset, value.byteLength))];
     }
-    if (value instanceof ArrayBuffer) return ['buffer', toBase64(new Uint8Array(value))];
+    if (value instanceof ArrayBuffer) return ['buffer', bytesOut(new Uint8Array(value))];
     if (value instanceof Date) return ['date', value.getTime()];
     if (value instanceof RegExp) return ['regexp', value.source, value.flags];
     if (value instanceof Map) {
@@ -114,9 +132,9 @@ export function structuredText() {
       case 'again':
         return seen[first];
       case 'view':
-        return keep(new (viewTypes[first] ?? Uint8Array)(fromBase64(second).buffer));
+        return keep(new (viewTypes[first] ?? Uint8Array)(bytesIn(second)));
       case 'buffer':
-        return keep(fromBase64(first).buffer);
+        return keep(bytesIn(first));
       case 'date':
         return keep(new Date(first ?? Number.NaN));
       case 'regexp':
@@ -142,7 +160,16 @@ export function structuredText() {
   }
 
   return {
-    write: (value: unknown) => JSON.stringify(write(value, new Map())),
-    read: (text: string) => read(JSON.parse(text), []),
+    /** Puts long bytes into `long`, when it is given, in place of writing them as text. */
+    write(value: unknown, long?: Uint8Array[]): string {
+      beside = long ?? null;
+      besideLength = 0;
+      return JSON.stringify(write(value, new Map()));
+    },
+    /** `long` holds all the long bytes, one after the other. */
+    read(text: string, long?: ArrayBuffer): unknown {
+      brought = long ?? null;
+      return read(JSON.parse(text), []);
+    },
   };
 }

@@ -4,7 +4,7 @@ import type { EventOf, Session as ProtocolSession } from './chromium/connection.
 import { browser, connection } from './chromium/running.ts';
 import { contextMenuParams } from './contextMenu.ts';
 import { platformEvent } from './emitter.ts';
-import type { PreloadContext, WebFrameMain } from './frames.ts';
+import type { WebFrameMain } from './frames.ts';
 import { FrameTree } from './frameTree.ts';
 import { ipcMain } from './ipcMain.ts';
 import type { FromWatcher } from './page/pageWatcher.ts';
@@ -15,6 +15,7 @@ import type { ConsoleLevel } from './pageEvents.ts';
 import { type DocumentAnswer, PageLoad } from './pageLoad.ts';
 import { frameOwners, pages } from './pages.ts';
 import { requestPermission } from './permissions.ts';
+import type { PreloadLine } from './preloadLine.ts';
 import { type Session, session as sessions } from './session.ts';
 import { hasPerson } from './settings.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
@@ -91,7 +92,7 @@ export class WebContents extends PageCommands {
     return session;
   }
 
-  #hear(frame: WebFrameMain, from: PreloadContext, message: FromPage) {
+  #hear(frame: WebFrameMain, from: PreloadLine, message: FromPage) {
     if (message.type !== 'preload-error') return void ipcMain.receive(this, frame, from, message);
     const { name, stack } = message;
     const error = Object.assign(new Error(message.message), { name, stack });
@@ -224,7 +225,7 @@ export class WebContents extends PageCommands {
   crashed(status: string, exitCode: number) {
     if (this.#isCrashed) return;
     this.#isCrashed = true;
-    this.mainFrame.enter(null);
+    this.mainFrame.line = null;
     this.emit('render-process-gone', platformEvent(), { reason: status === 'oom' ? 'oom' : 'crashed', exitCode });
   }
 

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { chownSync, lstatSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -20,6 +21,8 @@ export interface RunningChromium {
   process: ChildProcess;
   /** Resolves when the process has gone. */
   gone: Promise<void>;
+  /** Leaves bytes in a new file that the browser can read. Whoever asks removes it. */
+  leaveFile(parts: Uint8Array[]): Promise<string>;
   /** Lets the browser write its profile, and ends it by force when that takes too long. */
   close(): Promise<void>;
   /** For the last moment of this process. */
@@ -100,13 +103,26 @@ export function launchChromium({ program, profile, headless, env, switches: more
       // It has just gone by itself.
     }
   };
+  // A browser that let the line go may live on without it, where nobody could end it any more.
+  connection.browser.onEnd(() => void setTimeout(kill, CLOSE_WITHIN_MS).unref());
   const close = async () => {
     connection.browser.tell('Browser.close');
     const timer = setTimeout(kill, CLOSE_WITHIN_MS);
     await gone;
     clearTimeout(timer);
   };
-  return { connection, process: child, gone, close, kill } satisfies RunningChromium;
+  const leaveFile = async (parts: Uint8Array[]) => {
+    const path = join(folder, `left-${randomUUID()}`);
+    const file = await open(path, 'wx', 0o600);
+    try {
+      if (asNobody) await file.chown(nobody, nobody);
+      for (const part of parts) await file.writeFile(part);
+    } finally {
+      await file.close();
+    }
+    return path;
+  };
+  return { connection, process: child, gone, leaveFile, close, kill } satisfies RunningChromium;
 }
 
 /**

@@ -101,32 +101,40 @@ export function preloadWorld(
     listenerCount: (channel: string) => listeners.get(channel)?.length ?? 0,
   };
 
-  Object.defineProperty(globalThis, facts.receive, {
-    value(line: string) {
-      const message = text.read(line) as ToPage;
-      if (message.type === 'answer') {
-        const call = waiting.get(message.id);
-        waiting.delete(message.id);
-        if (message.failed) call?.reject(message.value);
-        else call?.resolve(message.value);
-        return;
+  function receive(message: ToPage) {
+    if (message.type === 'answer') {
+      const call = waiting.get(message.id);
+      waiting.delete(message.id);
+      if (message.failed) call?.reject(message.value);
+      else call?.resolve(message.value);
+      return;
+    }
+    for (const { listener, once } of listeners.get(message.channel) ?? []) {
+      if (once) remove(message.channel, listener);
+      try {
+        listener({ sender: ipcRenderer, ports: [] }, ...message.args);
+      } catch (error) {
+        reportError(error);
       }
-      for (const { listener, once } of listeners.get(message.channel) ?? []) {
-        if (once) remove(message.channel, listener);
-        try {
-          listener({ sender: ipcRenderer, ports: [] }, ...message.args);
-        } catch (error) {
-          reportError(error);
-        }
-      }
-    },
-  });
+    }
+  }
 
   const given = new Map<string, string>();
   const keyOf = (file: Omit<GivenFile, 'path'>) => [file.name, file.size, file.lastModified].join('/');
-  Object.defineProperty(globalThis, `${facts.receive}Files`, {
-    value(files: GivenFile[]) {
-      for (const file of files) given.set(keyOf(file), file.path);
+
+  Object.defineProperties(globalThis, {
+    [facts.receive]: { value: (line: string) => receive(text.read(line) as ToPage) },
+    /** A message with long parts: its line first, then all the bytes. */
+    [`${facts.receive}File`]: {
+      async value(file: File, lineLength: number) {
+        const line = await file.slice(0, lineLength).text();
+        receive(text.read(line, await file.slice(lineLength).arrayBuffer()) as ToPage);
+      },
+    },
+    [`${facts.receive}Given`]: {
+      value(files: GivenFile[]) {
+        for (const file of files) given.set(keyOf(file), file.path);
+      },
     },
   });
 
