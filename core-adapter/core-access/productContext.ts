@@ -1,4 +1,4 @@
-import { DESKTOP_PRODUCT_FORMS, PRODUCT, WEB_PRODUCT_FORMS } from '../../core-contracts/account/values.ts';
+import { ASSISTANT_PRODUCT_FORMS, PRODUCT } from '../../core-contracts/account/values.ts';
 import { parse } from '../../shared/reading/pinned.ts';
 import { asSent, either, isRecord, nullable, optional, type Read, record } from '../../shared/reading/read.ts';
 import { count, id, is, object, text } from '../../shared/reading/values.ts';
@@ -25,7 +25,7 @@ const answer = record({ ok: is(true), productContext });
 /** Core's word on the signed-in session: which product it is for, and where in the organization it works. */
 export type ProductContext = Read<typeof productContext>;
 
-const forms = new Set<string>([...DESKTOP_PRODUCT_FORMS, ...WEB_PRODUCT_FORMS]);
+const forms = new Set<string>(ASSISTANT_PRODUCT_FORMS);
 
 export function parseVeskBrellProductContextResponse(data: unknown): ProductContext {
   const context = parse(answer, stripProductContextAdditiveFacts(data)).productContext;

@@ -29,8 +29,32 @@ export const VESKBRELL_USER_MODEL_LIMITS = {
   displayLabel: 160,
   myModels: 50,
 } as const;
+export const VESKBRELL_USER_MODEL_OPTIONS_LIMIT = VESKBRELL_USER_MODEL_LIMITS.items;
+export const MEDIA_CATALOG_LIMIT = 200;
+
+/** A model of Core's: `maker/model`, or a single word for one that Core chooses itself. */
+export const CATALOG_MODEL_ID = /^[A-Za-z0-9][A-Za-z0-9_.:@/-]{0,159}$/;
+/** A model that the person added: always `maker/model`. */
+export const USER_MODEL_ID = /^(?=.{3,160}$)[A-Za-z0-9][A-Za-z0-9_.:@-]*\/[A-Za-z0-9][A-Za-z0-9_.:@/-]*$/;
+
+/** What a model is chosen for. A chat may also choose one for `video`. */
+export const MODEL_ROLES = ['general', 'reasoning', 'code', 'vision', 'image'] as const;
+
+/** How much a subtask may think. */
+export const SUBTASK_EFFORT_LEVELS = ['low', 'medium', 'high'] as const;
+export const MODEL_ROUTING_PREFERENCE_UNAVAILABLE_REASONS = [
+  'model_removed',
+  'model_hidden',
+  'model_unavailable',
+  'plan_tier_required',
+  'policy_changed',
+] as const;
 
 /** What a selection for one run was decided by. */
+export const MODEL_ROUTING_V2_CATALOG_VERSION = 'model_catalog.v2';
+export const MODEL_ROUTING_V2_POLICY_VERSION = 'model_policy.v2';
+export const MODEL_SELECTION_V1_ROUTE_VERSION = 'model_selection_route.v1';
+export const MODEL_SELECTION_V1_AUTHORIZATION_VERSION = 'model_selection_authorization.v1';
 export const ASSISTANT_CATALOG_VERSION = 'assistant_catalog.v1';
 export const ASSISTANT_PROVIDER_POLICY_VERSION = 'assistant_provider_policy.v1';
 export const ASSISTANT_MODEL_SELECTION_V1_ROUTE_VERSION = 'assistant_model_selection_route.v1';

@@ -7,6 +7,15 @@ export const DESKTOP_PRODUCT_FORMS = [
   'veskbrell_desktop_shell',
 ] as const;
 export const WEB_PRODUCT_FORMS = ['veskbrell_web', 'veskbrell_web_workbench'] as const;
+/** Where a person writes to the assistant with all that a large screen offers. */
+export const ASSISTANT_PRODUCT_FORMS = [...WEB_PRODUCT_FORMS, ...DESKTOP_PRODUCT_FORMS] as const;
+export const PRODUCT_FORMS = [
+  ...ASSISTANT_PRODUCT_FORMS,
+  'veskbrell_ios',
+  'veskbrell_android',
+  'veskbrell_mobile_remote',
+  'veskbrell_browser_extension',
+] as const;
 
 /** Core's id of a browser sign-in that it waits for. */
 export const DEVICE_CODE_REQUEST_ID = /^dlr_[a-f0-9]{32}$/;
