@@ -1,4 +1,7 @@
-/** Gives an element the focus, unless the person is just writing somewhere else. */
+/** Where the person is just writing, or going through a list by keyboard. */
+const BUSY = 'input, textarea, nav li > button:not([aria-current])';
+
+/** Gives an element the focus, as it is due after a choice, but takes it from nobody who uses it elsewhere. */
 export function offerFocus(element: HTMLElement | null | undefined): void {
-  if (!document.activeElement?.matches('input, textarea')) element?.focus({ preventScroll: true });
+  if (!document.activeElement?.matches(BUSY)) element?.focus({ preventScroll: true });
 }

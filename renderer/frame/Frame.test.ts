@@ -21,6 +21,8 @@ const hasFocus = (page: ScenePage, selector: string) =>
 /** By keyboard, from the search above it. */
 async function enterList(page: ScenePage, id: string) {
   await appears(page, row(id));
+  // It takes the focus when it comes.
+  await appears(page, 'textarea');
   await page.click('[type="search"]');
   await page.press('ArrowDown');
   for (let rows = 0; rows < 5; rows++) {

@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
-import type { SignInOptions } from '../../window-contract/requests/account.ts';
-import { api, ask, isRefusal } from '../bridge.ts';
+import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
+import { useAnswer } from '../state/useAnswer.ts';
 import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import { PROVIDERS, type Provider } from './BrowserSignIn.tsx';
@@ -9,16 +8,7 @@ import { PROVIDERS, type Provider } from './BrowserSignIn.tsx';
 /** The ways to sign in that go through the browser, where this Core has them. */
 export function Providers({ onChosen }: { onChosen(provider: Provider): void }) {
   const t = useWords(signInWords);
-  const [offered, setOffered] = useState<SignInOptions['thirdPartySignIn'] | null>(null);
-  useEffect(() => {
-    let isHere = true;
-    ask(api.auth.loginOptions()).then(options => {
-      if (isHere && !isRefusal(options)) setOffered(options.thirdPartySignIn);
-    });
-    return () => {
-      isHere = false;
-    };
-  }, []);
+  const offered = useAnswer(() => api.auth.loginOptions()).answer?.thirdPartySignIn;
   if (offered === 'web_only') return <p className="SignInPage-words">{t.webOnly}</p>;
   return (
     // Its place is kept while the answer is on its way.

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { PASSWORD_MIN } from '../../core-contracts/account/refusals.ts';
 import { api, ask, isRefusal } from '../bridge.ts';
@@ -7,6 +7,7 @@ import { EmptyState } from '../design/EmptyState.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { session } from '../state/stores.ts';
+import { useAnswer } from '../state/useAnswer.ts';
 import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import { EmailCode } from './EmailCode.tsx';
@@ -18,24 +19,12 @@ import type { Typed } from './SignInPage.tsx';
 /** Core may not say what it takes; its refusals then do. */
 const UNKNOWN: BetaPolicy = { signupOpen: true, inviteRequired: false, emailCodeRequired: false };
 
-function usePolicy() {
-  const [policy, setPolicy] = useState<BetaPolicy | null>(null);
-  useEffect(() => {
-    let isHere = true;
-    ask(api.auth.betaPolicy()).then(answer => {
-      if (isHere) setPolicy(held => held ?? (isRefusal(answer) ? null : answer.policy) ?? UNKNOWN);
-    });
-    return () => {
-      isHere = false;
-    };
-  }, []);
-  return [policy ?? UNKNOWN, setPolicy] as const;
-}
-
 /** First who it is, then, where Core asks for it, the code that it sent to the address. */
 export function Registration({ email, setEmail, show }: Typed) {
   const t = useWords(signInWords);
-  const [policy, setPolicy] = usePolicy();
+  const told = useAnswer(() => api.auth.betaPolicy()).answer?.policy ?? UNKNOWN;
+  const [needsInvite, setNeedsInvite] = useState(false);
+  const policy = { ...told, inviteRequired: told.inviteRequired || needsInvite };
   const [password, setPassword] = useState('');
   const [name, setName] = useState('');
   const [inviteCode, setInviteCode] = useState('');
@@ -71,7 +60,7 @@ export function Registration({ email, setEmail, show }: Typed) {
     if (!isRefusal(answer)) return;
     const refused = explainRefusal(answer);
     if (refused.field === 'emailCode' && !emailCode) return sendCode();
-    if (refused.field === 'inviteCode') setPolicy({ ...policy, inviteRequired: true });
+    if (refused.field === 'inviteCode') setNeedsInvite(true);
     if (refused.field && refused.field !== 'emailCode') setStep('details');
     setProblem(refused);
   }
