@@ -120,7 +120,7 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
     const isNewer = (id: string) => (changedAt.get(id) ?? 0) > asked;
     const mine = [...told.values()].filter(one => isNewer(one.id));
     told = new Map([...answer.filter(one => !isNewer(one.id)), ...mine].map(one => [one.id, one]));
-    store.set(held => withFields<Conversations>(held, { failure: null, list: held.list ?? [] }));
+    store.set(held => withFields<Conversations>(held, { failure: null }));
     show();
   }
 

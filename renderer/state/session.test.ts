@@ -65,9 +65,9 @@ test('only another person or another place of work is a new identity', async () 
 
 test('the end of a session says why, until somebody is signed in again', async () => {
   const { fake, session } = await started();
-  const ended = { code: 'auth_token_revoked', reason: 'signed_out_elsewhere', byDeviceModel: 'MacBook Pro' };
-  fake.emit('auth:updated', { ...nothing, sessionInvalid: ended } as typeof nothing);
-  assert.deepEqual(session.get().ended, { reason: 'signed_out_elsewhere', byDeviceModel: 'MacBook Pro' });
+  const ended = { code: 'auth_token_revoked', reason: 'signed_out_elsewhere', byDeviceModel: 'MacBook Pro' } as const;
+  fake.emit('auth:updated', { ...nothing, sessionInvalid: ended });
+  assert.deepEqual(session.get().ended, ended);
 
   fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });
   fake.emit('auth:updated', { user: null, error: 'access_denied', provider: 'google' });

@@ -1,16 +1,10 @@
 /** Who is signed in, as the main process tells it. No token ever comes here. */
+import type { AuthSessionInvalidation } from '../../core-adapter/account/authSessionFailure.ts';
 import { withFields } from '../../shared/json.ts';
-import { ifReads, orNull, own, record } from '../../shared/reading/read.ts';
-import { line, oneOf } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { AuthUpdate, SignedIn, SignInAnswer } from '../../window-contract/requests/account.ts';
 import { ask, isRefusal, type Refusal } from '../bridge.ts';
 import { createStore } from './createStore.ts';
-
-const readEnd = orNull(
-  record({ reason: oneOf(['signed_out_elsewhere', 'expired', 'invalid']), byDeviceModel: ifReads(line(40)) }),
-);
-export type SessionEnd = NonNullable<ReturnType<typeof readEnd>>;
 
 export interface Session {
   phase: 'starting' | 'signedOut' | 'signedIn';
@@ -24,7 +18,7 @@ export interface Session {
   /** A sign-out is under way, which may take some seconds. */
   isLeaving: boolean;
   /** Why Core ended the last session; null when the person did. */
-  ended: SessionEnd | null;
+  ended: AuthSessionInvalidation | null;
   /** The last sign-in in the browser that came back without success. */
   failure: { error: string; count: number } | null;
 }
@@ -83,7 +77,7 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
 
   function updated(told: AuthUpdate) {
     if (told.user || told.productContext) signedIn(told);
-    else signedOut(readEnd(own({ ...told }, 'sessionInvalid')));
+    else signedOut(told.sessionInvalid);
     const { error } = told;
     if (error) store.set(held => ({ ...held, failure: { error, count: ++failures } }));
   }
