@@ -3,6 +3,7 @@ import { STEP_FACT_IDS } from '../../core-contracts/run-step-facts/ids.ts';
 import type { Reader } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 
+export const agentTaskId = like(STEP_FACT_IDS.agentTask);
 export const browserTaskId = like(STEP_FACT_IDS.browserTask);
 export const checkpointId = like(STEP_FACT_IDS.checkpoint);
 export const commandId = like(STEP_FACT_IDS.command);

@@ -10,6 +10,8 @@ import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
 import { isRecord, type JsonRecord, own, record } from '../../shared/reading/read.ts';
 import { canonical } from '../../shared/reading/values.ts';
 import { reportTimelineDiagnostic } from '../conversation-facts/timelineDiagnostics.ts';
+import { isAssistantRunAgentTaskStepId, looksLikeAssistantRunAgentTaskStep } from '../run-step-facts/agentTaskFacts.ts';
+import { assistantRunSurfaceEditStepId } from '../run-step-facts/surfaceEditFacts.ts';
 import { reportIgnoredFact } from './assistantRunDiagnostics.ts';
 import { assistantRunDurableEnvelopeOf } from './assistantRunEnvelope.ts';
 import { readersOf } from './eventReaders.ts';
@@ -27,10 +29,6 @@ export const KNOWN_PROGRESS_STEP_IDS: ReadonlySet<unknown> = new Set([
   ...ADDITIVE_PROVIDER_STEP_IDS,
 ]);
 
-/** Other steps than those of an agent's task say that they are the agent's, too: they have readers of their own. */
-const looksLikeAgentStep = ({ stepId, phase }: JsonRecord, hasReader: boolean) =>
-  (typeof stepId === 'string' && stepId.startsWith('agent.')) || (phase === 'agent' && !hasReader);
-
 /** Why an event with a valid envelope is passed over; null when it is read here or by the pinned contract. */
 export function ignoredReason(event: DurableEnvelope): string | null {
   const { type, payload } = event;
@@ -41,8 +39,12 @@ export function ignoredReason(event: DurableEnvelope): string | null {
   if (KNOWN_PROGRESS_STEP_IDS.has(own(payload, 'stepId'))) return null;
   const readers = readersOf(event);
   if (readers.some(read => read(event))) return null;
-  if (looksLikeAgentStep(payload, readers.length > 0)) return 'unsupported_agent_step';
-  return readers.length > 0 ? 'unsupported_observation_step' : 'unknown_progress_step';
+  // Other steps than those of an agent's task say that they are the agent's, too: they have readers of their own.
+  const isOfOthers = readers.length > 0 && !isAssistantRunAgentTaskStepId(payload.stepId);
+  if (!isOfOthers && looksLikeAssistantRunAgentTaskStep(event)) return 'unsupported_agent_step';
+  return isOfOthers && assistantRunSurfaceEditStepId(event) === null
+    ? 'unsupported_observation_step'
+    : 'unknown_progress_step';
 }
 
 const words = record({ zh: canonical(400), en: canonical(400) });

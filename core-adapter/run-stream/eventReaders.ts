@@ -31,15 +31,19 @@ import {
   parseAssistantRunProjectEditProviderStartedEvent,
   parseAssistantRunProjectEditRouteDecisionEvent,
 } from '../run-step-facts/additiveRoutes.ts';
+import { parseAssistantRunAgentTaskEvent } from '../run-step-facts/agentTaskFacts.ts';
 import { parseAssistantRunBrowserPlaneEvent } from '../run-step-facts/browserPlane.ts';
 import { parseAssistantRunDesktopEvent } from '../run-step-facts/desktopRouteFacts.ts';
 import { parseAssistantRunDocumentEvent } from '../run-step-facts/documentRouteFacts.ts';
 import { parseAssistantRunProjectEditEvent } from '../run-step-facts/projectEditFacts.ts';
+import { parseAssistantRunProjectUpdateEvent } from '../run-step-facts/projectUpdateFacts.ts';
+import { parseAssistantRunResearchEvent } from '../run-step-facts/researchFacts.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
 import {
   parseAssistantRunContextStepEvent,
   parseAssistantRunProviderHeartbeatEvent,
 } from '../run-step-facts/runProgressFacts.ts';
+import { parseAssistantRunSurfaceEditEvent } from '../run-step-facts/surfaceEditFacts.ts';
 import { parseAssistantRunToolStepEvent } from '../run-step-facts/toolStepFacts.ts';
 import { parseAssistantRunUiComponentEvent } from '../ui-components/componentFacts.ts';
 import type { AssistantRunEvent } from './runState.ts';
@@ -67,10 +71,10 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   steps(parseAssistantRunContextStepEvent),
   { missing: 'parseAssistantRunGroundingEvent' },
   steps(parseAssistantRunSkillsContextEvent),
-  { missing: 'parseAssistantRunAgentTaskEvent' },
+  steps(parseAssistantRunAgentTaskEvent),
   { missing: 'parseAssistantRunMemoryProposalEvent' },
   steps(parseAssistantRunDocumentEvent),
-  { missing: 'parseAssistantRunResearchEvent' },
+  steps(parseAssistantRunResearchEvent),
   decision(parseAssistantRunDocumentRouteDecisionEvent),
   step(ASSISTANT_DOCUMENT_PROVIDER_STEP_ID, parseAssistantRunDocumentProviderStartedEvent),
   steps(parseAssistantRunDesktopEvent),
@@ -81,8 +85,8 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   decision(parseAssistantRunProjectEditRouteDecisionEvent),
   step(ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID, parseAssistantRunProjectEditProviderStartedEvent),
   decision(parseAssistantRunKernelRouteDecisionEvent),
-  { missing: 'parseAssistantRunSurfaceEditEvent' },
-  { missing: 'parseAssistantRunProjectUpdateEvent' },
+  steps(parseAssistantRunSurfaceEditEvent),
+  steps(parseAssistantRunProjectUpdateEvent),
   steps(parseAssistantRunModelCallEvent),
   steps(parseAssistantRunTerminalCostEvent),
   steps(parseAssistantRunModelDelegationEvent),

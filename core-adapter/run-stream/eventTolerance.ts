@@ -5,6 +5,7 @@
 import { ASSISTANT_RUN_EVENTS_PAGE_SIZE } from '../../core-contracts/assistant-run/values.ts';
 import { exact, isRecord, list, type Reader, where } from '../../shared/reading/read.ts';
 import { int, like } from '../../shared/reading/values.ts';
+import { dropInvalidResearchBrowserTaskIds } from '../run-step-facts/researchFacts.ts';
 import { dropInvalidRouteDecisionDecider } from '../run-step-facts/routeDecisionExtras.ts';
 import { reportIgnoredFact } from './assistantRunDiagnostics.ts';
 import { withoutUnknownEnvelopeKeys } from './assistantRunEnvelope.ts';
@@ -24,9 +25,11 @@ export const parseLocalProgressStep = (input: unknown): AssistantRunEvent | null
 
 /** The event without optional facts that would cost it the whole reading. */
 export function withoutInvalidOptionalFacts<Event>(input: Event): Event {
-  const { event, dropped } = dropInvalidRouteDecisionDecider(input);
-  if (dropped) reportIgnoredFact(input, 'invalid_route_decider');
-  return event;
+  const decision = dropInvalidRouteDecisionDecider(input);
+  if (decision.dropped) reportIgnoredFact(input, 'invalid_route_decider');
+  const research = dropInvalidResearchBrowserTaskIds(decision.event);
+  if (research.dropped > 0) reportIgnoredFact(input, 'invalid_research_browser_task_id');
+  return research.event;
 }
 
 /** The event as the pinned contract knows it, for checks only. */

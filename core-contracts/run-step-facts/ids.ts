@@ -3,6 +3,7 @@ import { hexId, ID_FORMS } from '../ids.ts';
 /** The forms of the ids that a run's steps name. */
 export const STEP_FACT_IDS = {
   toolCall: hexId('agent_tool_call'),
+  agentTask: hexId('agent_run'),
   browserTask: hexId('browser_task'),
   checkpoint: hexId('workspace_checkpoint'),
   command: hexId('command'),

@@ -6,6 +6,7 @@ import { long, plain, slow } from './answerScripts.ts';
 import { failure, newer } from './endingScripts.ts';
 import { desktop, document, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
+import { research, task } from './taskScripts.ts';
 
 const help: Script = function* (turn) {
   yield* opening(turn);
@@ -40,6 +41,16 @@ export const SCRIPTS = {
   document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
+  task: {
+    zh: '任务',
+    about: { en: 'a task that an agent works on in steps', zh: '助手分步完成的任务' },
+    script: task,
+  },
+  research: {
+    zh: '调研',
+    about: { en: 'a research that reads and cites several pages', zh: '阅读多个网页并引用来源' },
+    script: research,
+  },
   question: {
     zh: '提问',
     about: { en: 'a question: your next message answers it', zh: '反问一句，你的下一条消息就是回答' },

@@ -1,0 +1,20 @@
+/** What Core reports of writing the files of an artifact's version into a project's folder on a device. */
+import { SINGLE_FILE_KINDS } from './routeDecision.ts';
+
+export const ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS = [
+  'project.update.applied',
+  'project.update.failed',
+  'project.update.conflict',
+] as const;
+export type AssistantRunProjectUpdateStepId = (typeof ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS)[number];
+
+export const PROJECT_UPDATE_LIMITS = {
+  files: 500, // Core's contract
+  path: 1_024,
+  words: 400,
+  order: 1_000,
+  nextActions: 8,
+} as const;
+export const PROJECT_UPDATE_COUNT_KEYS = ['written', 'deleted', 'unchanged', 'conflicts', 'failed'] as const; // Core's contract
+export const PROJECT_UPDATE_PLACEMENTS = ['root', 'subdir', 'explicit'] as const;
+export const PROJECT_APPLY_FILES_MEDIA_KINDS = [...SINGLE_FILE_KINDS, 'image', 'video', 'audio', 'media_pack'] as const; // Core's contract
