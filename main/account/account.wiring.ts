@@ -6,6 +6,7 @@ import { callOnMac } from '../shell/macOnly.ts';
 import { mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
 
+export { accountPageHandlers } from './accountPageHandlers.ts';
 export { adminHandlers } from './adminHandlers.ts';
 export { accountSessionHandlers } from './sessionRequests.ts';
 export { accountSignInHandlers } from './signInRequests.ts';

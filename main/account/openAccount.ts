@@ -12,14 +12,17 @@ import {
 import type { KeyValueStore } from '../ipc/keyValueStore.ts';
 import type { Secrets } from '../ipc/secrets.ts';
 import { createAccountProfileReader } from './accountProfile.ts';
+import { createAccountRequests } from './accountRequests.ts';
 import { type AdminRequestsOptions, createAdminRequests } from './adminRequests.ts';
 import { type AuthCallbackOptions, createAuthCallback } from './authCallback.ts';
+import { createBillingRequests } from './billingRequests.ts';
 import { createBrowserSignIn } from './browserSignIn.ts';
 import { type CallbackListenerOptions, createCallbackListener } from './callbackListener.ts';
 import { createCoarseDeviceModelSource, readMacHardwareProfile } from './coarseDeviceModel.ts';
 import { createContentReports } from './contentReports.ts';
 import { DesktopLoginStates } from './desktopLoginStates.ts';
 import { readDesktopBetaPolicy, requestDesktopSignupEmailCode } from './desktopSignupEmailCode.ts';
+import { createModelRequests } from './modelRequests.ts';
 import { createNetworkRecoveryWatch } from './networkRecoveryWatch.ts';
 import { createPasswordSignIn } from './passwordSignIn.ts';
 import { createPendingRemoteSignOut, storedSignOuts } from './pendingRemoteSignOut.ts';
@@ -30,6 +33,7 @@ import { createAccountSession } from './session.ts';
 import { createSessionAdoption, type SessionAdoptionOptions } from './sessionAdoption.ts';
 import { createAccountSessionEnd } from './sessionEnd.ts';
 import { createSessionRevocation, createSignOut, type SignOutOptions } from './signOut.ts';
+import { createTokenUsage } from './tokenUsage.ts';
 
 /** What it asks of the application around the hub. */
 export interface AccountPlatform {
@@ -150,6 +154,7 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     adminSsoStates: new Set<string>(),
     listener,
     fetchJson,
+    bffBaseUrl,
     coreBaseUrl,
     endpoints,
   };
@@ -172,9 +177,15 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     signOut,
     /** Sign-outs that Core has not heard of yet. */
     pendingSignOut,
+    /** Ends the session on this computer alone. */
+    clearLocalAuthSession: () => sessionEnd.clearLocalAuthSession(),
     /** For who learns by another way than `fetchJson` that Core has ended the session of a token. */
     handlePushedRevocation: sessionEnd.handlePushedRevocation,
     revocationAlert,
+    accountRequests: createAccountRequests({ ...shared, ...profile }),
+    tokenUsage: createTokenUsage(shared),
+    billingRequests: createBillingRequests(shared),
+    modelRequests: createModelRequests(shared),
     admin,
     contentReportsRequest: createContentReports({ session, fetchJson, coreBaseUrl }),
     handleDeepLink: callbacks.handleDeepLink,

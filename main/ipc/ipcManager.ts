@@ -1,5 +1,6 @@
 /** The window's hub: it owns the stores and services of the main process, and starts and ends them in order. */
 import {
+  accountPageHandlers,
   accountSessionHandlers,
   accountSignInHandlers,
   adminHandlers,
@@ -201,6 +202,7 @@ export class IPCManager {
       ...accountSignInHandlers(this.#account),
       ...accountSessionHandlers(this.#account),
       ...adminHandlers(this.#account),
+      ...accountPageHandlers(this.#account, this.#device.desktop),
       ...desktopChatHandlers(this.#chat),
       ...this.#device.requestHandlers,
     });

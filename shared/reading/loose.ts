@@ -1,6 +1,9 @@
 /** Records in several spellings: the same fact under newer and older keys, numbers and booleans as text. */
 import { isRecord, type JsonRecord, own, type Reader } from './read.ts';
 
+/** The twin of a camel-case key. */
+export const snakeCase = (name: string): string => name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`);
+
 const keyLists = new Map<string, readonly string[]>();
 
 /** "userId ownerUserId" stands for userId, user_id, ownerUserId, owner_user_id. */
@@ -9,7 +12,7 @@ function keysOf(names: string | readonly string[]): readonly string[] {
   let keys = keyLists.get(names);
   if (!keys) {
     keys = names.split(' ').flatMap(name => {
-      const snake = name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`);
+      const snake = snakeCase(name);
       return snake === name ? [name] : [name, snake];
     });
     keyLists.set(names, keys);
@@ -58,6 +61,9 @@ export function truth(yes: string, no: string, numbers: 'finite' | 'any' | 'neve
     return numbers === 'any' || Number.isFinite(value) ? value !== 0 : undefined;
   };
 }
+
+/** Anything but null. */
+export const given: Reader<unknown> = value => value ?? undefined;
 
 /** Text that is not blank, trimmed; a number as its decimal text. */
 export const words: Reader<string> = value => {

@@ -4,7 +4,19 @@ import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
-import { type IpcAnswer, request, unread } from '../request.ts';
+import { type IpcAnswer, rejecting, request, unread } from '../request.ts';
+import type {
+  AccountBilling,
+  AccountProfile,
+  CreditPackage,
+  CreditPurchase,
+  ModelRouteInfo,
+  ModelSelectionOptions,
+  PaymentAnswer,
+  TokenUsageSummary,
+  UserInsights,
+  UserInsightsProfile,
+} from './accountPages.ts';
 
 export type SignedInUser = UserRecord;
 
@@ -81,29 +93,29 @@ export const accountRequests = {
   'auth:revokeSession': request<[sessionId: string], SessionRequestAnswer>()(unread),
   'auth:logoutAllSessions': request<[], SessionRequestAnswer>()(),
   'auth:getUser': request<[], SignedIn & { token: '' }>()(),
-  'auth:getProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
+  'auth:getProfile': request<[], IpcAnswer & { profile?: AccountProfile }>()(),
   'auth:getServiceProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
-  'auth:getUserInsights': request<[], IpcAnswer & { insights?: unknown }>()(),
-  'auth:updateUserInsightsTimezone': request<[timezone: string], IpcAnswer & { profile?: unknown }>()(unread),
-  'auth:getAccountUserPool': request<[], IpcAnswer & { userPool?: unknown }>()(),
-  'auth:getTokenUsage': request<[], IpcAnswer & { usage?: unknown }>()(),
-  'auth:getAccountBilling': request<[], IpcAnswer & { accountBilling?: unknown }>()(),
-  'auth:getCreditPackages': request<[], IpcAnswer & { packages?: unknown[] }>()(),
-  'auth:purchaseCredits': request<[packageId?: string | null], IpcAnswer & { result?: unknown; unavailable?: true }>()(
+  'auth:getUserInsights': request<[], IpcAnswer & { insights?: UserInsights }>()(),
+  'auth:updateUserInsightsTimezone': request<[timezone: string], IpcAnswer & { profile?: UserInsightsProfile }>()(
     unread,
   ),
+  'auth:getAccountUserPool': request<[], IpcAnswer & { userPool?: Record<string, unknown> }>()(),
+  'auth:getTokenUsage': request<[], IpcAnswer & { usage?: TokenUsageSummary }>()(),
+  'auth:getAccountBilling': request<[], IpcAnswer & { accountBilling?: AccountBilling }>()(),
+  'auth:getCreditPackages': request<[], IpcAnswer & { packages?: CreditPackage[] }>()(),
+  'auth:purchaseCredits': request<[packageId?: string | null], PaymentAnswer & { result?: CreditPurchase }>()(unread),
   'auth:purchasePlan': request<
     [planId: string, interval: 'month' | 'year'],
-    IpcAnswer & { openedCheckout?: true; unavailable?: true; reason?: string | null }
+    PaymentAnswer & { openedCheckout?: true }
   >()(unread, unread),
   'auth:openBillingPortal': request<
-    [flow?: string],
-    IpcAnswer & { openedPortal?: true; unavailable?: true; reason?: string | null }
+    [flow?: 'manage' | 'subscription_update'],
+    PaymentAnswer & { openedPortal?: true }
   >()(unread),
 
-  'veskllm:getInfo': request<[], unknown>()(),
-  'veskllm:test': request<[], unknown>()(),
-  'modelSelection:getOptions': request<[], unknown>()(),
+  'veskllm:getInfo': rejecting(request<[], ModelRouteInfo>()()),
+  'veskllm:test': rejecting(request<[], ModelRouteInfo>()()),
+  'modelSelection:getOptions': rejecting(request<[], ModelSelectionOptions>()()),
   'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
   'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(unread),
   'modelSelection:preference': request<[request: unknown], IpcAnswer>()(unread),

@@ -1,7 +1,7 @@
 import { deviceBffRoutes, deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { settle, TestClock } from '../../../shared/testClock.ts';
-import { createLocalCore, type LocalCore } from '../../../stand-ins/core/localCore.ts';
+import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../../stand-ins/core/localCore.ts';
 import { signInAtPage } from '../../../stand-ins/core/signInPage.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
 import type { StepUpChange } from '../../../window-contract/api.ts';
@@ -21,6 +21,7 @@ interface TestAccountOptions {
   env?: Record<string, string>;
   starts?: boolean;
   port?: number;
+  payment?: LocalCoreOptions['payment'];
   /** The next start of the same computer. */
   restarts?: {
     clock: TestClock;
@@ -33,10 +34,10 @@ interface TestAccountOptions {
 /** The account as the hub has it, at a local Core of its own, with a person whom the test plays. */
 export async function accountOnCore(
   t: { after(work: () => unknown): void },
-  { env = {}, starts = true, port = 0, restarts }: TestAccountOptions = {},
+  { env = {}, starts = true, port = 0, payment, restarts }: TestAccountOptions = {},
 ) {
   const clock = restarts?.clock ?? new TestClock();
-  const core = restarts?.core ?? (await createLocalCore({ clock }));
+  const core = restarts?.core ?? (await createLocalCore({ clock, ...(payment && { payment }) }));
   if (!restarts) t.after(core.close);
   const log = recordingLog();
   const disk = restarts ? { ...restarts.disk, ...restarts.disk.open() } : openTestStore(t);
