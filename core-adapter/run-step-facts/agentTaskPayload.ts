@@ -97,6 +97,13 @@ const REQUIRED = {
 } as const satisfies Record<AssistantRunAgentTaskStepId, Readonly<Record<string, Reader<unknown>>>>; // Core's contract
 
 const words = unlessNull(value => readLocalizedPairLenient(value, limits.words));
+/** A kept fact is read again, and in what was read an action without a title has a null one. */
+const nextActions = (value: unknown) =>
+  readAssistantAgentNextActions(
+    Array.isArray(value)
+      ? value.map(one => (isRecord(one) && one.title === null ? { ...one, title: undefined } : one))
+      : [],
+  );
 const filled = <Item>(read: (value: unknown) => Item[]): Reader<Item[]> => where(read, items => items.length > 0);
 
 export const TASK_BUDGET = { limitCredits: number(0), spentCredits: number(0) }; // Core's contract
@@ -143,7 +150,7 @@ const OPTIONAL = {
   toolStats: stepToolStats,
   planSteps: unlessNull(readAgentRunPlanSteps),
   confirmation: unlessNull(readRunTimelineConfirmationLink),
-  nextActions: filled(readAssistantAgentNextActions),
+  nextActions: filled(nextActions),
   verificationGaps: filled(readAssistantAgentVerificationGaps),
   completionFacts: unlessNull(readAssistantAgentCompletionFacts),
   delivery: unlessNull(readAssistantRunDeliveryFacts),
