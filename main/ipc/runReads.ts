@@ -1,5 +1,6 @@
 /** Facts of a run that a page reads when it shows them. */
 import { assistantRunTextSegmentsPagePath } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
+import { assistantRunKernelReadPlanePath } from '../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
@@ -40,7 +41,7 @@ export function createRunReads({ bffUserJsonRequest }: { bffUserJsonRequest: Bff
     },
 
     handleRunKernelToolCallsRead: (runId: unknown) =>
-      read(runRoutes.kernelToolCalls.pathOrNull({ runId }), INVALID_RUN, 'Kernel run records unavailable.'),
+      read(assistantRunKernelReadPlanePath(runId), INVALID_RUN, 'Kernel run records unavailable.'),
 
     handleRunKernelProvenanceRead: (runId: unknown) =>
       read(runRoutes.kernelProvenance.pathOrNull({ runId }), INVALID_RUN, 'Kernel provenance unavailable.'),
