@@ -1,3 +1,4 @@
+import type { Protocol } from 'devtools-protocol';
 import { browser } from './chromium/running.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './emitter.ts';
 import { start } from './settings.ts';
@@ -62,11 +63,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.webContents.on('page-title-updated', (event, title) => {
       if (!event.defaultPrevented) this.#title = title;
     });
-    // With a screen the person chooses the window.
-    this.webContents.on('focus', () => !start.headless && windows.focus(this));
-    this.webContents.on('blur', () => !start.headless && windows.unfocus(this));
+    if (!start.headless) this.#followPerson();
     this.#paint();
-    this.#resizePage();
+    this.#drawBounds();
     this.#parent?.family.add(this);
     windows.add(this);
     if (options.show !== false) this.show();
@@ -224,19 +223,35 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #moveTo(bounds: Rectangle) {
     const before = this.#bounds;
     this.#bounds = bounds;
+    this.#drawBounds();
     if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move');
-    if (before.width === bounds.width && before.height === bounds.height) return;
-    this.#resizePage();
-    this.emit('resize');
+    if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize');
   }
 
-  #resizePage() {
-    const { width, height } = this.#bounds;
-    // With a screen the person's own window decides.
-    if (!start.headless) return;
+  #drawBounds() {
+    const { x: left, y: top, width, height } = this.#bounds;
+    if (!start.headless) return this.#setBrowserWindow({ left, top, width, height });
     this.webContents.tell(session =>
       session.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
     );
+  }
+
+  /** With a screen the person moves, sizes and chooses the browser's own window. */
+  #followPerson() {
+    this.webContents.on('focus', () => windows.focus(this));
+    this.webContents.on('blur', () => windows.unfocus(this));
+    const follow = () =>
+      this.webContents.tell(async () => {
+        const targetId = this.webContents.mainFrame.id;
+        const { bounds } = await browser().send('Browser.getWindowForTarget', { targetId });
+        const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
+        if (windowState !== 'normal' || width * height === 0) return;
+        const before = this.#bounds;
+        this.#bounds = this.#normalBounds = { x: left, y: top, width, height };
+        if (before.x !== left || before.y !== top) this.emit('move');
+        if (before.width !== width || before.height !== height) this.emit('resize');
+      });
+    for (const moment of ['focus', 'blur', 'resize'] as const) this.webContents.on(moment, follow);
   }
 
   #paint() {
@@ -244,7 +259,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.webContents.tell(session => session.tell('Emulation.setDefaultBackgroundColorOverride', { color }));
   }
 
-  #setBrowserWindow(bounds: { windowState: 'normal' | 'minimized' }) {
+  #setBrowserWindow(bounds: Protocol.Browser.Bounds) {
     this.webContents.tell(async () => {
       const { windowId } = await browser().send('Browser.getWindowForTarget', {
         targetId: this.webContents.mainFrame.id,

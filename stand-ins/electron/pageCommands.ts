@@ -9,7 +9,7 @@ export abstract class PageCommands extends Emitter<WebContentsEvents> {
   #hasDevTools = false;
 
   /** For the stand-in itself: does something with the page unless it has gone. */
-  abstract tell(act: (session: ProtocolSession) => void): void;
+  abstract tell(act: (session: ProtocolSession) => unknown): void;
 
   #edit(command: string) {
     this.tell(session => session.tell('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] }));

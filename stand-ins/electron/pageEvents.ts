@@ -38,6 +38,8 @@ export interface WebContentsEvents {
   'devtools-closed': [];
   focus: [];
   blur: [];
+  /** For the stand-in itself: the person changed the size of the browser's window. */
+  resize: [];
   unresponsive: [];
   responsive: [];
   destroyed: [];

@@ -11,6 +11,16 @@ import { hasPerson, start } from './settings.ts';
 import { connectBrowser } from './surfaces/browser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 
+const FIRST_PAGE = 'data:text/html,%20';
+let firstWindow: Promise<string> | null = null;
+
+/** The one window without the browser's own bars, for whoever asks first. */
+export function takeFirstWindow(): Promise<string> | null {
+  const taken = firstWindow;
+  firstWindow = null;
+  return taken;
+}
+
 /** Starts the browser once. Whoever needs it may speak at once: the line keeps what it cannot take yet. */
 export function startBrowser(userDataFolder: string, onGone: () => void) {
   if (runningChromium()) return;
@@ -20,6 +30,7 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
     program,
     profile: join(userDataFolder, 'Chromium'),
     headless: start.headless,
+    ...(!start.headless && { firstPage: FIRST_PAGE }),
     env: start.env,
     switches: start.browserSwitches,
   });
@@ -30,6 +41,15 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
   const { browser } = chromium.connection;
   // Pages that a page of the application opened. They are closed before they load anything.
   const opened = new Set<string>();
+  if (!start.headless) {
+    firstWindow = new Promise(resolve => {
+      const stop = browser.on('Target.targetCreated', ({ targetInfo: { type, targetId } }) => {
+        if (type !== 'page') return;
+        stop();
+        resolve(targetId);
+      });
+    });
+  }
   browser.on('Target.targetCreated', ({ targetInfo: { targetId, openerId, type } }) => {
     if (type !== 'page' || !openerId || !frameOwners.get(openerId)) return;
     opened.add(targetId);

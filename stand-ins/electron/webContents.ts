@@ -1,6 +1,6 @@
 import { resolve as resolvePath } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { EventOf, Session as ProtocolSession } from './chromium/connection.ts';
+import { type EventOf, ProtocolError, type Session as ProtocolSession } from './chromium/connection.ts';
 import { browser, connection } from './chromium/running.ts';
 import { contextMenuParams } from './contextMenu.ts';
 import { platformEvent } from './emitter.ts';
@@ -18,6 +18,7 @@ import { requestPermission } from './permissions.ts';
 import type { PreloadLine } from './preloadLine.ts';
 import { type Session, session as sessions } from './session.ts';
 import { hasPerson } from './settings.ts';
+import { takeFirstWindow } from './startBrowser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 import { watchPersonKeys } from './surfaces/personKeys.ts';
 import { settings } from './surfaces/settings.ts';
@@ -67,13 +68,16 @@ export class WebContents extends PageCommands {
 
   async #open({ width, height }: { width: number; height: number }): Promise<ProtocolSession> {
     const browserContextId = await this.session.contextId;
-    const { targetId } = await browser().send('Target.createTarget', {
-      url: 'about:blank',
-      newWindow: true,
-      width,
-      height,
-      ...(browserContextId && { browserContextId }),
-    });
+    const first = browserContextId ? null : takeFirstWindow();
+    const { targetId } = first
+      ? { targetId: await first }
+      : await browser().send('Target.createTarget', {
+          url: 'about:blank',
+          newWindow: true,
+          width,
+          height,
+          ...(browserContextId && { browserContextId }),
+        });
     this.#frames.begin(targetId);
     const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection().session(sessionId);
@@ -212,8 +216,10 @@ export class WebContents extends PageCommands {
 
   protected targetId = () => this.mainFrame.id;
 
-  tell(act: (session: ProtocolSession) => void) {
-    this.opened.then(act, () => {});
+  tell(act: (session: ProtocolSession) => unknown) {
+    this.opened.then(act).catch(error => {
+      if (!(error instanceof ProtocolError)) throw error;
+    });
   }
 
   /** For the stand-in itself. */

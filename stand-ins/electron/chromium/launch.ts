@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { createHash, randomUUID } from 'node:crypto';
-import { chownSync, lstatSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
+import { chownSync, copyFileSync, existsSync, lstatSync, mkdirSync, mkdtempSync, rmSync, statSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -12,6 +12,8 @@ export interface LaunchOptions {
   /** Where the browser keeps its profile; made when missing. */
   profile: string;
   headless: boolean;
+  /** The address of a first page, in a window without the browser's own bars. */
+  firstPage?: string;
   env: NodeJS.ProcessEnv;
   switches?: string[];
 }
@@ -31,7 +33,6 @@ export interface RunningChromium {
 
 const switches = [
   '--remote-debugging-pipe',
-  '--no-startup-window',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
@@ -48,9 +49,10 @@ const switches = [
   '--metrics-recording-only',
   '--password-store=basic',
   '--use-mock-keychain',
-  '--force-color-profile=srgb',
-  // The application asks its pages whether they are driven by a machine.
+  // The application asks its pages whether a program drives them. Without the second one a bar warns of the first.
   '--disable-blink-features=AutomationControlled',
+  '--test-type',
+  '--force-color-profile=srgb',
   `--disable-features=${[
     'BackForwardCache',
     'DownloadBubble',
@@ -67,7 +69,8 @@ const switches = [
 const nobody = 65534;
 const CLOSE_WITHIN_MS = 3000;
 
-export function launchChromium({ program, profile, headless, env, switches: more = [] }: LaunchOptions) {
+export function launchChromium(options: LaunchOptions) {
+  const { program, profile, headless, firstPage, env, switches: more = [] } = options;
   const asNobody = process.getuid?.() === 0;
   const folder = asNobody ? profileOfNobody(profile) : profile;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -77,14 +80,21 @@ export function launchChromium({ program, profile, headless, env, switches: more
     rmSync(join(folder, name), { force: true });
   }
 
+  const environment = asNobody ? { ...env, ...homeOfNobody(folder, env) } : env;
   const child = spawn(
     program,
-    [...switches, `--user-data-dir=${folder}`, ...(headless ? ['--headless'] : []), ...more],
+    [
+      ...switches,
+      `--user-data-dir=${folder}`,
+      ...(headless ? ['--headless'] : []),
+      firstPage ? `--app=${firstPage}` : '--no-startup-window',
+      ...more,
+    ],
     {
       // A group of its own: Ctrl+C in a terminal is for the application, which then closes its browser.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-      env: asNobody ? { ...env, HOME: folder, XDG_CONFIG_HOME: '', XDG_CACHE_HOME: '' } : env,
+      env: environment,
       ...(asNobody && { uid: nobody, gid: nobody }),
     },
   );
@@ -123,6 +133,17 @@ export function launchChromium({ program, profile, headless, env, switches: more
     return path;
   };
   return { connection, process: child, gone, leaveFile, close, kill } satisfies RunningChromium;
+}
+
+/** What root's own settings name lies in folders that the browser cannot enter, the key to the screen too. */
+function homeOfNobody(folder: string, env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const home = { HOME: folder, XDG_CONFIG_HOME: '', XDG_CACHE_HOME: '', XDG_RUNTIME_DIR: '' };
+  const key = env.XAUTHORITY ?? join(env.HOME ?? '', '.Xauthority');
+  if (!env.DISPLAY || !existsSync(key)) return home;
+  const copy = join(folder, 'screen-key');
+  copyFileSync(key, copy);
+  chownSync(copy, nobody, nobody);
+  return { ...home, XAUTHORITY: copy };
 }
 
 /**

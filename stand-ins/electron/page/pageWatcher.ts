@@ -1,7 +1,7 @@
 /** What a person does in a page that the main process must know, and what the page's scripts ask the system for. */
 export type FromWatcher =
   | { type: 'context-menu'; params: WatchedMenu }
-  | { type: 'focus' | 'blur' }
+  | { type: 'focus' | 'blur' | 'resize' }
   | { type: 'title'; title: string }
   | { type: 'permission'; id: number; permission: AskedPermission };
 
@@ -38,6 +38,7 @@ export function pageWatcher(binding: string, secret: string) {
   if (window === window.top) {
     window.addEventListener('focus', event => event.target === window && tell({ type: 'focus' }));
     window.addEventListener('blur', event => event.target === window && tell({ type: 'blur' }));
+    window.addEventListener('resize', () => tell({ type: 'resize' }));
     let title = '';
     const look = () => {
       if (document.title !== title) tell({ type: 'title', title: (title = document.title) });
