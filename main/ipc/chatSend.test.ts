@@ -7,7 +7,7 @@ import {
 } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
-import { settle, TestClock } from '../../shared/testClock.ts';
+import { TestClock } from '../../shared/testClock.ts';
 import type { PrepareAttachments } from './chatSend.ts';
 import { startTestChat, type TestChat } from './testing/testChat.ts';
 
@@ -186,41 +186,47 @@ test('a message that is sent again with its id brings the run that it had', asyn
   assert.equal(hub.core.requests(runRoutes.stream).length <= 1, true);
 });
 
+const file = { id: 'f', type: 'file', name: 'a.txt', mimeType: 'text/plain', size: 5, base64: 'aGVsbG8=' };
+const sendWith = ({ handlers }: TestChat, text: string, attachments: unknown[] = [file]) =>
+  handlers['chat:send'](null, text, 'conversation-1', attachments, {});
+
 test('attachments of a run that never came to be are taken back', async t => {
-  const contentBase64 = Buffer.from('hello').toString('base64');
-  const file = { fileName: 'a.txt', mimeType: 'text/plain', kind: 'user_file_attachment', contentBase64 };
-  const prepareAttachments: PrepareAttachments = async ({ conversationId, clientMessageId, content, register }) => {
-    const answer = await register({ conversationId, ...file }, `${clientMessageId}:attachment:0`);
-    const { attachmentRef } = answer as { attachmentRef: { attachmentId: string; contentHash: string } };
-    const refs = [attachmentRef];
-    return { userText: content, attachments: [{ name: 'a.txt' }], refs, newlyRegisteredRefs: refs };
-  };
-  const hub = await startTestChat(t, { prepareAttachments });
-  const gone = async (at: number) => {
-    const { path } = hub.core.requests(attachmentRoutes.delete)[at]!;
+  const hub = await startTestChat(t);
+  const isGone = async () => {
+    const { path } = hub.core.requests(attachmentRoutes.delete).at(-1)!;
     const attachmentId = path.split('?')[0]!.split('/').at(-1)!;
     return (await hub.desktop.ask(attachmentRoutes.get, attachmentRoutes.get.path({ attachmentId }))).status === 404;
   };
-
   hub.core.steer(runRoutes.create, { status: 503, body: refused, times: 1 });
-  assert.equal((await send(hub, 'Hello')).success, false);
-  assert.ok(await gone(0));
+  assert.equal((await sendWith(hub, 'Hello')).success, false);
+  assert.ok(await isGone());
 
   // What could not be deleted waits for the next stop.
   hub.core.steer(runRoutes.create, { status: 503, body: refused, times: 1 });
   const undo = hub.core.steer(attachmentRoutes.delete, { status: 500, body: refused });
-  assert.equal((await send(hub, 'Hello')).unsettled, true);
+  assert.equal((await sendWith(hub, 'Hello')).unsettled, true);
   undo();
   assert.equal((await stop(hub)).success, true);
-  assert.ok(await gone(hub.core.requests(attachmentRoutes.delete).length - 1));
+  assert.ok(await isGone());
+});
 
-  hub.core.steer(attachmentRoutes.register, {
-    status: 413,
-    body: { code: 'assistant_attachment_too_large' },
-    times: 1,
-  });
-  const { attachment, runId } = await send(hub, 'Hello');
-  assert.deepEqual([attachment, runId], [{ name: 'a.txt', code: 'assistant_attachment_too_large' }, undefined]);
-  assert.deepEqual((await send(hub, 'Hello')).attachments, [{ name: 'a.txt' }]);
-  await settle();
+test('files and long messages go to Core before their run, and a refusal names what it was', async t => {
+  const hub = await startTestChat(t);
+  const { success, attachments } = await sendWith(hub, '');
+  assert.deepEqual([success, attachments?.[0]?.name], [true, 'a.txt']);
+  const body = JSON.parse(hub.core.requests(runRoutes.create)[0]!.text);
+  assert.deepEqual([body.userText, body.attachments.length], ['[User attached 1 Core-managed file.]', 1]);
+
+  const refusal = { status: 413, body: { ok: false, error: { code: 'assistant_attachment_too_large' } }, times: 1 };
+  hub.core.steer(attachmentRoutes.register, refusal);
+  const { markdownChunk, attachment } = await sendWith(hub, 'word '.repeat(20_000), []);
+  assert.deepEqual([markdownChunk?.code, attachment], ['assistant_attachment_too_large', undefined]);
+  assert.ok((markdownChunk?.chunks ?? 0) > 0);
+  hub.core.steer(attachmentRoutes.register, refusal);
+  const refusedFile = await sendWith(hub, 'Hello');
+  assert.deepEqual(refusedFile.attachment, { name: 'a.txt', code: 'assistant_attachment_too_large' });
+
+  const { errorCode, issues } = await sendWith(hub, 'Look', [{ ...file, base64: '', size: 0 }]);
+  assert.deepEqual([errorCode, (issues as { code: string }[])[0]?.code], ['assistant_attachment_invalid', 'empty']);
+  assert.equal(hub.core.requests(runRoutes.create).length, 1);
 });

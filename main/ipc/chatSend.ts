@@ -1,5 +1,7 @@
 /** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
 import { randomUUID } from 'node:crypto';
+import { AssistantAttachmentValidationError } from '../../core-adapter/attachment-model/attachmentDrafts.ts';
+import type { AttachmentPresentation } from '../../core-adapter/attachment-model/attachmentPresentation.ts';
 import { isAssistantRunContractFailure } from '../../core-adapter/run-stream/assistantRunErrors.ts';
 import type {
   AssistantRunCancelTarget,
@@ -18,6 +20,14 @@ import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import {
+  createSendFailureLogSink,
+  logAttachmentSendRegistered,
+  logAttachmentSendRejection,
+  logChatSendFailure,
+  realAttachmentCount,
+} from '../attachments/attachmentSendLog.ts';
+import { logger } from '../shell/logger.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
 import { type AskBff, durableRunError, neverSent } from './chatRequests.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
@@ -34,7 +44,7 @@ export interface PreparedMessage {
   /** The text for Core. */
   userText: string;
   /** As the window shows them. */
-  attachments: readonly unknown[];
+  attachments: readonly AttachmentPresentation[];
   refs: readonly AttachmentReference[];
   newlyRegisteredRefs: readonly AttachmentReference[];
 }
@@ -61,9 +71,13 @@ export interface ChatSendOptions {
   /** What the conversation's work sends on chat channels carries its id. */
   inConversation<T>(sessionId: string, work: () => T): T;
   nudgeDeviceQueue(): void;
+  /** Takes the lines about messages that did not become a run. */
+  sendFailures?(line: string): void;
   clock: Clock;
   log: Log;
 }
+
+const logSendFailure = createSendFailureLogSink(logger);
 
 const STANDALONE = '__standalone__';
 const CREATE_TIMEOUT_MS = 30_000;
@@ -101,6 +115,7 @@ export type ChatSend = ReturnType<typeof createChatSend>;
 
 export function createChatSend(options: ChatSendOptions) {
   const { held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, clock, log } = options;
+  const { sendFailures = logSendFailure } = options;
   const activeChatRequests = new Map<string, AbortController>();
 
   const handleChatSend = (
@@ -171,21 +186,35 @@ export function createChatSend(options: ChatSendOptions) {
     signal: AbortSignal,
   ): Promise<PreparedMessage | ChatSendAnswer> {
     const { sessionId, clientMessageId } = target;
+    const sent = { conversationId: sessionId, clientMessageId, attachments: realAttachmentCount(attachments) };
     const registration = createAttachmentRegistration({
       ...{ askBff, scopes, token, sessionId, signal },
-      rejected: rejection => log.warn('Core refused an attachment.', { ...rejection }),
+      rejected: rejection => logAttachmentSendRejection('core', { ...sent, ...rejection }, sendFailures),
     });
+    const { register, chunks } = registration;
     try {
-      const { register } = registration;
       const message = { conversationId: sessionId, clientMessageId, content, attachments, register };
-      return await options.prepareAttachments(message);
+      const prepared = await options.prepareAttachments(message);
+      if (sent.attachments > 0 || chunks() > 0) {
+        const newlyRegistered = prepared.newlyRegisteredRefs.length;
+        const facts = { ...sent, newlyRegistered, references: prepared.refs.length, chunks: chunks() };
+        logAttachmentSendRegistered(facts, log.info);
+      }
+      return prepared;
     } catch (error) {
       const facts = isRecord(error) ? error : {};
       const registered = own(facts, 'newlyRegisteredRefs');
       if (Array.isArray(registered)) giveBack(token, { ...target, newlyRegisteredRefs: registered });
       if (signal.aborted) return stoppedAnswer(signal);
+      if (neverSent(own(facts, 'cause') ?? error)) return unclearAnswer(error);
       const code = own(facts, 'code');
       const issues = own(facts, 'issues');
+      if (error instanceof AssistantAttachmentValidationError) {
+        const codes = error.issues.map(issue => issue.code);
+        logAttachmentSendRejection('drafts', { ...sent, issues: codes }, sendFailures);
+      } else {
+        logChatSendFailure('attachments', { ...sent, chunks: chunks(), code, error }, sendFailures);
+      }
       return {
         ...failed(typeof code === 'string' ? code : 'attachment_failed', messageOf(error)),
         ...registration.refusal,
@@ -196,9 +225,9 @@ export function createChatSend(options: ChatSendOptions) {
 
   /** Takes back from Core what it was given for a run that will never be. */
   function giveBack(token: string, target: AssistantRunCancelTarget) {
-    cancel
-      .discard(token, target)
-      .catch(error => log.warn('Attachments of an unsent message are still at Core.', error));
+    const { runId } = target;
+    const failedTo = () => log.warn('Attachments of an unsent message are still at Core.', { runId });
+    cancel.discard(token, target).catch(failedTo);
   }
 
   /** From here on nobody takes the send back. Whoever wants the run stopped waits until Core has it, and stops it then. */

@@ -1,4 +1,5 @@
 /** Messages, runs and conversations. */
+import type { AttachmentPresentation } from '../../core-adapter/attachment-model/attachmentPresentation.ts';
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
@@ -29,7 +30,7 @@ export interface ChatSendAnswer {
   attachment?: { name: string; code: string | null };
   markdownChunk?: { code: string | null; chunks: number | null };
   /** The attachments of the message that was sent, as the window shows them. */
-  attachments?: unknown[];
+  attachments?: AttachmentPresentation[];
   [fact: string]: unknown;
 }
 
@@ -73,13 +74,34 @@ export interface CloudArtifact {
   manifest: unknown;
 }
 
-export interface WebSearchAnswer {
-  success: boolean;
-  query?: string;
-  results?: { title: string; snippet?: string; url?: string }[];
-  error?: string;
-  [fact: string]: unknown;
+export interface WebSearchResult {
+  title: string;
+  /** Always `http` or `https`. */
+  url?: string;
+  snippet: string;
 }
+
+export interface ImageSearchResult {
+  title: string;
+  imageUrl: string;
+  thumbnailUrl?: string;
+  /** The page on which it was found. */
+  sourceUrl?: string;
+  width?: number;
+  height?: number;
+  provider: string;
+}
+
+export interface SearchAnswer<Result> {
+  success: boolean;
+  /** As it was searched for. */
+  query: string;
+  results?: Result[];
+  count?: number;
+  error?: string;
+}
+export type WebSearchAnswer = SearchAnswer<WebSearchResult>;
+export type ImageSearchAnswer = SearchAnswer<ImageSearchResult>;
 
 export const chatRequests = {
   'chat:send': request<
@@ -128,7 +150,7 @@ export const chatRequests = {
   >()(unread),
 
   'search:web': request<[query: string], WebSearchAnswer>()(unread),
-  'search:images': request<[query: string], WebSearchAnswer>()(unread),
+  'search:images': request<[query: string], ImageSearchAnswer>()(unread),
 
   'core:localRunnerRelayRequest': request<[path: string, options?: { method?: string; body?: unknown }], IpcAnswer>()(
     unread,
