@@ -23,7 +23,7 @@ import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { CoreRequestBases } from './coreAddresses.ts';
 import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson } from './durableRunRequests.ts';
-import { createDurableRunIpcHandlers } from './durableRuns.ts';
+import { createDurableRunIpcHandlers, type DurableRunAuthority } from './durableRuns.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
 import { createHeldConversations } from './heldConversations.ts';
 import { createRunCancel } from './runCancel.ts';
@@ -77,14 +77,14 @@ export function openChat(options: ChatOptions) {
   const attachments = openAttachments({ bffBaseUrl: bases.bff, fetchJson, userToken, clock, ...(fetch && { fetch }) });
   const { prepareAttachments = attachments.prepare } = options;
   lifetime.onIdentityTransition(attachments.clear);
-  const conversationDeleted = createListeners<[sessionId: string]>();
+  const conversationDeletedListeners = createListeners<[sessionId: string]>();
   const attempts = new AssistantRunInFlightRegistry();
   const held = createHeldConversations({ send, clock });
   lifetime.onIdentityTransition(held.forgetAll);
 
-  const ownerKey = () => assistantRunOwnerKey(session.user(), productContext.current()?.contextId);
+  const currentAssistantRunOwnerKey = () => assistantRunOwnerKey(session.user(), productContext.current()?.contextId);
   /** A message that was sent before the context was known is the same user's. */
-  const ownerKeys = () => [...new Set([ownerKey(), assistantRunOwnerKey(session.user(), null)])];
+  const ownerKeys = () => [...new Set([currentAssistantRunOwnerKey(), assistantRunOwnerKey(session.user(), null)])];
 
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
@@ -98,25 +98,28 @@ export function openChat(options: ChatOptions) {
   });
   const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
   const sending = createChatSend({
-    ...{ held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, nudgeDeviceQueue, clock },
+    ...{ held, relay, cancel, attempts, askBff, scopes, userToken, nudgeDeviceQueue, clock },
     prepareAttachments,
     attestOrigin: (body, newlyRegisteredRefs) =>
       withChatOriginAttestation({
-        ...{ body, newlyRegisteredRefs, ownerKey: ownerKey(), signer: options.signer },
+        ...{ body, newlyRegisteredRefs, ownerKey: currentAssistantRunOwnerKey(), signer: options.signer },
         path: runRoutes.create.path(),
         ledger: options.uploadedAttachments,
       }),
+    ownerKey: currentAssistantRunOwnerKey,
     inConversation: options.inConversation,
     log: log.hub,
   });
 
+  function captureDurableRunAuthority(): DurableRunAuthority | null {
+    const token = userToken();
+    const context = productContext.current();
+    const productBinding = context && productContextBindingKey(context);
+    return token === '' ? null : { token, lifetime: lifetime.generation, productBinding };
+  }
+
   const durableRuns = createDurableRunIpcHandlers({
-    captureAuthority() {
-      const token = userToken();
-      const context = productContext.current();
-      const productBinding = context && productContextBindingKey(context);
-      return token === '' ? null : { token, lifetime: lifetime.generation, productBinding };
-    },
+    captureAuthority: captureDurableRunAuthority,
     fetchAssistantJson: fetchBrellAssistantJson(askBff),
     findSessionIdForRun: runId => held.ofRun(runId)?.sessionId ?? null,
     reconnectAfterSeqForRun: runId => held.ofRun(runId)?.state?.runs.get(runId)?.reconnectAfterSeq ?? null,
@@ -138,7 +141,7 @@ export function openChat(options: ChatOptions) {
     }),
     conversations: createConversations({
       ...{ held, cancel, attempts, askBff, userToken, ownerKeys, send },
-      conversationDeleted: conversationDeleted.tell,
+      conversationDeleted: conversationDeletedListeners.tell,
     }),
     history: createConversationHistory({
       ...{ held, relay, askBff, userToken, send },
@@ -150,7 +153,7 @@ export function openChat(options: ChatOptions) {
     agentTaskRunFacts: relay.agentTaskRunFacts,
     attachments,
     /** Called in the order in which they came, once Core has deleted the conversation. */
-    onConversationDeleted: conversationDeleted.add,
+    onConversationDeleted: conversationDeletedListeners.add,
     /** Somebody else works here now, or somewhere else. */
     forgetRuns: held.forgetAll,
     destroy(): void {
