@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { PROJECT_UPDATE_LIMITS } from '../../core-contracts/run-step-facts/projectUpdate.ts';
+import {
+  ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS,
+  PROJECT_UPDATE_LIMITS,
+} from '../../core-contracts/run-step-facts/projectUpdate.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   latestAssistantRunProjectUpdate,
@@ -20,7 +23,7 @@ const file = { path: 'src/a.ts', op: 'write', outcome: 'written', byteLength: nu
 const revisions = { previousRevision: null, revision: null, currentRevision: null };
 
 test('an update keeps each key that reads, and no others', () => {
-  const codes = (count: number) => Array(count).fill('retry_apply');
+  const codes = (count: number) => Array(count).fill(ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS[0]);
   const cases: [object, object][] = [
     [{ newer: 1, order: 1_001, status: 'not a code', movableToRoot: 'yes' }, {}],
     [
