@@ -49,6 +49,7 @@ export function profileHandlers({ accounts, devices, clock, instance }: Core) {
           },
           personalAgent: { enabled: false, reason: 'not_in_local_core' },
           activationLimits: { skills: 16 },
+          capabilities: { kernelReadRoutes: { toolCalls: true, provenance: true }, uiStreamCompile: true },
         };
         const etag = `"${createHash('sha256').update(JSON.stringify(body)).digest('hex').slice(0, 32)}"`;
         const known = header(request, 'if-none-match') === etag;

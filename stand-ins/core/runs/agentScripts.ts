@@ -9,7 +9,6 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import {
   ask,
   comment,
-  KERNEL,
   lead,
   live,
   opening,
@@ -54,7 +53,8 @@ export const segments: Script = function* (turn) {
 
 const OUTPUT = ['> npm test', 'ok 1 - adds two numbers', 'not ok 2 - adds nothing', '# pass 1', '# fail 1'];
 
-function* commandOutput(toolCallId: string): Steps {
+/** The output of the tests, while they run. */
+export function* commandOutput(toolCallId: string): Steps {
   for (const [seq, text] of OUTPUT.entries()) {
     const done = seq === OUTPUT.length - 1;
     const chunks = [{ seq, text: `${text}\n` }];
@@ -64,10 +64,11 @@ function* commandOutput(toolCallId: string): Steps {
 }
 
 /** Reads a file, runs its tests and mends it, each call with its facts. */
-function* work(turn: Turn): Steps {
+export const tools: Script = function* (turn) {
   const path = 'src/sum.ts';
   const target = { kind: 'project_file', label: path };
   const command = { mode: 'command', command: 'npm test', cwdScope: '.' };
+  yield* opening(turn);
   yield* lead(turn, say(turn, 'I read the function and run its tests.', '我先读一下这个函数，再运行测试。'), 2);
   yield* tool(turn, 'tool.project.read_file', {
     title: say(turn, 'Read a file', '读取文件'),
@@ -97,15 +98,6 @@ function* work(turn: Turn): Steps {
       '空列表的和现在是 `0`：\n\n```ts\nnumbers.reduce((sum, one) => sum + one, 0);\n```',
     ),
   );
-}
-
-export const tools: Script = function* (turn) {
-  yield* opening(turn);
-  yield* work(turn);
-};
-export const kernel: Script = function* (turn) {
-  yield* opening(turn, KERNEL);
-  yield* work(turn);
 };
 
 export const question: Script = function* (turn) {

@@ -12,6 +12,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { History } from '../conversations.ts';
 import { MODELS } from '../models.ts';
 import type { CreateRequest } from './createRequest.ts';
+import type { KernelRecords } from './kernelRecords.ts';
 import { type Answer, event, opening, type ReplyPurpose, type TextKind, type Turn } from './script.ts';
 
 export interface Segment {
@@ -46,6 +47,8 @@ export interface Run {
   skipped: { seq: number; reason: string }[];
   segments: Segment[];
   calls: Call[];
+  /** Only of a run of the agent kernel. */
+  kernel?: KernelRecords;
   wroteAt: string | null;
 }
 export const isOver = ({ status }: AssistantRunV1) =>

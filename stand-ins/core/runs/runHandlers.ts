@@ -15,6 +15,7 @@ import { type AskedByUser, header } from '../accounts.ts';
 import type { Core } from '../core.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
+import { kernelReadPlane } from './kernelRecords.ts';
 import { isOver, type Run, type Segment } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
@@ -109,15 +110,7 @@ export function runHandlers({ accounts, artifacts, attachments, clock, conversat
 
     mediaGeneration: ofRun(({ run }) => ok({ runId: run.runId, jobs: [] })),
     kernelProvenance: ofRun(({ run }) => ok({ runId: run.runId, provenance: 'none' })),
-    kernelToolCalls: ofRun(run => {
-      const kernel = run.events.some(one => one.payload['route'] === 'kernel');
-      return ok({
-        runId: run.run.runId,
-        kernel,
-        terminal: isOver(run.run),
-        toolCalls: kernel ? toolCalls(run) : [],
-      });
-    }),
+    kernelToolCalls: ofRun(run => ok(kernelReadPlane(run))),
 
     browserPlane: {
       GET: ofRun(run => ok(browserPlane(run))),
@@ -163,20 +156,6 @@ const thinkingSummaries = ({ segments }: Run) =>
       truncated: content.length > 1_200,
       redacted: false,
       durationMs: endedAt ? Date.parse(endedAt) - Date.parse(startedAt) : null,
-    }));
-
-const toolCalls = ({ events }: Run) =>
-  events
-    .filter(({ payload }) => payload['phase'] === 'tool' && payload['status'] === 'completed' && payload['toolCallId'])
-    .map(({ payload, seq, createdAt }, at) => ({
-      toolCallId: payload['toolCallId'],
-      toolName: String(payload['stepId']).slice('tool.'.length),
-      arguments: null,
-      argumentsOmitted: true,
-      resultOutcome: 'ok',
-      createdAt,
-      seq,
-      ordinal: at + 1,
     }));
 
 const choiceOf = (value: unknown) => ASSISTANT_RUN_BROWSER_PLANE_CHOICES.find(one => one === value);

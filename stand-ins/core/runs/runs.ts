@@ -10,6 +10,7 @@ import type { Conversations } from '../conversations.ts';
 import type { Records } from '../records.ts';
 import { statusLineOf } from '../statusLine.ts';
 import type { CreateRequest } from './createRequest.ts';
+import { keepKernelRow } from './kernelRecords.ts';
 import {
   callFrame,
   cardOf,
@@ -200,6 +201,7 @@ export function openRuns(of: {
       run.run = { ...run.run, lastSeq: afterSeq + 1 };
     } else if ('text' in step) write(run, step);
     else if ('call' in step) mark(run, step.call);
+    else if ('kernel' in step) keepKernelRow(run, step.kernel, step.row, now());
     else if ('frame' in step) tell(runId, { type: step.frame, runId, afterSeq, ...step.fields });
     if (!underWay.has(runId)) return;
     keep(run);

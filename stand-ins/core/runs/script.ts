@@ -24,6 +24,7 @@ import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.t
 import type { ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES } from '../../../core-contracts/run-stream/replySegments.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { NewVersion } from '../artifacts.ts';
+import type { KernelRecords } from './kernelRecords.ts';
 
 export interface Words {
   en: string;
@@ -66,6 +67,8 @@ export type Step =
   | { call: 'open' | { purpose: ReplyPurpose; toolCalls: number } }
   /** A live frame; its run and its place are added. */
   | { frame: string; fields: JsonRecord }
+  /** A row of the records that the agent kernel keeps. */
+  | { kernel: keyof KernelRecords; row: JsonRecord }
   | { pauseMs: number }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }

@@ -1,9 +1,10 @@
 import type { Account } from '../accounts.ts';
 import { iso } from '../accounts.ts';
 import { Reply } from '../handlers.ts';
-import { commentary, kernel, login, question, segments, tools } from './agentScripts.ts';
+import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { failure, newer } from './endingScripts.ts';
+import { kernel } from './kernelScript.ts';
 import { desktop, document, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
@@ -34,7 +35,7 @@ export const SCRIPTS = {
   tools: { zh: '工具', about: { en: 'files, a command and its output', zh: '文件、命令和它的输出' }, script: tools },
   kernel: {
     zh: '内核',
-    about: { en: 'the same on the route of the agent kernel', zh: '同样的工作，走内核路线' },
+    about: { en: 'the same by the agent kernel, which keeps its own records', zh: '同样的工作，由内核完成并另行记录' },
     script: kernel,
   },
   search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import {
+  assistantRunKernelReadPlanePath,
+  readAssistantRunKernelReadPlane,
+} from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
+import { createLocalCore } from '../localCore.ts';
+import { createTestDesktop } from '../testDesktop.ts';
+import { message, send } from './testing/turns.ts';
+
+test('a run of the agent kernel tells of its calls in its records alone', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const desktop = createTestDesktop(core);
+  await desktop.login();
+  core.runs.pace(0);
+  const begin = async (text: string): Promise<string> => (await send(desktop, message(text))).body.run.runId;
+  const records = async (runId: string) => {
+    const { body } = await desktop.ask(runRoutes.kernelToolCalls, assistantRunKernelReadPlanePath(runId)!);
+    const read = readAssistantRunKernelReadPlane(body);
+    // The application reads every row.
+    assert.deepEqual(
+      [read?.toolCalls.length, read?.systemLines.length],
+      [body.toolCalls.length, body.reminders.length],
+    );
+    return read!;
+  };
+
+  const runId = await begin('/kernel');
+  while ((await records(runId)).toolCalls.length === 0) core.runs.play(runId, 1);
+  const [begun] = (await records(runId)).toolCalls;
+  assert.deepEqual([begun?.resultOutcome, begun?.displayTitle?.en], [null, 'Read src/sum.ts']);
+
+  core.runs.play(runId);
+  const { toolCalls, systemLines, closure, terminal } = await records(runId);
+  assert.deepEqual(
+    toolCalls.map(call => [
+      call.ordinal,
+      call.toolName,
+      call.resultOutcome,
+      call.resultSummary?.en ?? call.refusalCode,
+    ]),
+    [
+      [1, 'project.read_file', 'ok', '14 lines'],
+      [2, 'project.run_command', 'ok', '1 of 2 tests failed'],
+      [3, 'project.write_file', 'ok', '1 line changed'],
+      [4, 'project.delete_file', 'refused', 'permission_denied'],
+    ],
+  );
+  assert.deepEqual(
+    [terminal, systemLines.length, closure?.toolResults],
+    [true, 1, { ok: 3, toolError: 0, refused: 1 }],
+  );
+  const { events } = core.runs.get(runId, core.people.user.userId)!;
+  assert.deepEqual(
+    events.filter(({ payload }) => payload['phase'] === 'tool'),
+    [],
+  );
+
+  assert.equal((await records(await begin('Hello'))).kernel, false);
+});
