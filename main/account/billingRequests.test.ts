@@ -49,12 +49,13 @@ test('no other page opens, and nobody is told of a purchase that is none', async
     ['https://notstripe.com/pay', false],
     ['https://checkout.stripe.com@evil.test/pay', false],
     ['javascript:alert(1)', false],
-    ['https://buy.stripe.com/pay', true],
+    ['https://buy.stripe.com/pay', 'https://buy.stripe.com/pay'],
+    ['https://checkout.stripe.com\\@evil.test/', 'https://checkout.stripe.com/@evil.test/'],
   ] as const) {
     person.opened.length = 0;
     core.steer(accountRoutes.topUp, { body: { ok: true, url: address }, times: 1 });
     const answer = await ask('auth:purchaseCredits', 'large');
-    assert.deepEqual(person.opened, opens ? [address] : []);
+    assert.deepEqual(person.opened, opens ? [opens] : []);
     if (!opens) assert.deepEqual(answer, { success: false, unavailable: true, error: unconfigured });
   }
 

@@ -80,8 +80,8 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     });
     if (!succeeded(answer)) return refusedBy(answer, `Credit purchase failed with HTTP ${answer.status}.`);
     const order = isRecord(answer.data) ? answer.data : {};
-    const checkoutUrl = first(order, ['checkout_url', 'checkoutUrl', 'url'], words);
-    if (checkoutUrl === undefined || !isOfPaymentProvider(checkoutUrl)) {
+    const checkoutUrl = ofPaymentProvider(first(order, ['checkout_url', 'checkoutUrl', 'url'], words) ?? '');
+    if (checkoutUrl === null) {
       const error =
         words(own(order, 'note')) ?? 'Credit pack checkout is unavailable: Stripe test mode is not configured.';
       return { success: false, unavailable: true, error };
@@ -143,10 +143,12 @@ export function createBillingRequests(options: BillingRequestsOptions) {
   };
 }
 
-function isOfPaymentProvider(address: string): boolean {
+/** The address as it was understood here, so that the browser cannot understand another one. */
+function ofPaymentProvider(address: string): string | null {
   const url = URL.parse(address);
   const { domain } = PAYMENT_PROVIDER;
-  return url?.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
+  const own = url?.protocol === 'https:' && (url.hostname === domain || url.hostname.endsWith(`.${domain}`));
+  return own ? url.href : null;
 }
 
 function purchaseOf(order: JsonRecord, packageId: string, checkoutUrl: string): CreditPurchase {

@@ -86,7 +86,7 @@ export function usageHandlers({ accounts, clock }: Core) {
       return ok({
         insights: {
           profile: profile(account),
-          summary: { ...of, activeDays: active, tokens: tokens(days) },
+          summary: { ...of, activeDays: active },
           activity: {
             ...of,
             from: days[0]!.date,
