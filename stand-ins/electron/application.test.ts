@@ -118,6 +118,44 @@ test('the main process decides where a page may go, what it may load, ask for an
   }
 });
 
+test('a load tells how it ended, once', async () => {
+  const application = main(`
+    import { createServer } from 'node:http';
+    const server = createServer((request, response) => {
+      if (request.url === '/drop') return request.socket.destroy();
+      if (request.url === '/away') response.writeHead(302, { Location: '/elsewhere' });
+      if (request.url === '/none') response.writeHead(204);
+      if (!response.headersSent) response.setHeader('Content-Type', 'text/html');
+      response.end('<title>Page</title>');
+    }).listen(0, '127.0.0.1', async () => {
+      await app.whenReady();
+      const at = 'http://127.0.0.1:' + server.address().port;
+      const { webContents } = new BrowserWindow();
+      const events = [];
+      for (const name of ['did-fail-load', 'did-finish-load']) webContents.on(name, () => events.push(name.slice(4, 8)));
+      webContents.on('did-navigate', (_event, url, status) => events.push(url.replace(at, ''), status));
+      webContents.on('will-redirect', event => events.push('redirect') && event.preventDefault());
+      const load = path => webContents.loadURL(at + path).then(() => 'loaded', error => error.code);
+      for (const path of ['/', '/drop', '/none', '/away', '/#part']) {
+        const end = await load(path);
+        await new Promise(resolve => setTimeout(resolve, 100));
+        say(path, end, ...events.splice(0));
+      }
+      say(...(await Promise.all([load('/one'), load('/two')])));
+      app.exit();
+    });`);
+  await using running = await launch({ main: application, opensPage: false });
+  assert.equal(await running.ended, 0);
+  assert.deepEqual(linesOf(running.output()), [
+    '/ loaded / 200 fini',
+    '/drop ERR_EMPTY_RESPONSE fail',
+    '/none ERR_ABORTED fail',
+    '/away ERR_ABORTED redirect fail',
+    '/#part loaded /#part 200 fini',
+    'ERR_ABORTED loaded',
+  ]);
+});
+
 test('a page that hangs or crashes is reported, and can be loaded again', async () => {
   const application = main(`
     app.whenReady().then(() => {

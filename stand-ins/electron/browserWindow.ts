@@ -59,6 +59,9 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
     this.webContents = new WebContents(options.webPreferences ?? {}, this.#bounds);
     this.webContents.on('destroyed', () => this.#end());
+    this.webContents.on('will-prevent-unload', event =>
+      queueMicrotask(() => event.defaultPrevented || windows.closePrevented()),
+    );
     this.webContents.once('did-finish-load', () => this.emit('ready-to-show'));
     this.webContents.on('page-title-updated', (event, title) => {
       if (!event.defaultPrevented) this.#title = title;

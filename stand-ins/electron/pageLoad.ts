@@ -29,6 +29,8 @@ export class PageLoad {
   /** The main process asked for the navigation that comes next, so no listener is asked. */
   #isOwn = false;
   #isErrorPage = false;
+  /** A failure shows twice: in the answer to our command and as the browser's own page about it. */
+  #isFailureKnown = false;
   isLoading = false;
   answer = noAnswer;
 
@@ -43,11 +45,7 @@ export class PageLoad {
       this.isLoading = true;
       this.#page.emit('did-start-loading');
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (!isMain(frameId)) return;
-      this.isLoading = false;
-      this.#page.emit('did-stop-loading');
-    });
+    session.on('Page.frameStoppedLoading', ({ frameId }) => isMain(frameId) && this.#stopped());
     session.on('Page.domContentEventFired', () => this.#page.emit('dom-ready'));
     session.on('Page.loadEventFired', () => this.#finished());
   }
@@ -55,7 +53,7 @@ export class PageLoad {
   async to(url: string): Promise<void> {
     this.#wanted?.reject(failure(netError('ERR_ABORTED'), this.#wanted.url));
     const { promise, resolve, reject } = Promise.withResolvers<void>();
-    // A listener of `did-fail-load` may be all that the caller wants.
+    // It may fail before anybody waits for it.
     promise.catch(() => {});
     const wanted: Wanted = { url, isCommitted: false, resolve, reject };
     this.#wanted = wanted;
@@ -68,8 +66,10 @@ export class PageLoad {
     this.#begin();
     const { errorText, loaderId } = await session.send('Page.navigate', { url: toBrowserAddress(url) });
     if (this.#wanted !== wanted) return promise;
-    if (errorText) this.#failed(url, netError(errorText));
-    else if (!loaderId) this.#settle()?.resolve();
+    if (errorText) {
+      this.#failed(url, netError(errorText));
+      this.#isFailureKnown = errorText !== 'net::ERR_ABORTED';
+    } else if (!loaderId) this.#settle()?.resolve();
     return promise;
   }
 
@@ -88,9 +88,11 @@ export class PageLoad {
   committed(isErrorPage: boolean) {
     this.#isOwn = false;
     this.#isErrorPage = isErrorPage;
+    const isKnown = this.#isFailureKnown;
+    this.#isFailureKnown = false;
     const url = this.#page.getURL();
     const { status, statusText, error } = this.answer;
-    if (isErrorPage) return this.#failed(url, error ?? netError('ERR_FAILED'));
+    if (isErrorPage) return isKnown ? undefined : this.#failed(url, error ?? netError('ERR_FAILED'));
     if (this.#wanted) this.#wanted.isCommitted = true;
     this.#page.emit('did-navigate', platformEvent(), url, status, statusText);
   }
@@ -107,7 +109,14 @@ export class PageLoad {
     const wanted = this.#settle();
     this.#isOwn = false;
     this.#page.emit('did-fail-load', platformEvent(), error.code, error.name, url, true);
+    this.#stopped();
     wanted?.reject(failure(error, url));
+  }
+
+  #stopped() {
+    if (!this.isLoading) return;
+    this.isLoading = false;
+    this.#page.emit('did-stop-loading');
   }
 
   #settle(): Wanted | null {

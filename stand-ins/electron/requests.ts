@@ -43,7 +43,9 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     const known = facts.get(paused.requestId);
     if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
       facts.delete(paused.requestId);
-      return known ? onResponse(browser, paused, owner, known) : browser.send('Fetch.continueRequest', paused);
+      return known
+        ? onResponse(browser, paused, owner, known)
+        : browser.send('Fetch.continueRequest', { requestId: paused.requestId });
     }
     const request = factsOf(paused, owner, ++lastId);
     const { contents, frame } = owner;
@@ -57,7 +59,8 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     if (cancel) return refuse(browser, paused, owner);
     if (redirectURL) {
       const location = [{ name: 'Location', value: toBrowserAddress(redirectURL) }];
-      return browser.send('Fetch.fulfillRequest', { ...paused, responseCode: 307, responseHeaders: location });
+      const { requestId } = paused;
+      return browser.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: location });
     }
 
     const before = paused.request.headers;
@@ -202,7 +205,7 @@ async function onResponse(browser: ProtocolSession, paused: Paused, owner: Owner
   if (responseErrorReason) {
     const error = netErrorOfReason(responseErrorReason);
     if (isMain) owner.contents.documentAnswered({ status: -1, statusText: '', error });
-    return fail(browser, paused, responseErrorReason);
+    return browser.send('Fetch.continueResponse', { requestId });
   }
   if (isMain) owner.contents.documentAnswered({ status, statusText });
   const own: Record<string, string[]> = {};

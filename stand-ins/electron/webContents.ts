@@ -157,7 +157,10 @@ export class WebContents extends PageCommands {
   }
 
   loadURL(url: string): Promise<void> {
-    return this.#load.to(url);
+    const loaded = this.#load.to(url);
+    // A listener of `did-fail-load` may be all that the caller wants.
+    loaded.catch(() => {});
+    return loaded;
   }
 
   loadFile(file: string, { query = {}, search, hash }: Electron.LoadFileOptions = {}): Promise<void> {
@@ -209,7 +212,7 @@ export class WebContents extends PageCommands {
 
   close({ waitForBeforeUnload = false } = {}) {
     this.tell(session => {
-      if (waitForBeforeUnload) session.tell('Page.close');
+      if (waitForBeforeUnload && !this.#isCrashed) session.tell('Page.close');
       else browser().tell('Target.closeTarget', { targetId: this.mainFrame.id });
     });
   }

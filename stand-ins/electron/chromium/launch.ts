@@ -35,6 +35,7 @@ const switches = [
   '--remote-debugging-pipe',
   '--no-first-run',
   '--no-default-browser-check',
+  '--disable-auto-reload',
   '--disable-background-networking',
   '--disable-breakpad',
   '--disable-component-update',
