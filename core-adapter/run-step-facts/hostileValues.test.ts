@@ -28,10 +28,22 @@ const asPayload = (payload: unknown, stepId?: string) => ({
 });
 
 /** Their arguments are made here, and never come from outside. */
-const trusting = new Set(['isChatSessionProjectionRequestCurrent', 'summarizeRunTimeline']);
+const trusting = new Set([
+  'isChatSessionProjectionRequestCurrent',
+  'summarizeRunTimeline',
+  'parseSignupEmailCodeAnswer',
+]);
 /** Readers of whole answers throw for what breaks Core's contract. */
-const strict = /^parse(?:AssistantArtifactBff|VeskBrellAssistantAttachment)/;
-const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifact-workspace', 'attachment-model'];
+const strict =
+  /^parse(?:AssistantArtifactBff|VeskBrell|AccountBilling|Quota|Packs|Settlements|Subscription|BillingPortal|MediaVideo)/;
+const folders = [
+  'run-step-facts',
+  'conversation-facts',
+  'ui-components',
+  'artifact-workspace',
+  'attachment-model',
+  'account',
+];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>
