@@ -17,7 +17,7 @@ import { windows } from './windows.ts';
 
 type PathName = Parameters<Electron.App['getPath']>[0];
 
-interface AppEvents {
+export interface AppEvents {
   'will-finish-launching': [];
   ready: [event: PlatformEvent, launchInfo: Record<string, unknown>];
   'window-all-closed': [];

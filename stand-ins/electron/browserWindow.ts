@@ -8,7 +8,7 @@ import { windows } from './windows.ts';
 
 type Rectangle = Electron.Rectangle;
 
-interface WindowEvents {
+export interface WindowEvents {
   close: [event: PlatformEvent];
   closed: [];
   show: [];

@@ -33,7 +33,7 @@ export interface DownloadItem {
   getTotalBytes(): number;
 }
 
-interface SessionEvents {
+export interface SessionEvents {
   'will-download': [event: PlatformEvent, item: DownloadItem, contents: WebContents];
 }
 

@@ -1,0 +1,48 @@
+import type {} from 'electron';
+import type { AppEvents, app } from './app.ts';
+import type { BrowserWindow, WindowEvents } from './browserWindow.ts';
+import type { WebFrameMain } from './frames.ts';
+import type { protocol, session } from './index.ts';
+import type { ipcMain } from './ipcMain.ts';
+import type { IpcRenderer, PreloadModule } from './page/preloadWorld.ts';
+import type { WebContentsEvents } from './pageEvents.ts';
+import type { Session, SessionEvents } from './session.ts';
+import type { WebContents } from './webContents.ts';
+import type { WebRequest } from './webRequest.ts';
+
+type None<Names extends never> = Names;
+
+/** Members that the platform does not have, but for those that only the stand-in itself uses. */
+type Unknown<Mine, Whole, OwnUse extends keyof Mine = never> = Exclude<keyof Mine, keyof Whole | OwnUse>;
+
+// biome-ignore lint/suspicious/noExplicitAny: only the names are compared.
+type AnyListener = (...args: any[]) => void;
+
+type UnknownEvents<Names, Whole> = Names extends string
+  ? Whole extends { on(name: Names, listener: AnyListener): unknown }
+    ? never
+    : Names
+  : never;
+
+/** Fails the build when the stand-in offers a member or an event that Electron does not have. */
+export type OfferedMembers = [
+  None<Unknown<typeof app, Electron.App, 'begin'>>,
+  None<UnknownEvents<keyof AppEvents, Electron.App>>,
+  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family'>>,
+  None<Unknown<typeof BrowserWindow, typeof Electron.BrowserWindow>>,
+  None<UnknownEvents<keyof WindowEvents, Electron.BrowserWindow>>,
+  None<Unknown<WebContents, Electron.WebContents, OfPage>>,
+  None<UnknownEvents<Exclude<keyof WebContentsEvents, 'resize'>, Electron.WebContents>>,
+  None<Unknown<WebFrameMain, Electron.WebFrameMain, 'id' | 'line' | 'navigated' | 'end'>>,
+  None<Unknown<Session, Electron.Session, 'contextId' | 'partition' | 'handlers'>>,
+  None<UnknownEvents<keyof SessionEvents, Electron.Session>>,
+  None<Unknown<WebRequest, Electron.WebRequest, 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived'>>,
+  None<Unknown<typeof session, typeof Electron.Session & { defaultSession: unknown }>>,
+  None<Unknown<typeof protocol, Electron.Protocol>>,
+  None<Unknown<typeof ipcMain, Electron.IpcMain, 'receive'>>,
+  None<Unknown<IpcRenderer, Electron.IpcRenderer>>,
+  None<Unknown<PreloadModule['contextBridge'], Electron.ContextBridge>>,
+  None<Unknown<PreloadModule['webUtils'], Electron.WebUtils>>,
+];
+
+type OfPage = 'opened' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
