@@ -1,20 +1,107 @@
+import { type RefObject, useEffect, useRef } from 'react';
+import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
+import { Skeleton } from '../design/Skeleton.tsx';
 import { useTitleOf } from '../frame/ConversationRow.tsx';
 import { PageHeader } from '../frame/PageHeader.tsx';
 import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
+import './ChatPage.css';
+import { Composer } from './Composer.tsx';
+import { composerState, EMPTY_CHAT, runningIn } from './chatState.ts';
+import { EmptyChat } from './EmptyChat.tsx';
+import { NEW_CHAT } from './keptByConversation.ts';
+import { chats, sending } from './stores.ts';
+import { Transcript } from './Transcript.tsx';
+import { useSpeech } from './useSpeech.ts';
 
 export default function ChatPage({ conversationId }: { conversationId: string | null }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
   const conversation = useStore(conversations, ({ list }) => list?.find(one => one.id === conversationId));
-  const title = conversation ? titleOf(conversation) : t.newChat;
+  const field = useRef<HTMLTextAreaElement>(null);
+  const page = useRef<HTMLDivElement>(null);
+  useEscape(conversationId, page);
+  useEffect(() => {
+    if (conversationId === null) return;
+    // What is shown already is read again, too: somebody may have written elsewhere.
+    if (!chats.of(conversationId).isSending) void chats.load(conversationId);
+    return () => chats.leave(conversationId);
+  }, [conversationId]);
+
   return (
     <>
-      <PageHeader title={title} />
-      <EmptyState title={title} />
+      <PageHeader title={conversation ? titleOf(conversation) : t.newChat} />
+      <div className="ChatPage" ref={page}>
+        <Messages key={conversationId} conversationId={conversationId} field={field} />
+        <Composer conversationId={conversationId} field={field} />
+      </div>
+      <AnswerEnd chatId={conversationId ?? NEW_CHAT} />
     </>
+  );
+}
+
+/** Escape stops the answer, unless it is meant for something that is open over the page. */
+function useEscape(conversationId: string | null, page: RefObject<HTMLDivElement | null>) {
+  useEffect(() => {
+    if (conversationId === null) return;
+    const onKeyDown = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
+      const isHere = event.target === document.body || page.current?.contains(event.target as Node);
+      const chat = chats.of(conversationId);
+      if (isHere && composerState(chat) === 'running' && !chat.isStopping) void sending.stop(conversationId);
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [conversationId, page]);
+}
+
+type MessagesProps = Parameters<typeof EmptyChat>[0];
+
+function Messages({ conversationId, field }: MessagesProps) {
+  const { t } = useSpeech();
+  const common = useWords(commonWords);
+  const chatId = conversationId ?? NEW_CHAT;
+  const hasMessages = useStore(chats, all => (all.get(chatId)?.messages.length ?? 0) > 0);
+  const isLoaded = useStore(chats, all => all.get(chatId)?.isLoaded ?? false);
+  const isLoading = useStore(chats, all => all.get(chatId)?.isLoading ?? false);
+  const hasFailed = useStore(chats, all => Boolean(all.get(chatId)?.failure));
+  if (hasMessages) return <Transcript chatId={chatId} />;
+  if (conversationId === null || isLoaded) return <EmptyChat conversationId={conversationId} field={field} />;
+  if (hasFailed) {
+    const retry = (
+      <Button busy={isLoading} onClick={() => void chats.load(conversationId)}>
+        {common.retry}
+      </Button>
+    );
+    return (
+      <EmptyState title={t.notLoaded} action={retry}>
+        {t.notLoadedAbout}
+      </EmptyState>
+    );
+  }
+  return (
+    <div className="ChatPage-coming">
+      <Skeleton lines={4} />
+      <Skeleton lines={6} />
+    </div>
+  );
+}
+
+/** Says it to who cannot see that the answer stands still. */
+function AnswerEnd({ chatId }: { chatId: string }) {
+  const { t } = useSpeech();
+  const isRunning = useStore(chats, all => runningIn(all.get(chatId) ?? EMPTY_CHAT) !== null);
+  const wasRunning = useRef(false);
+  useEffect(() => {
+    wasRunning.current = isRunning;
+  }, [isRunning]);
+  return (
+    <p className="Unseen" role="status">
+      {!isRunning && wasRunning.current && t.answered}
+    </p>
   );
 }

@@ -4,12 +4,10 @@ import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked';
 export type { Token, Tokens };
 export type Links = Readonly<Record<string, { href: string; title: string }>>;
 
-/** Chinese and Japanese text follows a word or an address without a space. */
-const EAST_ASIAN = /[\u3000-\u30ff\u3400-\u9fff\uff00-\uffef]/;
+/** In Chinese and Japanese text it follows an address without a space. */
+const WIDE_PUNCTUATION = /[\u3000-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65“”‘’…]/;
 /** Right beside such a text the strict rules take `**“this”**` for asterisks. */
 const STRONG = /^\*\*(?![\s*])((?:\\.|[^\\*\n`])*[^\s*\\`])\*\*(?!\*)/;
-
-const plainTokenizer = new Tokenizer();
 
 const marked = new Marked({
   gfm: true,
@@ -17,9 +15,8 @@ const marked = new Marked({
   breaks: true,
   tokenizer: {
     url(source) {
-      const end = source.search(EAST_ASIAN);
-      if (end < 0) return false;
-      return Object.getPrototypeOf(plainTokenizer).url.call(this, source.slice(0, end));
+      const end = source.search(WIDE_PUNCTUATION);
+      return end < 0 ? false : Tokenizer.prototype.url.call(this, source.slice(0, end));
     },
   },
   extensions: [

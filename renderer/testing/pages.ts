@@ -160,10 +160,12 @@ export async function openPages() {
     url: string,
     { theme = 'light', width = 1000, height = 760 }: Omit<PageOptions, 'scene'> = {},
   ) {
-    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' });
+    // What one page keeps must not reach another one that is open at the same time.
+    const { browserContextId } = await browser.send('Target.createBrowserContext');
+    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', browserContextId });
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
     const session = chromium.connection.session(sessionId);
-    const page = new ScenePage(session, () => browser.send('Target.closeTarget', { targetId }));
+    const page = new ScenePage(session, () => browser.send('Target.disposeBrowserContext', { browserContextId }));
     await Promise.all([
       session.send('Runtime.enable'),
       session.send('Log.enable'),

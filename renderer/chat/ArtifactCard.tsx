@@ -1,0 +1,39 @@
+import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
+import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
+import './ArtifactCard.css';
+import { fileSize } from './figures.ts';
+import { useSpeech } from './useSpeech.ts';
+import type { ChatWords } from './work/lines.ts';
+
+const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`, Icon]>> = {
+  document: ['kindDocument', FileIcon],
+  presentation: ['kindPresentation', FileIcon],
+  web_page: ['kindWebPage', GlobeIcon],
+  image: ['kindImage', ImageIcon],
+};
+
+/** What the reply brought. */
+export function ArtifactCard({ artifact }: { artifact: PresentedAssistantArtifact }) {
+  const speech = useSpeech();
+  const { t } = speech;
+  const { artifactKind, title, versionNumber, files } = artifact;
+  const [kind, Icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
+  const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
+  const facts = [
+    t[kind],
+    versionNumber > 1 && t.version(versionNumber),
+    files.length > 1 && t.files(files.length),
+    size > 0 && fileSize(size, speech),
+  ];
+  return (
+    <section className="ArtifactCard" aria-label={title}>
+      <span className="ArtifactCard-icon">
+        <Icon />
+      </span>
+      <div>
+        <p className="ArtifactCard-title">{title}</p>
+        <p className="ArtifactCard-facts">{facts.filter(Boolean).join(' · ')}</p>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,152 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const FIELD = '.Composer-field';
+const wheel = (page: ScenePage, deltaY: number) =>
+  page.protocol('Input.dispatchMouseEvent', { type: 'mouseWheel', x: 600, y: 300, deltaX: 0, deltaY });
+const shown = (page: ScenePage) => page.waitFor(() => document.querySelector('.Transcript-list[data-placed]') !== null);
+
+async function say(page: ScenePage, text: string) {
+  await page.type(text, FIELD);
+  await page.press('Enter');
+}
+
+/** Watches for some pictures how far the view is from its end, each time that it has been painted as it stands. */
+const distancesFromEnd = (page: ScenePage) =>
+  page.evaluate(async () => {
+    const view = document.querySelector('.Transcript-scroller')!;
+    const seen: number[] = [];
+    let isChanged = false;
+    const observer = new MutationObserver(() => {
+      isChanged = true;
+    });
+    observer.observe(view, { subtree: true, childList: true, characterData: true });
+    const painted = () =>
+      new Promise(done => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = done;
+        requestAnimationFrame(() => {
+          isChanged = false;
+          port2.postMessage(0);
+        });
+      });
+    for (let picture = 0; picture < 90; picture++) {
+      await painted();
+      if (!isChanged) seen.push(Math.round(view.scrollHeight - view.clientHeight - view.scrollTop));
+    }
+    observer.disconnect();
+    return seen;
+  });
+
+test('an answer is followed while it grows, and stands still for who reads further up', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await say(page, '/long');
+  await page.waitForText('Chapter 2');
+  assert.deepEqual([...new Set(await distancesFromEnd(page))], [0]);
+
+  await wheel(page, -400);
+  await page.waitFor(() => document.querySelector('.Transcript-toEnd') !== null);
+  const places = await page.evaluate(async () => {
+    const isInSight = (line: Element) => Math.abs(line.getBoundingClientRect().top - 250) < 150;
+    const line = [...document.querySelectorAll('.Markdown p, .Markdown li')].find(isInSight)!;
+    const seen = new Set<number>();
+    for (let picture = 0; picture < 60; picture++) {
+      await new Promise(requestAnimationFrame);
+      seen.add(Math.round(line.getBoundingClientRect().top));
+    }
+    return seen.size;
+  });
+  assert.equal(places, 1);
+
+  await page.click('.Transcript-toEnd button');
+  await page.waitFor(() => document.querySelector('.Transcript-toEnd') === null);
+  const written = await page.text();
+  await page.press('Escape');
+  await page.waitForText('Stopped');
+  assert.ok((await page.text()).length > written.length / 2, 'what was written stays');
+  assert.deepEqual(page.complaints, []);
+  await page.close();
+});
+
+test('older messages come while one scrolls up, and nothing jumps', async () => {
+  const page = await pages.open({ scene: 'chat-many' });
+  await shown(page);
+  await page.protocol('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 600, y: 300 });
+  const isMoved = async (deltaY: number) => {
+    await page.evaluate(() => {
+      const row = [...document.querySelectorAll('.Transcript-row')].find(one => one.getBoundingClientRect().top > 120)!;
+      Object.assign(globalThis, { watched: [row.textContent, row.getBoundingClientRect().top] });
+    });
+    await wheel(page, deltaY);
+    return page.waitFor(by => {
+      const [text, top] = (globalThis as unknown as { watched: [string, number] }).watched;
+      const row = [...document.querySelectorAll('.Transcript-row')].find(one => one.textContent === text);
+      const moved = row ? row.getBoundingClientRect().top - top : by;
+      return Math.abs(moved - by) < 3;
+    }, -deltaY);
+  };
+  for (let turn = 0; turn < 60; turn++) assert.ok(await isMoved(-300));
+  assert.ok((await page.asked('conversation:loadOlderMessages')).length > 0);
+  await page.close();
+});
+
+test('a chat opens where it was left, also in an older page', async () => {
+  const page = await pages.open({ scene: 'chat-left' });
+  await shown(page);
+  const top = await page.evaluate(() => {
+    const view = document.querySelector('.Transcript-scroller')!.getBoundingClientRect().top;
+    const rows = [...document.querySelectorAll('.Transcript-row')];
+    const first = rows.find(row => row.getBoundingClientRect().bottom > view)!;
+    return [first.textContent?.slice(0, 11), Math.round(view - first.getBoundingClientRect().top)];
+  });
+  assert.deepEqual(top, ['Answer 971.', 20]);
+  await page.close();
+});
+
+test('the first message makes the conversation, and the next one can be written at once', async () => {
+  const page = await pages.open({ scene: 'chat-new' });
+  await say(page, 'Hello there');
+  await page.waitForText('A first answer');
+  assert.equal((await page.asked('conversation:create')).length, 1);
+  const [[text, conversationId] = []] = await page.asked('chat:send');
+  assert.deepEqual([text, conversationId], ['Hello there', 'made']);
+  await page.type('Meanwhile');
+  await page.press('Enter');
+  assert.equal(
+    await page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)?.value, FIELD),
+    'Meanwhile',
+  );
+  assert.equal((await page.asked('chat:send')).length, 1, 'one at a time');
+  const questions = await page.evaluate(() => document.querySelectorAll('.Question').length);
+  assert.equal(questions, 1);
+  assert.deepEqual(page.complaints, []);
+  await page.close();
+});
+
+test('what could not be sent is in the composer again, before what was written since', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await page.evaluate(() => {
+    const { promise, resolve } = Promise.withResolvers<{ success: false; errorCode: string }>();
+    fake.answers['chat:send'] = () => promise;
+    Object.assign(globalThis, { refuse: () => resolve({ success: false, errorCode: 'core_unreachable' }) });
+  });
+  await say(page, 'First');
+  await page.type('Second');
+  await page.evaluate(() => (globalThis as unknown as { refuse(): void }).refuse());
+  await page.waitForText('wasn’t sent');
+  assert.equal(
+    await page.evaluate(field => document.querySelector<HTMLTextAreaElement>(field)?.value, FIELD),
+    'First\n\nSecond',
+  );
+  assert.ok(!(await page.evaluate(() => document.querySelector('.Transcript')?.textContent))?.includes('First'));
+  await page.close();
+});

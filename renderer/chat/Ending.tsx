@@ -1,0 +1,57 @@
+import type { AssistantRunRecord } from '../../core-adapter/run-stream/runState.ts';
+import { assistantRunTerminalClosureOf } from '../../core-adapter/run-stream/terminalExtras.ts';
+import { orNull, own, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { Button } from '../design/Button.tsx';
+import { Notice } from '../design/Notice.tsx';
+import './Ending.css';
+import { useSpeech } from './useSpeech.ts';
+
+const readError = orNull(record({ code: orNull(text(160)), message: orNull(text(2_000)) }));
+
+function errorOf({ events, terminalEventType }: AssistantRunRecord) {
+  const end = events.findLast(({ type }) => type === terminalEventType);
+  return end ? readError(own(end.payload, 'error')) : null;
+}
+
+export interface EndingProps {
+  run: AssistantRunRecord;
+  /** Nothing where the question cannot simply be asked again. */
+  onAskAgain: (() => void) | undefined;
+}
+
+/** How the run ended, where that is not simply well: with its reason, and what can be done. */
+export function Ending({ run, onAskAgain }: EndingProps) {
+  const { t } = useSpeech();
+  if (run.status === 'failed' || run.status === 'timed_out') {
+    const error = errorOf(run);
+    const action = onAskAgain && (
+      <Button size="small" onClick={onAskAgain}>
+        {t.askAgain}
+      </Button>
+    );
+    return (
+      <div className="Ending">
+        <Notice kind="warning" code={error?.message ? null : error?.code} action={action}>
+          {run.status === 'failed' ? t.failed : t.timedOut}
+          {error?.message && ` ${error.message}`}
+        </Notice>
+      </div>
+    );
+  }
+  const closure = run.status === 'succeeded' ? assistantRunTerminalClosureOf(run.events) : null;
+  const open = closure ? [...closure.missing, ...closure.unverified] : [];
+  if (!closure || closure.kind === 'completed' || open.length === 0) return null;
+  return (
+    <div className="Ending">
+      <Notice>
+        {t.notDone}
+        <ul className="Ending-open">
+          {open.map(line => (
+            <li key={line}>{line}</li>
+          ))}
+        </ul>
+      </Notice>
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { useEffect, useReducer } from 'react';
+import {
+  RUN_STATUS_LINE_MODEL_NOTE_FRESH_MS,
+  runStatusLineDisplayText,
+} from '../../core-adapter/run-stream/statusLine.ts';
+import { OfflineIcon } from '../design/icons.tsx';
+import { Spinner } from '../design/Spinner.tsx';
+import { duration } from './figures.ts';
+import type { LiveRun } from './liveRun.ts';
+import './StatusLine.css';
+import { useSpeech } from './useSpeech.ts';
+import type { Speech } from './work/lines.ts';
+
+/** What the run is at, in Core's words where there are some, and for how long. */
+function statusOf({ statusLine, steps, progress }: LiveRun, speech: Speech) {
+  const step = steps.toSorted((a, b) => a.progressSeq - b.progressSeq).at(-1);
+  const said = statusLine && runStatusLineDisplayText(statusLine, speech.language);
+  // A tool has a line of its own.
+  const label = progress?.phase === 'tool' ? null : progress?.label;
+  const elapsedMs = step?.elapsedMs ?? progress?.heartbeat?.elapsedMs ?? 0;
+  return { text: said || step?.label || label || speech.t.working, elapsedMs };
+}
+
+/** A note in the model's own words is old after a while; the line says something else then. */
+function useFreshness(atMs: number | null | undefined) {
+  const [, again] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const left = (atMs ?? 0) + RUN_STATUS_LINE_MODEL_NOTE_FRESH_MS - Date.now();
+    if (left <= 0) return;
+    const timer = setTimeout(again, left + 50);
+    return () => clearTimeout(timer);
+  }, [atMs]);
+}
+
+export function StatusLine({ live }: { live: LiveRun }) {
+  const speech = useSpeech();
+  useFreshness(live.statusLine?.atMs);
+  if (live.outage) {
+    return (
+      <p className="StatusLine" role="status">
+        <OfflineIcon size={14} />
+        <span>{live.outage.lost ? speech.t.lineLost : speech.t.lineAway}</span>
+      </p>
+    );
+  }
+  const { text, elapsedMs } = statusOf(live, speech);
+  return (
+    <p className="StatusLine">
+      <Spinner size={14} />
+      <span role="status">{text}</span>
+      {elapsedMs >= 5_000 && <span className="StatusLine-time">{duration(elapsedMs, speech)}</span>}
+    </p>
+  );
+}

@@ -1,0 +1,170 @@
+import { type ReactVirtualizer, useVirtualizer } from '@tanstack/react-virtual';
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { IconButton } from '../design/IconButton.tsx';
+import { ArrowDownIcon } from '../design/icons.tsx';
+import { Spinner } from '../design/Spinner.tsx';
+import { useStore } from '../state/createStore.ts';
+import type { ChatMessage } from './chatState.ts';
+import { Question } from './Question.tsx';
+import { Reply } from './Reply.tsx';
+import { chats, places } from './stores.ts';
+import './Transcript.css';
+import { useSpeech } from './useSpeech.ts';
+
+type List = ReactVirtualizer<HTMLDivElement, HTMLDivElement>;
+
+/** This close to its end the list goes along with what is written; a small turn of the wheel gets away from it. */
+const FOLLOWS_WITHIN = 12;
+const BUTTON_FROM = 160;
+/** Older messages are asked for this many before the first one is in sight. */
+const OLDER_FROM = 8;
+const HEAD = 48;
+
+/** A guess that keeps the scroll bar honest until the message has been drawn. */
+const heightOf = ({ role, content = '' }: ChatMessage) => {
+  const lines = content.length / (role === 'user' ? 65 : 90) + content.split('\n', 200).length * 0.6;
+  return role === 'user' ? 70 + 24 * Math.min(lines, 10) : 80 + 24 * lines;
+};
+
+/** The messages of a chat. Only those in sight are drawn. */
+export function Transcript({ chatId }: { chatId: string }) {
+  const { t } = useSpeech();
+  const messages = useStore(chats, all => all.get(chatId)?.messages) ?? [];
+  const hasOlder = useStore(chats, all => all.get(chatId)?.hasOlder ?? false);
+  const isLoadingOlder = useStore(chats, all => all.get(chatId)?.isLoadingOlder ?? false);
+  const scroller = useRef<HTMLDivElement>(null);
+  const [isAway, setAway] = useState(false);
+
+  const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
+    count: messages.length,
+    getScrollElement: () => scroller.current,
+    estimateSize: at => heightOf(messages[at]!),
+    getItemKey: useCallback((at: number) => messages[at]?.id ?? at, [messages]),
+    anchorTo: 'end',
+    followOnAppend: true,
+    scrollEndThreshold: FOLLOWS_WITHIN,
+    paddingStart: HEAD,
+    paddingEnd: 24,
+    overscan: 3,
+    directDomUpdates: true,
+    directDomUpdatesMode: 'position',
+    onChange: held => setAway(held.getDistanceFromEnd() > BUTTON_FROM),
+  });
+  const isPlaced = usePlace(chatId, list, messages);
+
+  const first = list.range?.startIndex ?? messages.length;
+  const wantsOlder = isPlaced && hasOlder && first < OLDER_FROM;
+  useEffect(() => {
+    if (wantsOlder && !isLoadingOlder) void chats.loadOlder(chatId);
+  }, [wantsOlder, isLoadingOlder, chatId]);
+
+  const toEnd = () => {
+    list.scrollToEnd();
+    // The button goes away, and would take the focus along.
+    scroller.current?.focus({ preventScroll: true });
+  };
+  useOwnMessage(messages, () => list.scrollToEnd());
+  useSteadyEnd(scroller);
+
+  return (
+    <div className="Transcript">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard. */}
+      <section ref={scroller} className="Transcript-scroller" aria-label={t.messages} tabIndex={0}>
+        <div ref={list.containerRef} className="Transcript-list" data-placed={isPlaced || undefined}>
+          {isLoadingOlder && (
+            <div className="Transcript-older">
+              <Spinner />
+            </div>
+          )}
+          {list.getVirtualItems().map(({ key, index }) => {
+            const message = messages[index]!;
+            return (
+              <div key={key} data-index={index} ref={list.measureElement} className="Transcript-row">
+                {message.role === 'user' ? (
+                  <Question message={message} />
+                ) : (
+                  <Reply chatId={chatId} message={message} isLast={index === messages.length - 1} />
+                )}
+              </div>
+            );
+          })}
+        </div>
+      </section>
+      {isAway && isPlaced && (
+        <div className="Transcript-toEnd">
+          <IconButton icon={ArrowDownIcon} label={t.toEnd} side="top" onClick={toEnd} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+/** A composer that grows takes its room from above: what stands over it stays in sight. */
+function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>) {
+  useEffect(() => {
+    const element = scroller.current;
+    if (!element) return;
+    const distance = () => element.scrollHeight - element.clientHeight - element.scrollTop;
+    let known = { distance: distance(), height: element.clientHeight };
+    const note = () => {
+      known = { distance: distance(), height: element.clientHeight };
+    };
+    const observer = new ResizeObserver(() => {
+      if (element.clientHeight !== known.height) element.scrollTop += distance() - known.distance;
+      note();
+    });
+    observer.observe(element);
+    element.addEventListener('scroll', note);
+    return () => {
+      observer.disconnect();
+      element.removeEventListener('scroll', note);
+    };
+  }, [scroller]);
+}
+
+/** Brings the person's own new message into sight, wherever they were reading. */
+function useOwnMessage(messages: readonly ChatMessage[], show: () => void) {
+  const last = messages.findLast(({ role }) => role === 'user');
+  const known = useRef(last?.id);
+  useLayoutEffect(() => {
+    if (last && last.id !== known.current && last.conversationSeq === undefined) show();
+    known.current = last?.id;
+  });
+}
+
+/** Opens the chat where it was left, else at its end, and remembers where it is left. True once it stands there. */
+function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]): boolean {
+  const [isPlaced, setPlaced] = useState(false);
+  const wanted = useRef(places.of(chatId));
+  const hasOlder = chats.of(chatId).hasOlder;
+  const isEmpty = messages.length === 0;
+
+  useLayoutEffect(() => {
+    if (isPlaced || isEmpty) return;
+    const place = wanted.current;
+    const index = place ? messages.findIndex(({ id }) => id === place.key) : -1;
+    if (place && index < 0 && hasOlder) {
+      void chats.loadOlder(chatId);
+      return;
+    }
+    const onSettled = () => setPlaced(true);
+    if (!place || index < 0) list.scrollToEnd({ onSettled });
+    else {
+      const exactly = () => list.scrollBy(place.offset, { onSettled });
+      list.scrollToIndex(index, { align: 'start', onSettled: exactly });
+    }
+  }, [chatId, list, messages, isPlaced, isEmpty, hasOlder]);
+
+  useEffect(() => {
+    const { scrollElement } = list;
+    if (!isPlaced || !scrollElement) return;
+    const keep = () => {
+      const offset = list.scrollOffset ?? 0;
+      const item = list.isAtEnd(FOLLOWS_WITHIN) ? undefined : list.getVirtualItemForOffset(offset);
+      places.set(chatId, item && { key: String(item.key), offset: Math.round(offset - item.start) });
+    };
+    scrollElement.addEventListener('scrollend', keep);
+    return () => scrollElement.removeEventListener('scrollend', keep);
+  }, [chatId, list, isPlaced]);
+  return isPlaced;
+}

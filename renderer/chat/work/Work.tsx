@@ -1,0 +1,187 @@
+import { type ReactNode, useId, useState } from 'react';
+import {
+  AlertIcon,
+  BookIcon,
+  CheckIcon,
+  ChevronRightIcon,
+  ClockIcon,
+  CloseIcon,
+  DeviceIcon,
+  FileIcon,
+  GlobeIcon,
+  type Icon,
+  InfoIcon,
+  ListIcon,
+  ModelIcon,
+  TerminalIcon,
+  ToolIcon,
+} from '../../design/icons.tsx';
+import { Link, Markdown } from '../../markdown/Markdown.tsx';
+import { duration } from '../figures.ts';
+import { useSpeech } from '../useSpeech.ts';
+import { foldedWork } from './entries.ts';
+import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from './lines.ts';
+import './Work.css';
+
+const ICONS: Readonly<Record<LineIcon, Icon>> = {
+  command: TerminalIcon,
+  web: GlobeIcon,
+  desktop: DeviceIcon,
+  skill: ToolIcon,
+  mcp: ToolIcon,
+  memory: BookIcon,
+  app: ListIcon,
+  file: FileIcon,
+  document: FileIcon,
+  thinking: ModelIcon,
+  note: InfoIcon,
+  check: CheckIcon,
+};
+
+export interface WorkProps {
+  entries: readonly WorkEntry[];
+  /** Of a run that was over before anybody looked. */
+  isFolded: boolean;
+}
+
+/** What the assistant did and said on the way. */
+export function Work({ entries, isFolded }: WorkProps) {
+  const { t } = useSpeech();
+  if (!isFolded) return <div className="Work">{entries.map(workItem)}</div>;
+  return (
+    <div className="Work">
+      {foldedWork(entries).map(item => {
+        if (item.type === 'entry') return workItem(item.node.entry);
+        const inside = item.nodes.map(({ entry }) => entry);
+        if (item.type === 'filmstrip') return inside.map(workItem);
+        const icon = item.group as LineIcon;
+        return (
+          <Disclosure key={item.key} icon={ICONS[icon]} title={manyOf(icon, inside.length, t)}>
+            {inside.map(workItem)}
+          </Disclosure>
+        );
+      })}
+    </div>
+  );
+}
+
+function manyOf(icon: LineIcon, count: number, t: ChatWords): string {
+  if (icon === 'command') return t.manyCommand(count);
+  if (icon === 'web') return t.manyWeb(count);
+  return icon === 'file' ? t.manyFile(count) : t.manyOther(count);
+}
+
+function workItem({ key, view, status, at }: WorkEntry) {
+  if (view.type === 'said') return <Markdown key={key} text={view.text} isGrowing={view.isGrowing} />;
+  const { startedAtMs, endedAtMs } = at;
+  const took = startedAtMs !== undefined && endedAtMs !== undefined ? endedAtMs - startedAtMs : 0;
+  return <WorkLine key={key} line={view} status={status} tookMs={took} />;
+}
+
+const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
+  failed: AlertIcon,
+  cancelled: CloseIcon,
+  waiting: ClockIcon,
+};
+/** Shorter times tell nobody anything. */
+const TOLD_FROM_MS = 2_000;
+
+function WorkLine({ line, status, tookMs }: { line: Line; status: WorkEntry['status']; tookMs: number }) {
+  const speech = useSpeech();
+  const { icon, title, about, details } = line;
+  return (
+    <Disclosure
+      icon={STATUS_ICONS[status] ?? ICONS[icon]}
+      title={title}
+      about={about}
+      end={tookMs >= TOLD_FROM_MS ? duration(tookMs, speech) : undefined}
+      status={status}
+    >
+      {details.length > 0 && details.map(detail)}
+    </Disclosure>
+  );
+}
+
+interface DisclosureProps {
+  icon: Icon;
+  title: string;
+  about?: string | undefined;
+  end?: string | undefined;
+  status?: string;
+  /** Nothing makes it a line that does not open. */
+  children: ReactNode;
+}
+
+function Disclosure({ icon: Icon, title, about, end, status, children }: DisclosureProps) {
+  const [isOpen, setOpen] = useState(false);
+  const id = useId();
+  const words = (
+    <>
+      <Icon size={14} />
+      <span className="Work-words">
+        {title}
+        {about && <span className="Work-about">{about}</span>}
+      </span>
+      {end && <span className="Work-end">{end}</span>}
+    </>
+  );
+  if (!children) {
+    return (
+      <div className="Work-line" data-status={status}>
+        {words}
+      </div>
+    );
+  }
+  return (
+    <div>
+      <button
+        type="button"
+        className="Work-line"
+        data-status={status}
+        aria-expanded={isOpen}
+        aria-controls={isOpen ? id : undefined}
+        onClick={() => setOpen(!isOpen)}
+      >
+        {words}
+        <ChevronRightIcon size={14} className="Work-chevron" />
+      </button>
+      {isOpen && (
+        <div className="Work-details" id={id}>
+          {children}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function detail(of: LineDetail, at: number): ReactNode {
+  switch (of.type) {
+    case 'code':
+      return (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long output is scrolled by keyboard.
+        <pre key={at} className="Work-code" tabIndex={0}>
+          {of.text}
+        </pre>
+      );
+    case 'link':
+      return (
+        <p key={at} className="Work-text">
+          <Link href={of.href}>{of.text}</Link>
+        </p>
+      );
+    case 'file':
+      return (
+        <p key={at} className="Work-file">
+          <span>{of.path}</span>
+          {of.added !== null && <ins>+{of.added}</ins>}
+          {of.removed !== null && <del>−{of.removed}</del>}
+        </p>
+      );
+    default:
+      return (
+        <p key={at} className="Work-text">
+          {of.text}
+        </p>
+      );
+  }
+}

@@ -1,0 +1,163 @@
+/** Lines for the runs that do more than answer: on the desktop, in a document, in a project. */
+import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/runTimeline.ts';
+import {
+  type AssistantRunDesktopSummary,
+  summarizeAssistantRunDesktop,
+} from '../../../core-adapter/run-step-facts/desktopRun.ts';
+import { summarizeAssistantRunDocument } from '../../../core-adapter/run-step-facts/documentRouteFacts.ts';
+import { summarizeAssistantRunProjectEdit } from '../../../core-adapter/run-step-facts/projectEditRun.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { type Line, type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+
+type Events = readonly AssistantRunEvent[];
+
+/** Where the first event of a step stands. */
+const seqOf = (events: Events, stepId: string, ordinal?: number) => {
+  const isOf = ({ payload }: AssistantRunEvent) => {
+    const step = own(payload, 'step') as { ordinal?: unknown } | undefined;
+    return own(payload, 'stepId') === stepId && (ordinal === undefined || step?.ordinal === ordinal);
+  };
+  return events.find(isOf)?.seq ?? null;
+};
+
+const STATUSES: Readonly<Record<string, RunTimelineStatus>> = {
+  planned: 'pending',
+  awaiting_confirmation: 'waiting',
+  confirmed: 'pending',
+  started: 'running',
+  waiting: 'waiting',
+  completed: 'done',
+  failed: 'failed',
+  expired: 'failed',
+  rejected: 'cancelled',
+  cancelled: 'cancelled',
+  skipped: 'skipped',
+};
+const statusOf = (status: string | null | undefined) => STATUSES[status ?? 'planned'] ?? 'done';
+
+function desktopEntries(events: Events, { t, language }: Speech): WorkEntry[] {
+  const summary = summarizeAssistantRunDesktop(events);
+  if (!summary) return [];
+  const planSeq = seqOf(events, 'desktop.plan');
+  // Clearing a field is a part of filling it.
+  const parts = new Set(
+    summary.groups.flatMap(({ ordinals, typeOrdinal }) => ordinals.filter(one => one !== typeOrdinal)),
+  );
+  const steps = summary.steps
+    .filter(({ summary: { ordinal } }) => !parts.has(ordinal))
+    .map(({ key, summary: { ordinal, label }, latest }) => {
+      const command = latest?.command;
+      const output =
+        command && [`$ ${command.command}`, command.stdoutTail, command.stderrTail].filter(Boolean).join('\n');
+      return workEntry({
+        key,
+        kind: 'step',
+        status: statusOf(latest?.status),
+        seq: seqOf(events, 'desktop.step', ordinal) ?? planSeq,
+        segment: ordinal,
+        view: {
+          type: 'line',
+          icon: 'desktop',
+          title: latest?.displayTitle?.[language] ?? label ?? t.desktopStep,
+          details: [
+            ...(output ? [{ type: 'code' as const, text: output }] : []),
+            ...textDetail(latest?.handover?.instruction[language]),
+            ...textDetail(latest?.failureCode),
+          ],
+        },
+      });
+    });
+  return [...steps, ...checkedGoal(summary, t)];
+}
+
+function checkedGoal({ plan }: AssistantRunDesktopSummary, t: Speech['t']): WorkEntry[] {
+  const verification = plan?.outcome?.verification;
+  if (!verification) return [];
+  const { passed, observed } = verification;
+  const title = passed ? t.goalReached : t.goalOpen;
+  const view: Line = { type: 'line', icon: 'check', title, about: observed || undefined, details: [] };
+  return [workEntry({ key: 'desktop.goal', kind: 'observe', status: passed ? 'done' : 'failed', seq: null, view })];
+}
+
+function documentEntries(events: Events, { t }: Speech): WorkEntry[] {
+  const { outline, render } = summarizeAssistantRunDocument(events) ?? {};
+  const line = (stepId: string, status: string, title: string, about?: string | null): WorkEntry =>
+    workEntry({
+      key: stepId,
+      kind: 'step',
+      status: statusOf(status),
+      seq: seqOf(events, stepId),
+      view: { type: 'line', icon: 'document', title, about: about ?? undefined, details: [] },
+    });
+  const { sectionCount } = outline ?? {};
+  const { pageCount } = render?.summary ?? {};
+  return [
+    ...(outline
+      ? [line('document.outline', outline.status, t.documentPlanned, sectionCount ? t.sections(sectionCount) : null)]
+      : []),
+    ...(render ? [line('document.render', render.status, t.documentMade, pageCount ? t.pages(pageCount) : null)] : []),
+  ];
+}
+
+function projectEntries(events: Events, { t }: Speech): WorkEntry[] {
+  const edit = summarizeAssistantRunProjectEdit(events);
+  if (!edit) return [];
+  const { files, lineTotals, stages, rejected } = edit;
+  const entries: WorkEntry[] = [];
+  if (files?.length) {
+    const isSaved = stages['project.edit.commit'] ?? stages['project.edit.local_sync'];
+    entries.push(
+      workEntry({
+        key: 'project.edit',
+        kind: 'file',
+        status: rejected ? 'cancelled' : isSaved ? statusOf(isSaved.status) : 'running',
+        seq: seqOf(events, 'project.edit.plan'),
+        view: {
+          type: 'line',
+          icon: 'file',
+          title: rejected ? t.changeRejected : t.filesChanged(files.length),
+          about: lineTotals ? `+${lineTotals.added} −${lineTotals.removed}` : undefined,
+          details: [
+            ...files.map(file => ({
+              type: 'file' as const,
+              path: file.path,
+              added: file.addedLines,
+              removed: file.removedLines,
+            })),
+            ...textDetail(stages['project.edit.local_sync']?.localSync?.summary),
+          ],
+        },
+      }),
+    );
+  }
+  const check = stages['project.edit.verify'];
+  const command = check?.verifyCommand;
+  if (check && command?.command) {
+    const { exitCode, stdoutTail, stderrTail } = command;
+    const isGood = exitCode === 0 && !command.timedOut;
+    const output = [`$ ${command.command}`, stdoutTail, stderrTail].filter(Boolean).join('\n');
+    entries.push(
+      workEntry({
+        key: 'project.edit.verify',
+        kind: 'command',
+        status: check.status === 'started' ? 'running' : isGood ? 'done' : 'failed',
+        seq: seqOf(events, 'project.edit.verify'),
+        view: {
+          type: 'line',
+          icon: 'command',
+          title: t.changeChecked,
+          about: command.command,
+          details: [{ type: 'code', text: output }, ...textDetail(exitCode ? t.exitCode(exitCode) : null)],
+        },
+      }),
+    );
+  }
+  return entries;
+}
+
+export const routeEntries = (events: Events, speech: Speech): WorkEntry[] => [
+  ...desktopEntries(events, speech),
+  ...documentEntries(events, speech),
+  ...projectEntries(events, speech),
+];

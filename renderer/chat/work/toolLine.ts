@@ -1,0 +1,105 @@
+import {
+  appControlErrorText,
+  appPreviewFailureText,
+  appPreviewProbeText,
+  assistantRunAppToolTitle,
+} from '../../../core-adapter/run-step-facts/appToolTexts.ts';
+import { assistantRunBrowserActionOutcomeText } from '../../../core-adapter/run-step-facts/browserTexts.ts';
+import {
+  type AssistantRunToolActivity,
+  assistantRunCommandOutcome,
+} from '../../../core-adapter/run-step-facts/toolActivity.ts';
+import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
+import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
+import { type ChatWords, type Line, type LineDetail, type Speech, textDetail } from './lines.ts';
+
+const TITLES = {
+  command: 'toolCommand',
+  web: 'toolWeb',
+  desktop: 'toolDesktop',
+  skill: 'toolSkill',
+  mcp: 'toolMcp',
+  memory: 'toolMemory',
+  app: 'toolApp',
+  file: 'toolFile',
+} as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
+
+const withoutScheme = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
+
+/** What the call was about, in a few words. */
+function aboutOf({ target, command, web, browserAction, publicDetail }: AssistantRunToolActivity): string | undefined {
+  const page = web?.page?.title ?? (web && withoutScheme(web.url));
+  const address = browserAction?.url && withoutScheme(browserAction.url);
+  const label = target && (target.kind === 'url' ? withoutScheme(target.label) : target.label);
+  return command?.command ?? page ?? label ?? address ?? (publicDetail?.split('\n', 1)[0] || undefined);
+}
+
+function commandDetails(tool: AssistantRunToolActivity, t: ChatWords): LineDetail[] {
+  const { command } = tool;
+  if (!command) return [];
+  const { stdoutTail, stderrTail } = command;
+  const output = [stdoutTail, stderrTail].map(text => text.trimEnd()).filter(text => text !== '');
+  const outcome = assistantRunCommandOutcome(tool);
+  const code = outcome?.exitCode ?? command.exitCode;
+  const end =
+    outcome?.code === 'command_spawn_failed'
+      ? t.notStarted
+      : outcome?.code === 'command_timeout' || command.timedOut
+        ? t.timedOutCommand
+        : outcome?.signal
+          ? t.signal(outcome.signal)
+          : code
+            ? t.exitCode(code)
+            : null;
+  return [
+    { type: 'code', text: [command.command && `$ ${command.command}`, ...output].filter(Boolean).join('\n') },
+    ...textDetail(end),
+  ];
+}
+
+function webDetails({ web }: AssistantRunToolActivity, t: ChatWords): LineDetail[] {
+  if (!web) return [];
+  const { url, httpStatus, page } = web;
+  const failed = httpStatus !== null && httpStatus >= 400 ? t.httpStatus(httpStatus) : null;
+  return [{ type: 'link', href: page?.finalUrl ?? url, text: page?.title ?? url }, ...textDetail(failed)];
+}
+
+/** What Core says of how it went, where that is more than that it worked. */
+function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech): LineDetail[] {
+  const { browserAction = null, dataPolicy = null, previewProbe, reasonCode, resultCode, approval, status } = tool;
+  const texts = [
+    assistantRunBrowserActionOutcomeText(browserAction),
+    assistantRunToolDataPolicyText(dataPolicy),
+    previewProbe && appPreviewProbeText(previewProbe),
+    appPreviewFailureText(reasonCode),
+    status === 'failed' ? appControlErrorText(resultCode) : null,
+  ].flatMap(words => textDetail(words?.[language]));
+  const confirm = status === 'awaiting_confirmation' && approval ? t.confirmOn(approval.deviceName) : null;
+  const known = texts.length > 0 || tool.command || tool.publicDetail;
+  return [...texts, ...textDetail(confirm), ...textDetail(status === 'failed' && !known ? resultCode : null)];
+}
+
+export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
+  const { t, language } = speech;
+  const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
+  const about = aboutOf(tool);
+  const path = target && target.kind !== 'url' ? target.label : publicDetail;
+  const hasLines = file && (file.addedLines !== null || file.removedLines !== null);
+  const range = readEvidence?.range;
+  return {
+    type: 'line',
+    icon: kind,
+    title: publicTitle ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TITLES[kind]],
+    about,
+    details: [
+      ...textDetail(publicDetail !== about && !hasLines ? publicDetail : null),
+      ...commandDetails(tool, t),
+      ...webDetails(tool, t),
+      ...(hasLines && path
+        ? [{ type: 'file' as const, path, added: file.addedLines, removed: file.removedLines }]
+        : []),
+      ...textDetail(range && t.lines(range.from, range.to)),
+      ...outcomeDetails(tool, speech),
+    ],
+  };
+}

@@ -1,0 +1,67 @@
+import { useEffect, useRef, useState } from 'react';
+import { CopyButton } from './CopyButton.tsx';
+import './CodeBlock.css';
+import { Groups } from './Groups.tsx';
+import type { CodeLine, CodePart } from './highlight.ts';
+
+type Highlighter = typeof import('./highlight.ts');
+
+let highlighter: Highlighter | null = null;
+
+/** The colours come a moment later, and only with the first piece of code that needs them. */
+function useHighlighter(isNeeded: boolean): Highlighter | null {
+  const [loaded, setLoaded] = useState(highlighter);
+  useEffect(() => {
+    if (!isNeeded || loaded) return;
+    let isHere = true;
+    void import('./highlight.ts').then(module => {
+      highlighter = module;
+      if (isHere) setLoaded(module);
+    });
+    return () => {
+      isHere = false;
+    };
+  }, [isNeeded, loaded]);
+  return loaded;
+}
+
+// An empty line would have no height, and be lost when the code is selected and copied.
+const codeLine = ({ parts }: CodeLine, at: number) => (
+  <div key={at}>{parts.length > 0 ? parts.map(codePart) : <br />}</div>
+);
+const codePart = ({ text, kind }: CodePart, at: number) =>
+  kind ? (
+    <span key={at} data-kind={kind}>
+      {text}
+    </span>
+  ) : (
+    text
+  );
+const plainLine = (text: string, at: number) => <div key={at}>{text || <br />}</div>;
+
+export interface CodeBlockProps {
+  code: string;
+  language: string;
+}
+
+export function CodeBlock({ code, language }: CodeBlockProps) {
+  const loaded = useHighlighter(language !== '');
+  const rules = loaded?.languageOf(language) ?? null;
+  const before = useRef<readonly CodeLine[]>([]);
+  const lines = code.split('\n');
+  if (loaded && rules) before.current = loaded.highlight(lines, rules, before.current);
+  return (
+    <div className="CodeBlock">
+      <div className="CodeBlock-head">
+        <span className="CodeBlock-language">{language}</span>
+        <CopyButton text={() => code} />
+      </div>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by keyboard. */}
+      <pre className="CodeBlock-code" tabIndex={0}>
+        <code>
+          {rules ? <Groups items={before.current} render={codeLine} /> : <Groups items={lines} render={plainLine} />}
+        </code>
+      </pre>
+    </div>
+  );
+}

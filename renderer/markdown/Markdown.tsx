@@ -1,0 +1,180 @@
+/** A message's Markdown as elements of the page. Nothing in it can load, run or look like a part of the application. */
+import { Fragment, type ReactNode, useRef } from 'react';
+import { ImageIcon } from '../design/icons.tsx';
+import { linkAddress } from './addresses.ts';
+import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
+import { CodeBlock } from './CodeBlock.tsx';
+import { withoutReferences } from './entities.ts';
+import { Groups } from './Groups.tsx';
+import type { Token, Tokens } from './lexer.ts';
+import './Markdown.css';
+
+export interface MarkdownProps {
+  text: string;
+  /** More of it may come. */
+  isGrowing?: boolean;
+}
+
+export function Markdown({ text, isGrowing = false }: MarkdownProps) {
+  const held = useRef<MarkdownBlocks | undefined>(undefined);
+  held.current = readMarkdown(text, isGrowing, held.current);
+  return (
+    <div className="Markdown">
+      <Groups items={held.current.blocks} render={block} />
+    </div>
+  );
+}
+
+const blocks = (tokens: readonly Token[] | undefined) => tokens?.map(block);
+const inlines = (tokens: readonly Token[] | undefined) => tokens?.map(inline);
+
+function block(token: Token, at: number): ReactNode {
+  switch (token.type) {
+    case 'heading':
+      return <Heading key={at} {...(token as Tokens.Heading)} />;
+    case 'paragraph':
+      return <p key={at}>{inlines(token.tokens)}</p>;
+    case 'list':
+      return <List key={at} {...(token as Tokens.List)} />;
+    case 'blockquote':
+      return <blockquote key={at}>{blocks(token.tokens)}</blockquote>;
+    case 'code': {
+      const { text, lang = '' } = token as Tokens.Code;
+      return <CodeBlock key={at} code={text} language={lang.split(/[\s,{:]/, 1)[0]!} />;
+    }
+    case 'table':
+      return <Table key={at} {...(token as Tokens.Table)} />;
+    case 'hr':
+      return <hr key={at} />;
+    case 'html':
+      return <Html key={at} {...(token as Tokens.HTML)} />;
+    case 'space':
+    case 'def':
+      return null;
+    default:
+      return inline(token, at);
+  }
+}
+
+function Heading({ depth, tokens }: Tokens.Heading) {
+  // The page and the message have the first two levels.
+  const Level = `h${Math.min(depth + 2, 6)}` as 'h3';
+  return (
+    <Level className="Markdown-heading" data-depth={depth}>
+      {inlines(tokens)}
+    </Level>
+  );
+}
+
+function List({ ordered, start, loose, items }: Tokens.List) {
+  const spacing = loose ? '' : undefined;
+  if (!ordered) return <ul data-loose={spacing}>{items.map(listItem)}</ul>;
+  return (
+    <ol start={start === '' ? undefined : start} data-loose={spacing}>
+      {items.map(listItem)}
+    </ol>
+  );
+}
+const listItem = ({ task, tokens }: Tokens.ListItem, at: number) => (
+  <li key={at} className={task ? 'Markdown-task' : undefined}>
+    {blocks(tokens)}
+  </li>
+);
+
+const Table = ({ header, rows }: Tokens.Table) => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled by keyboard.
+  <div className="Markdown-table" tabIndex={0}>
+    <table>
+      <thead>
+        <tr>{header.map(headCell)}</tr>
+      </thead>
+      <tbody>{rows.map(tableRow)}</tbody>
+    </table>
+  </div>
+);
+const headCell = ({ align, tokens }: Tokens.TableCell, at: number) => (
+  <th key={at} scope="col" data-align={align}>
+    {inlines(tokens)}
+  </th>
+);
+const tableRow = (cells: Tokens.TableCell[], at: number) => <tr key={at}>{cells.map(tableCell)}</tr>;
+const tableCell = ({ align, tokens }: Tokens.TableCell, at: number) => (
+  <td key={at} data-align={align}>
+    {inlines(tokens)}
+  </td>
+);
+
+/** Tags are shown as they were written, and comments not at all. */
+function Html({ text }: Pick<Tokens.HTML, 'text'>) {
+  const shown = text.replace(/<!--[\s\S]*?(?:-->|$)/g, '').trim();
+  return shown && <p className="Markdown-html">{shown}</p>;
+}
+
+function inline(token: Token, at: number): ReactNode {
+  switch (token.type) {
+    case 'strong':
+      return <strong key={at}>{inlines(token.tokens)}</strong>;
+    case 'em':
+      return <em key={at}>{inlines(token.tokens)}</em>;
+    case 'del':
+      return <del key={at}>{inlines(token.tokens)}</del>;
+    case 'codespan':
+      return <code key={at}>{(token as Tokens.Codespan).text}</code>;
+    case 'br':
+      return <br key={at} />;
+    case 'link': {
+      const { href, tokens } = token as Tokens.Link;
+      return (
+        <Link key={at} href={href}>
+          {inlines(tokens)}
+        </Link>
+      );
+    }
+    case 'image':
+      return <Picture key={at} {...(token as Tokens.Image)} />;
+    case 'checkbox':
+      return <input key={at} type="checkbox" checked={(token as Tokens.Checkbox).checked} disabled />;
+    case 'html':
+      return /^<br\s*\/?>$/i.test(token.raw) ? <br key={at} /> : token.raw.startsWith('<!--') ? null : token.raw;
+    case 'escape':
+      return (token as Tokens.Escape).text;
+    default:
+      return token.type === 'text' && token.tokens ? (
+        <Fragment key={at}>{inlines(token.tokens)}</Fragment>
+      ) : (
+        withoutReferences((token as Tokens.Text).text ?? token.raw)
+      );
+  }
+}
+
+/** Opens in the browser. An address that may not be opened stands there to be read. */
+export function Link({ href, children }: { href: string; children: ReactNode }) {
+  const address = linkAddress(href);
+  if (address) {
+    return (
+      <a href={address} title={address} target="_blank" rel="noreferrer">
+        {children}
+      </a>
+    );
+  }
+  // While a link is being written its address is still empty.
+  return (
+    <span title={href || undefined}>
+      {children}
+      {href && !isSaidBy(children, href) && ` (${href})`}
+    </span>
+  );
+}
+
+const isSaidBy = (children: ReactNode, href: string) =>
+  [children].flat().every(child => typeof child === 'string' && href.includes(child));
+
+/** Pictures from the network are never loaded: the address would learn who reads the message, and when. */
+const Picture = ({ href, text }: Tokens.Image) => (
+  <Link href={href}>
+    <span className="Markdown-picture">
+      <ImageIcon size={14} />
+      {text || href}
+    </span>
+  </Link>
+);

@@ -1,0 +1,168 @@
+/**
+ * The end of a text that is still being written: markers whose meaning is not known yet stay out of sight, and what is
+ * open counts as closed, so that nothing flashes up in another form.
+ */
+
+/** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
+const BEGINS_BLOCK =
+  /^[ \t>]*(?:#{1,6}|[-*+=_~`]+|\d{1,9}[.)]?|[-*+][ \t]+\[[ xX]?\]?|[`~]{3,}[^\n]*|\[\^?\w{0,3}\]?|\[[^\]\n]*\]:[^\n]*)?[ \t]*$/;
+/** Where the text of the last item, cell or line begins. */
+const LEADS_IN = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])|#{1,6}(?=[ \t])))*[ \t]*(?:\[[ xX]\][ \t]+)?/;
+const TABLE_ROW = /^[ \t>]*\|/;
+const DELIMITER_ROW = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*$/;
+const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})/;
+
+/** The fence that is open at the end, if one is. */
+function openFence(lines: readonly string[]): string | null {
+  let open: string | null = null;
+  for (const line of lines) {
+    const fence = FENCE.exec(line)?.[1];
+    if (!fence) continue;
+    if (open === null) open = fence;
+    else if (fence[0] === open[0] && fence.length >= open.length && line.trim().endsWith(fence)) open = null;
+  }
+  return open;
+}
+
+/** The last table, once its second line has said that it is one; before that its head would stand there as plain text. */
+function withoutUnknownTable(lines: string[]): string[] {
+  const end = lines.at(-1) === '' ? lines.length - 1 : lines.length;
+  let first = end;
+  while (first > 0 && TABLE_ROW.test(lines[first - 1]!)) first--;
+  const isKnown = lines.length - first > 2 && DELIMITER_ROW.test(lines[first + 1]!);
+  // A row that has only its first border would be an empty one.
+  if (isKnown) return /^[ \t>]*\|[ \t]*$/.test(lines.at(-1)!) ? lines.slice(0, -1) : lines;
+  const isTable = first < end && lines.length - first < 3;
+  return isTable ? lines.slice(0, first) : lines;
+}
+
+/** The Markdown of the last block as it is shown while it grows. */
+export function calmed(source: string): string {
+  let lines = source.split('\n');
+  const fence = openFence(lines.slice(0, -1));
+  if (fence !== null) {
+    const last = lines.at(-1)!.trim();
+    return last !== '' && fence.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
+  }
+  if (BEGINS_BLOCK.test(lines.at(-1)!) && lines.at(-1)!.trim() !== '') {
+    // A setext underline or a rule takes the line before it along.
+    lines = lines.slice(0, -1);
+  }
+  lines = withoutUnknownTable(lines);
+  const last = lines.at(-1) ?? '';
+  // Text goes on from line to line, but not from one item, cell or heading to the next.
+  let start = lines.length - 1;
+  while (start > 0 && LEADS_IN.exec(lines[start]!)![0].trim() === '' && !TABLE_ROW.test(lines[start]!)) {
+    if (lines[start - 1]!.trim() === '') break;
+    start--;
+  }
+  const isRow = TABLE_ROW.test(last);
+  const before = lines.slice(0, isRow ? -1 : start);
+  const text = isRow ? last : lines.slice(start).join('\n');
+  const at = isRow ? text.lastIndexOf('|') + 1 : LEADS_IN.exec(text)![0].length;
+  return [...before, text.slice(0, at) + closed(text.slice(at))].join('\n');
+}
+
+const SPACE = /\s/;
+const WORD = /[\p{L}\p{N}]/u;
+
+interface Open {
+  marker: string;
+  at: number;
+}
+
+/** Inline text with what is open in it closed, or left out where nothing follows it yet. */
+export function closed(text: string): string {
+  const open: Open[] = [];
+  let at = 0;
+  while (at < text.length) {
+    const character = text[at]!;
+    if (character === '\\') {
+      if (at === text.length - 1) return end(text.slice(0, at), open);
+      at += 2;
+    } else if (character === '`') {
+      const ticks = runFrom(text, at, '`');
+      const close = text.indexOf(ticks, at + ticks.length);
+      if (close < 0) {
+        const code = text.slice(at + ticks.length);
+        const unfinished = code.replace(/`+$/, '');
+        if (unfinished.trim() === '') return end(text.slice(0, at), open);
+        return end(text.slice(0, at) + ticks + unfinished + ticks, open);
+      }
+      at = close + ticks.length;
+    } else if (character === '*' || character === '_' || character === '~') {
+      const run = runFrom(text, at, character);
+      if (at + run.length === text.length) return endOfRun(text, at, run, open);
+      mark(text, at, run, open);
+      at += run.length;
+    } else if (character === '!' && text[at + 1] === '[' && !linkEnd(text, at + 1)) {
+      return end(text.slice(0, at), open);
+    } else if (character === '[' && text[at - 1] !== ']') {
+      if (!linkEnd(text, at)) return openLink(text, at, open);
+      at++;
+    } else if (character === '<' && /^<(?:\/?[a-z][^\s<>]*)?$/i.test(text.slice(at))) {
+      return end(text.slice(0, at), open);
+    } else at++;
+  }
+  return end(text, open);
+}
+
+const runFrom = (text: string, at: number, character: string): string => {
+  let to = at;
+  while (text[to] === character) to++;
+  return text.slice(at, to);
+};
+
+/** Opens or closes emphasis, as far as the characters beside the marker let it. */
+function mark(text: string, at: number, run: string, open: Open[]) {
+  const before = text[at - 1] ?? ' ';
+  const after = text[at + run.length] ?? ' ';
+  if (run[0] === '~' && run.length !== 2) return;
+  const held = open.findLastIndex(one => one.marker === run);
+  if (held >= 0 && !SPACE.test(before)) open.length = held;
+  else if (SPACE.test(after) || run.length > 3 || (run[0] === '_' && WORD.test(before))) return;
+  else open.push({ marker: run, at });
+}
+
+/** The markers at the very end may be the first half of what closes the emphasis. */
+function endOfRun(text: string, at: number, run: string, open: Open[]): string {
+  const last = open.at(-1);
+  if (last && last.marker[0] === run[0] && run.length <= last.marker.length) return end(text.slice(0, at), open);
+  // A lone star after a word and a space may also be meant as one; it is shown with what follows.
+  return end(text.slice(0, at), open);
+}
+
+function end(text: string, open: readonly Open[]): string {
+  let shown = text.trimEnd();
+  for (const { marker, at } of [...open].reverse()) {
+    // Nothing stands behind it yet.
+    if (shown.length <= at + marker.length) shown = shown.slice(0, at).trimEnd();
+    else shown += marker;
+  }
+  return shown;
+}
+
+/** Whether the bracket belongs to a link that is whole, or to none. */
+function linkEnd(text: string, at: number): boolean {
+  let depth = 0;
+  for (let to = at; to < text.length; to++) {
+    if (text[to] === '\\') to++;
+    else if (text[to] === '[') depth++;
+    else if (text[to] === ']' && --depth === 0) {
+      if (to === text.length - 1) return false;
+      const next = text[to + 1];
+      if (next === '[') return text.includes(']', to + 2);
+      return next !== '(' || /^\((?:[^()\n]|\([^()\n]*\))*\)/.test(text.slice(to + 1));
+    }
+  }
+  return false;
+}
+
+/** The words of a link whose address is still coming. */
+function openLink(text: string, at: number, open: Open[]): string {
+  const words = /^\[((?:\\.|[^\\\]])*)(\]?)/.exec(text.slice(at))!;
+  const [, said = '', bracket] = words;
+  const hasAddress = text[at + words[0].length] === '(';
+  const shown = hasAddress && bracket ? `[${closed(said)}]()` : closed(said);
+  return end(text.slice(0, at) + shown, open);
+}

@@ -1,0 +1,142 @@
+import type { Language } from '../../state/settings.ts';
+import { type PlayedChatsOptions, playedChats } from '../playedChats.ts';
+import type { Scene, Step } from '../scenes.ts';
+
+const open = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
+
+const HISTORY: Readonly<Record<Language, readonly string[]>> = {
+  en: [
+    'I move from Vienna to Lisbon in May. What do I have to do first?',
+    `Three things take the longest, so begin with them:
+
+1. **The flat.** Give notice now: in Vienna it is usually *three months* to the end of a month.
+2. **The papers.** Book an appointment for the certificate of registration in Lisbon; the waiting time is about six weeks.
+3. **The movers.** Ask for three offers. A van for 20 m³ costs between €2,400 and €3,800.
+
+| When | What | Takes |
+|---|---|---:|
+| This week | Give notice, ask the movers | 2 h |
+| March | Insurance, bank account | 1 day |
+| April | Pack, say goodbye | 2 weeks |
+
+Do you take the cat along? Then there is one more thing to book.`,
+    'Yes! And how do I say "my cat doesn’t like to travel" in Portuguese?',
+    `> O meu gato não gosta de viajar.
+
+You say it about like this: *oo MAY-oo GAH-too now GOSH-ta de vee-a-ZHAR*.
+
+For the flight, write to the airline at least 72 hours before. More about it: [Travelling with pets](https://europa.eu/youreurope/citizens/travel/carry/animal-plant/index_en.htm)`,
+  ],
+  zh: [
+    '我五月从上海搬去里斯本，首先要做什么？',
+    `有三件事最花时间，所以先从它们开始：
+
+1. **房子。**现在就通知房东：一般需要提前*一个月*。
+2. **证件。**预约里斯本的居留登记，等待时间大约六周。
+3. **搬家公司。**向三家询价。20 立方米的费用在 18,000 到 29,000 元之间。
+
+| 时间 | 事项 | 用时 |
+|---|---|---:|
+| 本周 | 通知房东，联系搬家公司 | 2 小时 |
+| 三月 | 保险、银行账户 | 1 天 |
+| 四月 | 打包、告别 | 2 周 |
+
+猫也一起去吗？那还有一件事要预约。`,
+    '一起去！“我的猫不喜欢旅行”用葡萄牙语怎么说？',
+    `> O meu gato não gosta de viajar.
+
+读音大约是：*乌 梅乌 嘎图 曩 够什塔 德 维亚扎尔*。
+
+请至少在起飞前 72 小时告诉航空公司。更多信息：[带宠物旅行](https://europa.eu/youreurope/citizens/travel/carry/animal-plant/index_en.htm)`,
+  ],
+};
+
+const chat = (steps: Step[] = [], options: Partial<PlayedChatsOptions> = {}, more: Partial<Scene> = {}): Scene => ({
+  kept: open,
+  answers: language => playedChats({ language, history: HISTORY[language], ...options }),
+  steps: [{ wait: 300 }, ...steps],
+  ...more,
+});
+const say = (text: string): Step[] => [{ click: '.Composer-field' }, { type: text }, { press: 'Enter' }];
+
+const LONG = 'A long text without an end, as people paste it from a letter or a contract. '.repeat(60);
+
+const MANY = Array.from({ length: 2_000 }, (_, at) =>
+  at % 2 === 0
+    ? `Question ${at / 2 + 1}`
+    : `Answer ${(at + 1) / 2}. ${'It has some more words. '.repeat((at * 7) % 60)}`,
+);
+
+export const chatScenes: Readonly<Record<string, Scene>> = {
+  chat: chat(),
+  'chat-new': chat([], {}, { kept: {} }),
+  'chat-loading': chat(
+    [{ wait: 300 }],
+    {},
+    { answers: () => ({ 'conversation:loadMessages': () => new Promise(() => {}) }) },
+  ),
+  'chat-failed': chat(
+    [],
+    {},
+    { answers: () => ({ 'conversation:loadMessages': () => ({ success: false, error: 'x' }) }) },
+  ),
+  'chat-plain': chat([...say('How do I write a good text?'), { wait: 300 }], { pace: 0 }),
+  'chat-writing': chat([...say('How do I write a good text?'), { wait: 1_500 }]),
+  'chat-tools': chat([...say('/tools'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
+  'chat-tools-running': chat([...say('/tools'), { wait: 700 }], { pace: 30 }),
+  'chat-segments': chat([...say('/segments'), { wait: 2_000 }, { click: '.Work button' }], { pace: 100 }),
+  'chat-search': chat([...say('/search'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
+  'chat-desktop': chat([...say('/desktop'), { wait: 300 }], { pace: 0 }),
+  'chat-project': chat([...say('/project'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
+  'chat-question': chat([...say('/question'), { wait: 300 }], { pace: 0 }),
+  'chat-login': chat([...say('/login'), { wait: 300 }], { pace: 0 }),
+  'chat-failure': chat([...say('/failure'), { wait: 300 }], { pace: 0 }),
+  'chat-stopped': chat([...say('How do I write a good text?'), { wait: 1_200 }, { press: 'Escape' }, { wait: 300 }]),
+  'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
+    pace: 0,
+  }),
+  'chat-long-question': chat([...say(LONG), { wait: 300 }], { pace: 0 }),
+  'chat-many': chat([], { history: MANY }),
+  /** Left in the middle of a message of the second page. */
+  'chat-left': chat(
+    [],
+    { history: MANY },
+    { kept: { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] } },
+  ),
+  'chat-draft': chat([{ click: '.Composer-field' }, { type: LONG.slice(0, 1_800) }]),
+  'chat-model': chat([{ click: '.ModelMenu-trigger' }]),
+  'chat-line-away': chat([
+    ...say('How do I write a good text?'),
+    { wait: 600 },
+    { emit: ['chat:error', { sessionId: 'c0', runId: 'played-1', code: 'core_unreachable', reconnecting: true }] },
+  ]),
+  'chat-quota': chat(
+    [...say('Please go on'), { wait: 200 }],
+    {},
+    {
+      answers: language => ({
+        ...playedChats({ language, history: HISTORY[language] }),
+        'chat:send': () => ({
+          success: false,
+          preflightFailed: true,
+          errorCode: 'credit_week_exhausted',
+          quotaRefusal: {
+            exhausted: 'week',
+            requiredTier: null,
+            weekResetAt: new Date(Date.now() + 3 * 86_400_000).toISOString(),
+          },
+        }),
+      }),
+    },
+  ),
+  'chat-offline': chat(
+    [...say('Please go on'), { wait: 200 }],
+    {},
+    {
+      answers: language => ({
+        ...playedChats({ language, history: HISTORY[language] }),
+        'chat:send': () => ({ success: false, errorCode: 'core_unreachable' }),
+      }),
+    },
+  ),
+};
