@@ -10,6 +10,7 @@ import {
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
 import { ifReads, isRecord, or, orNull, type Read, record, self, where } from '../../shared/reading/read.ts';
 import { canonical, count, cut, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
+import { withPayload } from '../run-stream/observation.ts';
 import type { AssistantRunEvent } from '../run-stream/runState.ts';
 import { envelopeOf, items, stepId, stepKey, tolerant } from './forms.ts';
 import { textFrom } from './growingText.ts';
@@ -57,9 +58,7 @@ export function parseAssistantRunCommentaryEvent(input: unknown): AssistantRunEv
   const event = envelopeOf(input, ASSISTANT_RUN_COMMENTARY_EVENT_TYPE);
   const read = event && stored(event.payload);
   if (!event || !read) return null;
-  const { eventId, seq, conversationId, runId, messageId, type, createdAt } = event;
-  const payload = Object.fromEntries(Object.entries(read).filter(([, value]) => value !== null));
-  return { eventId, seq, conversationId, runId, messageId, type, createdAt, payload };
+  return withPayload(event, Object.fromEntries(Object.entries(read).filter(([, value]) => value !== null)));
 }
 
 /** The segment that this durable event commits; null for any other event. */

@@ -62,6 +62,20 @@ export function readContentProvenance(value: unknown): AssistantContentProvenanc
   return { ...read, sourceRef: hasSource ? (sourceRef(sent.sourceRef) ?? null) : null };
 }
 
+export type ContentProvenanceSourceRef =
+  | { kind: 'skill'; ref: string; name: string; digest: string }
+  | { kind: 'mcp'; ref: string; serverId: string; tool: string; toolVersion: string };
+
+export function parseContentProvenanceSourceRef(value: unknown): ContentProvenanceSourceRef | null {
+  const ref = sourceRef(value);
+  const parts = ref && CONTENT_SOURCE_REF.exec(ref)?.groups;
+  if (!parts) return null;
+  const { name, serverId = '', tool = '', digest = '' } = parts;
+  return name === undefined
+    ? { kind: 'mcp', ref, serverId, tool, toolVersion: digest }
+    : { kind: 'skill', ref, name, digest };
+}
+
 /** Characters from the first up to, and without, the second; they count as the text's own length does. */
 export type ContentRange = readonly [from: number, to: number];
 const range = where(list(int(0, limits.contentChars), 2, 2), ([from = 0, to = 0]) => from < to);

@@ -39,7 +39,7 @@ export const compaction = where(
 );
 export type AssistantContextCompaction = Read<typeof compaction>;
 
-const tokens = int(0, TOKENS);
+export const tokens = int(0, TOKENS);
 const category = oneOf(ASSISTANT_CONTEXT_CATEGORIES);
 const usage = where(
   exact({ category, capTokens: nullable(tokens), usedTokens: tokens, items: int(0, 100_000) }),

@@ -10,16 +10,11 @@ import { bool, canonical, code, count, int, microUsd, oneOf } from '../../shared
 import { modelCallId, readCostFactsV1 } from '../account/costFacts.ts';
 import { observation } from '../run-stream/observation.ts';
 import { stepAttempt } from './assistantRunModelFacts.ts';
-import { bilingual, duration, flag, ofStep, stepKey, taskId, tolerant } from './forms.ts';
-import { timelineOrder } from './runTimelineFacts.ts';
+import { duration, flag, ofStep, stepKey, taskId, tolerant } from './forms.ts';
+import { stepInTimeline, stepOrder, stepTitle } from './runTimelineFacts.ts';
 
 const DAY_MS = 86_400_000;
 const tokens = orNull(count);
-
-const shownInTimeline = {
-  localizedDetail: orNull(bilingual(200)),
-  timeline: orNull(timelineOrder),
-};
 
 const call = record({
   callId: modelCallId,
@@ -50,10 +45,10 @@ const modelCall = ofStep(
     stepKey: orNull(stepKey),
     stepAttempt: orNull(stepAttempt),
     toolRound: orNull(int(1, 64)),
-    order: orNull(int(1, 100_000_000)),
+    order: orNull(stepOrder),
     call,
-    localizedTitle: orNull(bilingual(120)),
-    ...shownInTimeline,
+    localizedTitle: stepTitle,
+    ...stepInTimeline,
   }),
 );
 export type AssistantRunModelCall = Read<typeof modelCall>;
@@ -80,7 +75,7 @@ const terminalCost = ofStep(
     outputTokens: tokens,
     usageKnown: orNull(bool),
     source: orNull(oneOf(['agent_task', 'device_run'])),
-    ...shownInTimeline,
+    ...stepInTimeline,
   }),
   'billing',
 );

@@ -2,6 +2,7 @@
 import {
   AGENT_RUN_PLAN_STEPS_LIMITS,
   AGENT_RUN_VERIFICATION_LIMITS,
+  ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX,
   RUN_TIMELINE_APPROVAL_RESULTS,
   RUN_TIMELINE_APPROVAL_SURFACES,
   RUN_TIMELINE_CONFIRMATION_KINDS,
@@ -14,6 +15,7 @@ import {
 import { hexId } from '../../core-contracts/ids.ts';
 import {
   either,
+  exact,
   from,
   ifReads,
   or,
@@ -28,7 +30,17 @@ import {
 import { bool, canonical, code, digest, int, like, oneOf, time } from '../../shared/reading/values.ts';
 import { runnerApprovalId, runnerProcessId, toolCallId } from '../run-step-facts/forms.ts';
 import { readStepEnvelope } from '../run-stream/observation.ts';
-import { byteCount, digestOrLocalRevision, duration, flag, sequence, stepKey, tolerant } from './forms.ts';
+import {
+  type Bilingual,
+  bilingual,
+  byteCount,
+  digestOrLocalRevision,
+  duration,
+  flag,
+  sequence,
+  stepKey,
+  tolerant,
+} from './forms.ts';
 
 export { RUN_TIMELINE_CONFIRMATION_LINK_KEYS } from '../../core-contracts/conversation-facts/values.ts';
 
@@ -36,6 +48,12 @@ export { RUN_TIMELINE_CONFIRMATION_LINK_KEYS } from '../../core-contracts/conver
 const sourceSeq = record({ space: oneOf(RUN_TIMELINE_SOURCE_SEQ_SPACES), seq: sequence });
 export const timelineOrder = record({ occurredAt: time, startedAt: orNull(time), sourceSeq: orNull(sourceSeq) });
 export type RunTimelineOrder = Read<typeof timelineOrder>;
+
+/** What a step says of itself in the timeline. */
+export const stepTitle = orNull(bilingual(120));
+export const stepInTimeline = { localizedDetail: orNull(bilingual(200)), timeline: orNull(timelineOrder) };
+/** The place of a step in its task. */
+export const stepOrder = int(1, 100_000_000);
 
 const lines = orNull(int(0, RUN_TIMELINE_LINE_LIMIT));
 const fileFacts = record({
@@ -93,7 +111,7 @@ const planSteps = where(
 );
 export type AgentRunPlanStep = Read<typeof planStep>;
 
-const checkResult = record({
+export const checkResult = record({
   stepKey,
   command: orNull(canonical(AGENT_RUN_VERIFICATION_LIMITS.command)),
   cwd: orNull(canonical(AGENT_RUN_VERIFICATION_LIMITS.cwd)),
@@ -138,6 +156,9 @@ const confirmationLink = record({
 });
 export type RunTimelineConfirmationLink = Read<typeof confirmationLink>;
 
+const summaryLine = canonical(ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX);
+const resultSummary = record({ resultSummary: exact({ zh: summaryLine, en: summaryLine }) });
+
 /** Whether this is the event of a step: its eight keys and no others. */
 export const validEnvelope = (input: unknown): boolean => readStepEnvelope(input, { keys: 'exact' }) !== null;
 
@@ -156,3 +177,6 @@ export const readRunTimelineWebPage = tolerant(webPage);
 export const readRunTimelineTarget = tolerant(target);
 /** The tool call whose confirmation a stopped step waits for. */
 export const readRunTimelineConfirmationLink = tolerant(confirmationLink);
+/** What a tool call came to, in one line. */
+export const readAssistantRunToolResultSummary = (payload: unknown): Bilingual | null =>
+  resultSummary(payload)?.resultSummary ?? null;

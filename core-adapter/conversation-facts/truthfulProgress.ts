@@ -15,7 +15,7 @@ import {
   ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID,
 } from '../../core-contracts/run-step-facts/previewService.ts';
 import { ifReads, isRecord, type JsonRecord, record } from '../../shared/reading/read.ts';
-import { code, int, is } from '../../shared/reading/values.ts';
+import { code, is } from '../../shared/reading/values.ts';
 import { keptAssistantRunPreviewServicePayload } from '../run-step-facts/previewServiceFacts.ts';
 import { observation } from '../run-stream/observation.ts';
 import { ASSISTANT_RUN_AT2_STEP_IDS, keptAssistantRunAt2Payload } from './assistantRunAttachmentTaskFacts.ts';
@@ -30,7 +30,7 @@ import {
   readAssistantRunProgressStalledPayload,
   readAssistantRunRecoveryLinkedPayload,
 } from './progressFacts.ts';
-import { timelineOrder } from './runTimelineFacts.ts';
+import { stepOrder, timelineOrder } from './runTimelineFacts.ts';
 import {
   readAssistantRunWaitingUserClearedPayload,
   readAssistantRunWaitingUserPayload,
@@ -45,7 +45,7 @@ export * from './waitingUser.ts';
 const base = record({
   modelProfileId: ifReads(code(120)),
   provider: ifReads(code(80)),
-  order: ifReads(int(1, 100_000_000)),
+  order: ifReads(stepOrder),
   eventSeq: ifReads(is(0)),
   taskId: ifReads(taskId),
   timeline: ifReads(timelineOrder),

@@ -7,12 +7,10 @@ import {
   ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES,
   KERNEL_DELIVERABLE_VERIFY_TOOL,
   KERNEL_PROVENANCE_ID,
-  KERNEL_RESULT_SUMMARY_MAX,
 } from '../../core-contracts/run-step-facts/kernelReadPlane.ts';
 import { KERNEL_TOOL_NAME } from '../../core-contracts/run-step-facts/kernelTools.ts';
 import { snakeCase } from '../../shared/reading/loose.ts';
 import {
-  exact,
   isRecord,
   type JsonRecord,
   orNull,
@@ -24,8 +22,9 @@ import {
   self,
   to,
 } from '../../shared/reading/read.ts';
-import { canonical, count, digest, int, like, oneOf, time } from '../../shared/reading/values.ts';
+import { count, digest, int, like, oneOf, time } from '../../shared/reading/values.ts';
 import { flag } from '../conversation-facts/forms.ts';
+import { readAssistantRunToolResultSummary } from '../conversation-facts/runTimelineFacts.ts';
 import { toolCallId } from './forms.ts';
 import { kernelCallFacts, readAssistantRunKernelDeliverableVerification } from './kernelCallFacts.ts';
 import { readAssistantRunKernelRefusal } from './kernelRefusals.ts';
@@ -41,9 +40,6 @@ function eitherCase<T>(key: string, read: Reader<T>): Reader<T> {
 const toolName = eitherCase('toolName', like(KERNEL_TOOL_NAME));
 const resultOutcome = orNull(eitherCase('resultOutcome', oneOf(ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES)));
 const refusalCode = eitherCase('refusalCode', oneOf(ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES));
-
-const summaryText = canonical(KERNEL_RESULT_SUMMARY_MAX);
-const resultSummary = orNull(exact({ zh: summaryText, en: summaryText }));
 
 const call = record({
   toolCallId: eitherCase('toolCallId', toolCallId),
@@ -64,7 +60,7 @@ const call = record({
   createdAtMs: eitherCase('createdAt', instantMs),
   seq: orNull(count),
   ordinal: orNull(int(1)),
-  resultSummary: self(row => (resultOutcome(row) === null ? null : resultSummary(row.resultSummary))),
+  resultSummary: self(row => (resultOutcome(row) === null ? null : readAssistantRunToolResultSummary(row))),
   deliverable: self(row =>
     toolName(row) === KERNEL_DELIVERABLE_VERIFY_TOOL
       ? readAssistantRunKernelDeliverableVerification(row.deliverable)

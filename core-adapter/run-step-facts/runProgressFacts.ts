@@ -10,16 +10,11 @@ import {
   ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES,
   ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID,
 } from '../../core-contracts/run-step-facts/runProgress.ts';
-import { exact, nullable, optional, orNull, type Reader, variants, where } from '../../shared/reading/read.ts';
+import { exact, nullable, optional, orNull, variants, where } from '../../shared/reading/read.ts';
 import { code, count, int, is, oneOf } from '../../shared/reading/values.ts';
 import { compaction, contextBudget, contextStepShape } from '../conversation-facts/contextBudget.ts';
-import { isBrandTextV1 } from '../run-stream/brandText.ts';
+import { brandText } from '../run-stream/brandText.ts';
 import { observation } from '../run-stream/observation.ts';
-
-const brandText =
-  (current: string): Reader<string> =>
-  value =>
-    isBrandTextV1(value, current) ? (value as string) : undefined;
 
 const withinDay = int(0, 86_400_000);
 const heartbeatStream = exact({

@@ -3,7 +3,7 @@
  * event in the current ones is checked in its legacy form; the event that is kept shows what Core wrote.
  */
 import { BRAND_PROGRESS_TEXTS, BRAND_TABLE_TEXT_V1 } from '../../core-contracts/assistant-run/brandTexts.ts';
-import { isRecord, own } from '../../shared/reading/read.ts';
+import { isRecord, own, type Reader, refuse } from '../../shared/reading/read.ts';
 
 const CURRENT_NAME = 'VeskBrell ';
 const CURRENT_CLAUSE = '; VeskBrell d';
@@ -17,6 +17,12 @@ export const brandTextV1Legacy = (text: string): string =>
 /** Whether a value is this fixed text, in its current or its legacy words. */
 export const isBrandTextV1 = (value: unknown, current: string): boolean =>
   value === current || value === brandTextV1Legacy(current);
+
+/** Reads this fixed text, in the words in which Core wrote it. */
+export const brandText =
+  (current: string): Reader<string> =>
+  (value, issues) =>
+    isBrandTextV1(value, current) ? (value as string) : refuse(issues);
 
 const publicDetail = (event: unknown): unknown =>
   isRecord(event) && isRecord(event.payload) ? own(event.payload, 'publicDetail') : undefined;

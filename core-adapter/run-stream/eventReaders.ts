@@ -14,12 +14,24 @@ import {
   ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,
   parseAssistantRunCommentaryEvent,
 } from '../conversation-facts/assistantRunCommentary.ts';
+import {
+  ASSISTANT_USER_INTERJECTION_EVENT_TYPE,
+  parseAssistantUserInterjectionEvent,
+} from '../conversation-facts/assistantRunFullDuplex.ts';
+import { parseAssistantRunChatToolEvent } from '../conversation-facts/chatToolSteps.ts';
 import { parseAssistantRunContentProvenanceEvent } from '../conversation-facts/contentProvenance.ts';
+import { parseAssistantRunGroundingEvent } from '../conversation-facts/grounding.ts';
+import { parseAssistantRunIncidentEvent } from '../conversation-facts/incidents.ts';
+import { parseAssistantRunMemoryProposalEvent } from '../conversation-facts/memoryProposals.ts';
 import {
   parseAssistantRunModelCallEvent,
   parseAssistantRunModelDelegationEvent,
   parseAssistantRunTerminalCostEvent,
 } from '../conversation-facts/modelCallSteps.ts';
+import {
+  parseAssistantRunDesktopStepRefusedEvent,
+  parseAssistantRunScreenshotEvent,
+} from '../conversation-facts/runObservations.ts';
 import { parseAssistantRunSkillsContextEvent } from '../conversation-facts/skillsContext.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../conversation-facts/truthfulProgress.ts';
 import {
@@ -50,7 +62,7 @@ import type { AssistantRunEvent } from './runState.ts';
 
 type Read = (event: unknown) => AssistantRunEvent | null;
 
-export interface EventReader {
+interface EventReader {
   read: Read;
   /** The steps that it reads, or the type of event where it reads no steps. */
   of: readonly string[] | string;
@@ -60,19 +72,19 @@ const steps = (read: Read & { readonly stepIds: readonly string[] }): EventReade
 const step = (stepId: string, read: Read): EventReader => ({ read, of: [stepId] });
 const decision = (read: Read): EventReader => ({ read, of: ROUTE_DECISION_EVENT });
 
-export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
+const EVENT_READERS: readonly EventReader[] = [
   { read: parseAssistantRunCommentaryEvent, of: ASSISTANT_RUN_COMMENTARY_EVENT_TYPE },
   steps(parseAssistantRunTruthfulProgressEvent),
-  { missing: 'parseAssistantUserInterjectionEvent' },
+  { read: parseAssistantUserInterjectionEvent, of: ASSISTANT_USER_INTERJECTION_EVENT_TYPE },
   steps(parseAssistantRunUiComponentEvent),
   steps(parseAssistantRunContentProvenanceEvent),
   steps(parseAssistantRunBrowserPlaneEvent),
   steps(parseAssistantRunProviderHeartbeatEvent),
   steps(parseAssistantRunContextStepEvent),
-  { missing: 'parseAssistantRunGroundingEvent' },
+  steps(parseAssistantRunGroundingEvent),
   steps(parseAssistantRunSkillsContextEvent),
   steps(parseAssistantRunAgentTaskEvent),
-  { missing: 'parseAssistantRunMemoryProposalEvent' },
+  steps(parseAssistantRunMemoryProposalEvent),
   steps(parseAssistantRunDocumentEvent),
   steps(parseAssistantRunResearchEvent),
   decision(parseAssistantRunDocumentRouteDecisionEvent),
@@ -90,17 +102,15 @@ export const EVENT_READERS: readonly (EventReader | { missing: string })[] = [
   steps(parseAssistantRunModelCallEvent),
   steps(parseAssistantRunTerminalCostEvent),
   steps(parseAssistantRunModelDelegationEvent),
-  { missing: 'parseAssistantRunDesktopStepRefusedEvent' },
-  { missing: 'parseAssistantRunScreenshotEvent' },
-  { missing: 'parseAssistantRunChatToolEvent' },
-  { missing: 'parseAssistantRunIncidentEvent' },
+  steps(parseAssistantRunDesktopStepRefusedEvent),
+  steps(parseAssistantRunScreenshotEvent),
+  steps(parseAssistantRunChatToolEvent),
+  steps(parseAssistantRunIncidentEvent),
 ];
 
 const byStepId = new Map<unknown, Read[]>();
 const byType = new Map<unknown, Read[]>();
-for (const row of EVENT_READERS) {
-  if ('missing' in row) continue;
-  const { read, of } = row;
+for (const { read, of } of EVENT_READERS) {
   const [index, keys] = typeof of === 'string' ? [byType, [of]] : [byStepId, of];
   for (const key of keys) index.set(key, [...(index.get(key) ?? []), read]);
 }

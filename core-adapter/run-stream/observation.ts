@@ -41,6 +41,14 @@ export function readEnvelope<Type extends string>(
 export const readStepEnvelope = (input: unknown, rules: EnvelopeRules): ProgressStepEvent | null =>
   readEnvelope(input, PROGRESS_STEP_EVENT, rules);
 
+/** A new event of the eight keys around another payload. */
+export function withPayload<Type extends string, Payload>(
+  { eventId, seq, conversationId, runId, messageId, type, createdAt }: DurableEnvelope<Type, unknown>,
+  payload: Payload,
+): DurableEnvelope<Type, Payload> {
+  return { eventId, seq, conversationId, runId, messageId, type, createdAt, payload };
+}
+
 export interface ObservationRules<Payload> extends Partial<EnvelopeRules> {
   stepIds: readonly string[];
   /** One phase and the statuses that the step may report; left out where the payload's reader checks them. */
@@ -68,9 +76,19 @@ export function observation<Payload>(rules: ObservationRules<Payload>): Observat
     const event = readStepEnvelope(input, envelope);
     const got = event && read(payload);
     if (!event || got === undefined || got === null) return null;
-    if (result === 'same') return event as ProgressStepEvent<Payload>;
-    const { eventId, seq, conversationId, runId, messageId, type, createdAt } = event;
-    return { eventId, seq, conversationId, runId, messageId, type, createdAt, payload: got };
+    return result === 'same' ? (event as ProgressStepEvent<Payload>) : withPayload(event, got);
   };
   return Object.assign(reader, { stepIds });
 }
+
+/** The steps of a family that a run reported, in their order; those of every run when none is named. */
+export const stepsOf = <Payload>(
+  read: (event: unknown) => ProgressStepEvent<Payload> | null,
+  runId: string | null,
+  events: readonly unknown[],
+): ProgressStepEvent<Payload>[] =>
+  events
+    .map(read)
+    .filter(event => event !== null)
+    .filter(event => runId === null || event.runId === runId)
+    .sort((a, b) => a.seq - b.seq);

@@ -34,7 +34,7 @@ import {
   variants,
   where,
 } from '../../shared/reading/read.ts';
-import { bool, cut, int, is, like, number, object, oneOf, text } from '../../shared/reading/values.ts';
+import { bool, cut, int, is, like, number, object, oneOf, text, uuid } from '../../shared/reading/values.ts';
 import { tolerant } from '../conversation-facts/forms.ts';
 
 export {
@@ -112,7 +112,6 @@ export function normalizeAssistantRunIntent(
 export const normalizeAssistantRunIntentStrict = (value: unknown): AssistantRunIntent | null =>
   normalizeAssistantRunIntent(value, normalizeAssistantRunIntentRoutine);
 
-const uuid = like(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
 const receipt = record({ source: or(is('user'), 'system'), memoryId: ifReads(uuid) });
 export type AssistantRunIntentReceipt = Read<typeof intent> & Read<typeof receipt> & { detail?: JsonRecord };
 

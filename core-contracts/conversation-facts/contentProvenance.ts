@@ -25,6 +25,10 @@ export const CONTENT_PROVENANCE_LIMITS = {
 } as const;
 
 const name = '[a-z0-9]+(?:-[a-z0-9]+)*';
+export const SKILL_NAME = new RegExp(`^${name}$`);
+export const SKILL_NAME_MAX = 64;
 const mcpName = '[A-Za-z0-9_.-]{1,128}';
 /** The skill, or the tool of an MCP server, that gave the content, each pinned by its digest. */
-export const CONTENT_SOURCE_REF = new RegExp(`^(?:skill:${name}|mcp:${mcpName}/${mcpName})@[0-9a-f]{64}$`);
+export const CONTENT_SOURCE_REF = new RegExp(
+  `^(?:skill:(?<name>${name})|mcp:(?<serverId>${mcpName})/(?<tool>${mcpName}))@(?<digest>[0-9a-f]{64})$`,
+);

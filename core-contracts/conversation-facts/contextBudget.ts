@@ -26,3 +26,56 @@ export const TRIM_REASONS = [
 export const TOKENS = 100_000_000; // Core's contract
 export const COMPACTION_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
 export const CONTEXT_CALL_PHASES = ['route_decide', 'workflow'] as const;
+
+/** The rows of the first form of a breakdown. */
+export const ASSISTANT_CONTEXT_BREAKDOWN_ROW_KEYS = [
+  'system',
+  'tools',
+  'mcp_tools',
+  'skills',
+  'memory',
+  'knowledge',
+  'project',
+  'attachments',
+  'compaction',
+  'messages',
+] as const; // Core's contract
+/** What is looked up when it is needed, and takes no room before. */
+export const ASSISTANT_CONTEXT_BREAKDOWN_DEFERRED_KEYS = ['tools', 'mcp_tools'] as const; // Core's contract
+export const BREAKDOWN_LIST_MAX = 200; // Core's contract
+
+/** The rows of the second form, in the order of the prompt. */
+export const ASSISTANT_CONTEXT_LEDGER_ROW_KEYS = [
+  'system',
+  'instructions',
+  'tools',
+  'mcp_tools',
+  'skills',
+  'memory',
+  'knowledge',
+  'project',
+  'attachments',
+  'compaction',
+  'messages',
+  'tool_results',
+  'reminders',
+] as const; // Core's contract
+/** How long a row stays as it is. */
+export const ASSISTANT_CONTEXT_LEDGER_LAYERS = ['static', 'account', 'project', 'conversation', 'turn'] as const; // Core's contract
+/** Whose calls of a model are told of. */
+export const ASSISTANT_CONTEXT_LEDGER_SURFACES = ['chat', 'agent_task', 'kernel', 'subtask'] as const; // Core's contract
+export const CACHE_STATES = ['cached', 'written', 'uncached', 'unknown'] as const; // Core's contract
+/** Why the provider had to read a prompt anew. */
+export const ASSISTANT_CONTEXT_LEDGER_MISS_CAUSES = [
+  'first_call',
+  'expired',
+  'model_changed',
+  'system_changed',
+  'tools_changed',
+  'context_changed',
+  'compacted',
+  'too_short',
+  'provider',
+  'unknown',
+] as const; // Core's contract
+export const ASSISTANT_CONTEXT_REASONING_EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'max'] as const; // Core's contract

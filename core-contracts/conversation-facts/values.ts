@@ -90,5 +90,7 @@ export const RUN_TIMELINE_EVIDENCE_LIMITS = {
   title: 300, // Core's contract
   label: 300, // Core's contract
 } as const;
+/** What a tool call came to, in one line. */
+export const ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX = 400; // Core's contract
 export const AGENT_RUN_PLAN_STEPS_LIMITS = { steps: 64, title: 200 } as const; // Core's contract
 export const AGENT_RUN_VERIFICATION_LIMITS = { command: 2_000, cwd: 1_024, checks: 64 } as const; // Core's contract

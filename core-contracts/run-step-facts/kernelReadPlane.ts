@@ -36,7 +36,6 @@ export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'destructive',
 ] as const; // Core's contract
 export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // Core's contract
-export const KERNEL_RESULT_SUMMARY_MAX = 400; // Core's contract
 export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
 
 /** A tool that is called by its name through this one stands for itself in the row. */

@@ -1,4 +1,5 @@
 /** Facts of a run that a page reads when it shows them. */
+import { kernelRunProvenancePath } from '../../core-adapter/conversation-facts/kernelRunProvenance.ts';
 import { assistantRunTextSegmentsPagePath } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
 import { assistantRunKernelReadPlanePath } from '../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
@@ -44,7 +45,7 @@ export function createRunReads({ bffUserJsonRequest }: { bffUserJsonRequest: Bff
       read(assistantRunKernelReadPlanePath(runId), INVALID_RUN, 'Kernel run records unavailable.'),
 
     handleRunKernelProvenanceRead: (runId: unknown) =>
-      read(runRoutes.kernelProvenance.pathOrNull({ runId }), INVALID_RUN, 'Kernel provenance unavailable.'),
+      read(kernelRunProvenancePath(runId), INVALID_RUN, 'Kernel provenance unavailable.'),
 
     /** Of the run that is named, else the greeting. */
     handleStatusLineRead(about: unknown): Promise<IpcAnswer> {

@@ -66,6 +66,7 @@ export const like = (pattern: RegExp, max = Number.POSITIVE_INFINITY): Reader<st
 export const code = (max = Number.POSITIVE_INFINITY): Reader<string> => like(/^[A-Za-z0-9_.:-]+$/, max);
 /** A prefix, an underscore and 32 hexadecimal digits. */
 export const id = (prefix: string): Reader<string> => like(new RegExp(`^${prefix}_[0-9a-f]{32}$`));
+export const uuid: Reader<string> = like(/^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i);
 export const digest: Reader<string> = like(/^[0-9a-f]{64}$/);
 
 const TIME =

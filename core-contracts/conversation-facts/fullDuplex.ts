@@ -1,0 +1,16 @@
+/** What the user says into a turn that is still running, and what it changes for the work that runs beside the chat. */
+
+export const ASSISTANT_USER_INTERJECTION_EVENT_TYPE = 'assistant_user_interjection';
+export const INTERJECTION_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const SCOPE_CHANGE_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const ASSISTANT_FULL_DUPLEX_INTERJECTION_STATES = [
+  'pending',
+  'sent',
+  'delivered',
+  'consumed',
+  'expired',
+  'failed',
+] as const; // Core's contract
+/** Who takes it into the turn. */
+export const INTERJECTION_PLACEMENTS = ['core', 'device'] as const;
+export const ASSISTANT_FULL_DUPLEX_LIMITS = { textChars: 16_000, attachments: 32, scopeInterjections: 16 } as const; // Core's contract
