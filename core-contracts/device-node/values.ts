@@ -1,8 +1,6 @@
 /** What Core hands a registered desktop: its prefix and 43 characters of 32 random bytes. */
 export const DEVICE_TOKEN = /^[a-z]{3}_[A-Za-z0-9_-]{43}$/;
 export const DEVICE_TOKEN_PREFIX = 'vdt_'; // Core's contract
-/** SHA-256 of the raw public key, as hexadecimal digits. */
-export const DEVICE_ID = /^[a-f0-9]{64}$/;
 export const DEVICE_NODE_ID = /^device_node_[a-f0-9]{32}$/;
 /** Core's challenge, and the nonce of every signed record. */
 export const SIGNATURE_NONCE = /^[A-Za-z0-9_-]{22,128}$/;

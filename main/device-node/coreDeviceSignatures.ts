@@ -17,15 +17,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { base64UrlEncode, type DeviceIdentity, signDevicePayload } from './deviceIdentityCore.ts';
 
 export * from '../../core-contracts/device-node/signedRecords.ts';
-export {
-  buildChatOriginAttestationPayloadV1,
-  buildNativeApprovalPayloadV1,
-  buildRemoteControlThreadPayloadV1,
-  CHAT_ORIGIN_ATTESTATION_V1_VERSION,
-  chatOriginAttachmentsMaterialV1,
-  NATIVE_APPROVAL_SIGNATURE_V1_VERSION,
-  REMOTE_CONTROL_THREAD_V1_VERSION,
-} from '../../core-contracts/device-node/signedTexts.ts';
+export * from '../../core-contracts/device-node/signedTexts.ts';
 
 export const sha256Hex = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex');
 /** The node that Core makes of a registered desktop. */

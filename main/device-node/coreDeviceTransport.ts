@@ -34,8 +34,6 @@ export interface DeviceStatus {
   reason: string | null;
 }
 
-export type CoreDeviceTransport = ReturnType<typeof createCoreDeviceTransport>;
-
 export function createCoreDeviceTransport(node: DeviceNodeOptions, state: DeviceNodeState) {
   const { clock = systemClock, log } = node;
   const rejection = createListeners<[code: string]>(error =>

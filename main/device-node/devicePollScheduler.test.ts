@@ -182,6 +182,17 @@ test('an abandoned poll says nothing about Core, except that it asked for a paus
   assert.deepEqual(at, [0, 3000, 6000, 26_000]);
 });
 
+test('another account does not wait for the answer to the last one', async () => {
+  const { clock, at, facts, signals, scheduler } = loop([failed]);
+  facts.takesMs = 20_000;
+  scheduler.start(0);
+  await clock.advance(0);
+  scheduler.resetBackoff();
+  assert.equal(signals[0]?.aborted, true);
+  await clock.advance(3000);
+  assert.deepEqual([at, scheduler.state.failures], [[0, 3000], 0]);
+});
+
 test('a stop ends the poll in flight, and a new start goes on', async () => {
   const { clock, at, facts, signals, scheduler } = loop();
   facts.takesMs = 20_000;

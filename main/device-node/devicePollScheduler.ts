@@ -97,8 +97,9 @@ export class DevicePollScheduler {
     this.wake();
   }
 
-  /** Another account begins anew, but does not get round what Core asked for. */
+  /** Another account begins anew, but does not get round what Core asked for. Nobody waits for the answer to the last one. */
   resetBackoff(): void {
+    this.#inFlight?.abort();
     this.#failures = 0;
     this.#idleStreak = 0;
     this.#tier = 'normal';

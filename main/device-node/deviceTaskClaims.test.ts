@@ -256,16 +256,23 @@ test('every failure of a claim has its kind', async t => {
   assert.deepEqual(await poll(), { kind: 'skipped' });
 });
 
-test('no claim follows when the heartbeat before it met a pause', async t => {
+test('a pause holds for the whole poll, whatever met it', async t => {
   const { clock, core, cooldown, poll, bodies } = await claimingDevice(t);
   await clock.advance(60_000);
   core.steer(deviceRoutes.heartbeat, { status: 429, body: {}, headers: { 'retry-after': '30' }, times: 1 });
   assert.deepEqual(await poll(), { kind: 'skipped' });
   assert.deepEqual([bodies(), cooldown.remainingMs()], [[], 30_000]);
+
+  // The next heartbeat is due, but the registration before this poll was told to wait.
+  cooldown.trip(90_000);
+  await clock.advance(60_000);
+  core.forgetRequests();
+  assert.deepEqual(await poll(), { kind: 'skipped' });
+  assert.deepEqual(core.requests(), []);
 });
 
 test('confirmed commands are followed before each claim, and given up without Core', async t => {
-  const { core, actions, log, clock, held } = await claimingDevice(t);
+  const { core, actions, log, clock, cooldown, held } = await claimingDevice(t);
   const told: string[] = [];
   let answer: Error | null = null;
   const commands = {
@@ -287,12 +294,15 @@ test('confirmed commands are followed before each claim, and given up without Co
     noteDeviceHeartbeat() {},
     log,
     clock,
+    cooldown,
   };
   const { request } = actions;
   const claims = createDeviceTaskClaims(node, actions.state, { request, heartbeat: async () => {}, commands });
   assert.deepEqual(await claims.poll({}), idle);
   answer = new NativeArtifactError('slow', 'Slow.', { status: 429, retryAfterMs: 9000 });
   assert.deepEqual(await claims.poll({}), { kind: 'rate-limited', retryAfterMs: 9000, message: 'Slow.' });
-  assert.deepEqual([told, core.requests(claim).length], [['expire', 'follow', 'expire', 'follow'], 1]);
+  cooldown.trip(9000);
+  assert.deepEqual(await claims.poll({}), { kind: 'skipped' });
+  assert.deepEqual([told, core.requests(claim).length], [['expire', 'follow', 'expire', 'follow', 'expire'], 1]);
   assert.equal(claims.hasPendingCommands(), true);
 });

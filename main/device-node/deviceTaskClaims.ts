@@ -106,13 +106,14 @@ export function createDeviceTaskClaims(
     device: DeviceRecord,
     { waitMs = 0, signal }: { waitMs?: number; signal?: AbortSignal } = {},
   ): Promise<DevicePollOutcome> {
+    // Core may ask for a pause with any answer, the one to a registration before this included.
+    const mayAsk = () => !signal?.aborted && cooldown.remainingMs() === 0;
     state.inFlight = true;
     try {
       commands?.expireStaleFollows();
-      await heartbeat(device);
-      await commands?.followCommands();
-      // Core may have asked for a pause with either answer.
-      if (signal?.aborted || cooldown.remainingMs() > 0 || running.size >= DEVICE_TASKS_AT_ONCE) return SKIPPED;
+      if (mayAsk()) await heartbeat(device);
+      if (mayAsk()) await commands?.followCommands();
+      if (!mayAsk() || running.size >= DEVICE_TASKS_AT_ONCE) return SKIPPED;
       return await claimOnce(longPollWaitMs(waitMs), signal);
     } catch (error) {
       return failedPollOutcome(error);

@@ -32,8 +32,6 @@ export interface DeviceTaskHandler {
   execute(work: DeviceWork, context: DeviceTaskContext): Promise<JsonRecord>;
 }
 
-export type DeviceTaskRun = ReturnType<typeof createDeviceTaskRun>;
-
 const READ_TIMEOUT_MS = 60_000;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 

@@ -111,7 +111,7 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
     signer: createCoreDeviceSigner({ identity: getIdentity, userId }),
     remoteApprovalKey: createRemoteApprovalKeySource({
       fetchKey,
-      origin: () => new URL(bases.gateway).origin,
+      origin: () => new URL(bases.bff).origin,
       store: createJsonFileRemoteApprovalKeyStore(join(platform.userData, 'remote-approval', 'keys.json')),
       log,
     }),

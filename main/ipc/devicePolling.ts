@@ -54,8 +54,6 @@ export interface DevicePollingOptions {
   pacing?: Pick<DevicePollSchedulerOptions, 'clock' | 'coolDownMs' | 'random'>;
 }
 
-export type DevicePolling = ReturnType<typeof createDevicePolling>;
-
 export function createDevicePolling(options: DevicePollingOptions) {
   const { node, getUserToken, currentContextBinding, mainWindow, log, activity = coreActivity } = options;
   const { hasRecentVaultWork = () => false } = options;

@@ -68,7 +68,8 @@ export class IPCManager {
   });
   readonly #polling = createDesktopDevicePolling({
     node: this.#device,
-    getUserToken: this.#userToken,
+    // Who is signing out must not find this computer registered for them again.
+    getUserToken: () => (this.#account.session.signOutInFlight ? '' : this.#userToken()),
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
     refreshProductContextInBackground: token => this.#account.productContext.refreshProductContextInBackground(token),
   });
