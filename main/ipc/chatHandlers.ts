@@ -34,13 +34,19 @@ export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity
     const hidden = windowHidden();
     hiddenStart.noteStart(hidden);
     activity.note();
-    const answer = await start();
-    const { runId } = answer;
-    if (answer.success && runId !== undefined) {
-      hiddenStart.noteRunId(runId);
-      hiddenStart.noteRunStatus(runId, held.ofRun(runId)?.state?.runs.get(runId)?.status);
-    } else if (hidden) hiddenStart.noteFailedStart();
-    return answer;
+    if (!hidden) return start();
+    let runId: string | undefined;
+    try {
+      const answer = await start();
+      if (answer.success) runId = answer.runId;
+      return answer;
+    } finally {
+      if (runId === undefined) hiddenStart.noteFailedStart();
+      else {
+        hiddenStart.noteRunId(runId);
+        hiddenStart.noteRunStatus(runId, held.ofRun(runId)?.state?.runs.get(runId)?.status);
+      }
+    }
   }
 
   /** A stop has to reach this computer's own work quickly: now, and once Core has taken it. */
