@@ -63,7 +63,12 @@ const [program, core] = await Promise.all([chooseProgram(), findCore(), buildApp
 console.log(program.says);
 if (core) console.log(core.welcome);
 const environment = core
-  ? { ...env, VESKBRELL_AUTH_API_BASE_URL: core.bffUrl, VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl }
+  ? {
+      ...env,
+      VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,
+      VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl,
+      VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
+    }
   : env;
 
 let more = given.filter(argument => !options.has(argument));
