@@ -22,6 +22,7 @@ function desktop({ loginItem = false, refusesLoginItem = false } = {}) {
       getAutoLaunch: () => loginItem,
       setAutoLaunch: on => (loginItem = on && !refusesLoginItem),
       setIconEnabled: note('icon'),
+      setTerminalSshAgent: note('ssh'),
       refreshMenu: note('tray menu'),
     },
     rebuildApplicationMenu: note('application menu'),
@@ -101,4 +102,14 @@ test("the tray's own switches are stored and told to the window", () => {
   assert.equal(sent[0]?.showMenuBarIcon, true);
   assert.equal(store.get('terminalForwardSshAgent'), true);
   assert.deepEqual(done, ['application menu']);
+});
+
+test('cleared settings leave nothing switched on', () => {
+  const { store, done, sent, handleSaveSettings, settingsCleared } = desktop();
+  handleSaveSettings({ autoLaunch: true, showMenuBarIcon: true, theme: 'dark' });
+  done.length = 0;
+  store.clear();
+  settingsCleared();
+  assert.deepEqual(sent.at(-1), DEFAULT_SETTINGS);
+  assert.deepEqual(done, ['icon false', 'ssh false', 'application menu', 'tray menu']);
 });

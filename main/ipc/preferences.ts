@@ -24,6 +24,7 @@ export interface PreferencesOptions<Event> {
     getAutoLaunch(): boolean;
     setAutoLaunch(on: boolean): boolean;
     setIconEnabled(on: boolean): void;
+    setTerminalSshAgent(on: boolean): void;
     refreshMenu(): void;
   };
   rebuildApplicationMenu(): void;
@@ -82,6 +83,21 @@ export function createPreferences<Event>(options: PreferencesOptions<Event>) {
     return true;
   }
 
+  /** The settings were cleared: what had followed from them goes back to the defaults as well. */
+  function settingsCleared(): void {
+    tray.setAutoLaunch(store.get('autoLaunch') === true);
+    tray.setIconEnabled(store.get('showMenuBarIcon') === true);
+    tray.setTerminalSshAgent(false);
+    options.rebuildApplicationMenu();
+    tray.refreshMenu();
+    const { theme } = announce();
+    try {
+      appearance.setThemeSource(theme);
+    } catch {
+      // The next start applies it.
+    }
+  }
+
   /** What a person switches in the tray's own menu. */
   const trayChanges = {
     iconEnabled(on: boolean) {
@@ -99,5 +115,5 @@ export function createPreferences<Event>(options: PreferencesOptions<Event>) {
     },
   };
 
-  return { getSettings, handleSaveSettings, handleSetThemePreference, trayChanges };
+  return { getSettings, handleSaveSettings, handleSetThemePreference, settingsCleared, trayChanges };
 }

@@ -1,5 +1,5 @@
 /** The window itself, this computer and the application's own state. */
-import { type IpcAnswer, request, unread } from '../request.ts';
+import { request, unread } from '../request.ts';
 
 export interface RendererSettings {
   theme: 'light' | 'dark' | 'system';
@@ -74,6 +74,14 @@ export interface CoreRequestRate {
   bySource?: Record<string, number>;
 }
 
+/** The code is `clear_all_data_` and why nothing was cleared; without one something went wrong on the way. */
+export interface ClearDataAnswer {
+  success: boolean;
+  code?: string;
+  /** The person thought better of it. */
+  cancelled?: true;
+}
+
 export type IdentityFileAnswer = { success: boolean; path?: string; deviceId?: string; error?: string };
 
 export const windowRequests = {
@@ -87,8 +95,9 @@ export const windowRequests = {
   'identity:import': request<[], IdentityFileAnswer>()(),
   'app:getState': request<[], AppState>()(),
   'app:saveSettings': request<[settings: Partial<RendererSettings>], RendererSettings>()(unread),
-  'app:clearAllData': request<[], IpcAnswer & { cancelled?: boolean }>()(),
-  'app:uninstall': request<[], IpcAnswer & { cancelled?: boolean }>()(),
+  'app:clearAllData': request<[], ClearDataAnswer>()(),
+  /** Clears as well, and the application quits a moment after the answer. */
+  'app:uninstall': request<[], ClearDataAnswer>()(),
   'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(unread),
   'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(unread),
   'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(unread),
