@@ -1,6 +1,7 @@
 /** What the events from the main process carry, by channel. A channel that is missing here brings `unknown`. */
 
 import type { AssistantRunTextSegmentsUpdate } from '../core-adapter/conversation-facts/assistantRunTextSegments.ts';
+import type { TimelineDiagnostic } from '../core-adapter/conversation-facts/timelineDiagnostics.ts';
 import type { AssistantRunWebpageDraftLive } from '../core-adapter/run-stream/assistantRunDraftDelta.ts';
 import type { ConversationBackgroundTaskChangedFrame } from '../core-adapter/run-stream/backgroundTaskChanged.ts';
 import type { PresentedAssistantRun } from '../core-adapter/run-stream/presentMessage.ts';
@@ -40,6 +41,8 @@ export interface RunProgressPresentation {
 export interface EventPayloads {
   'auth:updated': AuthUpdate;
   'settings:changed': RendererSettings;
+  /** What the main process could not read of a run, while forwarding is switched on. */
+  'developer:timelineDiagnostic': TimelineDiagnostic;
   'app:menuCommand': { command: 'newChat' | 'toggleSidebar' | 'openSettings' };
 
   'conversation:metadata': { session: ConversationSession };
