@@ -3,6 +3,7 @@ import type { Log } from '../../shared/log.ts';
 import { openAccounts } from './accounts.ts';
 import { openAdmin } from './admin.ts';
 import { openApprovalKeys } from './approvalKeys.ts';
+import { openApprovals } from './approvals.ts';
 import { openArtifacts } from './artifacts.ts';
 import { openAttachments } from './attachments.ts';
 import type { PaymentHosts } from './billing.ts';
@@ -30,6 +31,7 @@ export function openCore(of: {
   const accounts = openAccounts({ records, clock });
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
   const artifacts = openArtifacts({ records, conversations });
+  const devices = openDevices({ records, clock, log, accounts });
   return {
     clock,
     log,
@@ -38,9 +40,10 @@ export function openCore(of: {
     records,
     accounts,
     admin: openAdmin({ records, clock, accounts }),
-    devices: openDevices({ records, clock, log, accounts }),
+    devices,
     deviceTasks: openDeviceTasks({ records, clock }),
     deviceQueue: openDeviceQueue({ records, clock }),
+    approvals: openApprovals({ records, devices }),
     approvalKeys: openApprovalKeys({ records, clock }),
     conversations,
     artifacts,

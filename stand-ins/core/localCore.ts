@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
 import { adminHandlers } from './admin.ts';
+import { approvalHandlers } from './approvals.ts';
 import { artifactHandlers } from './artifacts.ts';
 import { attachmentHandlers } from './attachments.ts';
 import { billingHandlers, type PaymentHosts } from './billing.ts';
@@ -50,6 +51,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceHandlers,
     deviceTaskHandlers,
     deviceQueueHandlers,
+    approvalHandlers,
     conversationHandlers,
     artifactHandlers,
     attachmentHandlers,
@@ -63,13 +65,14 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     clock,
     log,
   });
-  const { accounts, admin, approvalKeys, conversations, deviceQueue, devices, deviceTasks, runs } = core;
+  const { accounts, admin, approvals, approvalKeys, conversations, deviceQueue, devices, deviceTasks, runs } = core;
   return {
     ...server,
     /** The accounts that it came with, and how to sign in as them. */
     people,
     accounts,
     admin,
+    approvals,
     approvalKeys,
     conversations,
     deviceQueue,
