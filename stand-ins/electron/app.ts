@@ -63,10 +63,8 @@ class App extends Emitter<AppEvents> {
   }
 
   #openBrowser() {
-    startBrowser(this.getPath('userData'), () => {
-      // The person closed the whole browser, or it crashed: nothing of the application can be seen any more.
-      if (!this.#isExiting) this.exit(1);
-    });
+    // Without the browser nothing of the application can be seen any more.
+    startBrowser(this.getPath('userData'), () => this.quit());
   }
 
   whenReady = () => this.#ready.promise;

@@ -76,10 +76,8 @@ test('the main process decides where a page may go, what it may load, ask for an
       webContents.loadURL(process.argv[2]);
     });`);
   const { createServer } = await import('node:http');
-  const server = createServer((request, response) => {
-    const isFile = request.url === '/file';
+  const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html');
-    if (isFile) response.setHeader('Content-Disposition', 'attachment; filename=a.txt');
     response.end('<!doctype html><title>Served</title><a target="_blank" href="/linked">link</a>');
   });
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
@@ -98,8 +96,10 @@ test('the main process decides where a page may go, what it may load, ask for an
     assert.equal(result.blocked, 'TypeError');
     assert.equal(result.permission, 'denied');
     await page.click('a');
+    await page.evaluate(() => Object.assign(document.createElement('a'), { href: '/file', download: '' }).click());
+    await running.waitForOutput('download');
     await page.evaluate(() => void (location.href = '/elsewhere'));
-    await running.waitForOutput('navigate');
+    await running.waitForOutput('/elsewhere');
     assert.equal(await page.evaluate(() => location.pathname), '/');
     assert.equal((await running.electron.pages()).length, 1);
     const said = linesOf(running.output());
@@ -109,6 +109,7 @@ test('the main process decides where a page may go, what it may load, ask for an
       `open ${at}/opened`,
       `open ${at}/linked`,
       `navigate ${at}/elsewhere`,
+      'download file',
     ]) {
       assert.ok(said.includes(line), `${line} is missing in:\n${said.join('\n')}`);
     }

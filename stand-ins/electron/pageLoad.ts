@@ -30,7 +30,7 @@ export class PageLoad {
   #isOwn = false;
   #isErrorPage = false;
   /** A failure shows twice: in the answer to our command and as the browser's own page about it. */
-  #isFailureKnown = false;
+  readonly #knownFailures = new Set<string>();
   isLoading = false;
   answer = noAnswer;
 
@@ -63,12 +63,13 @@ export class PageLoad {
     }
     const session = await this.#page.opened;
     if (this.#wanted !== wanted) return promise;
+    this.#knownFailures.delete(new URL(url).href);
     this.#begin();
     const { errorText, loaderId } = await session.send('Page.navigate', { url: toBrowserAddress(url) });
     if (this.#wanted !== wanted) return promise;
     if (errorText) {
       this.#failed(url, netError(errorText));
-      this.#isFailureKnown = errorText !== 'net::ERR_ABORTED';
+      if (errorText !== 'net::ERR_ABORTED') this.#knownFailures.add(new URL(url).href);
     } else if (!loaderId) this.#settle()?.resolve();
     return promise;
   }
@@ -88,11 +89,12 @@ export class PageLoad {
   committed(isErrorPage: boolean) {
     this.#isOwn = false;
     this.#isErrorPage = isErrorPage;
-    const isKnown = this.#isFailureKnown;
-    this.#isFailureKnown = false;
     const url = this.#page.getURL();
     const { status, statusText, error } = this.answer;
-    if (isErrorPage) return isKnown ? undefined : this.#failed(url, error ?? netError('ERR_FAILED'));
+    if (isErrorPage) {
+      if (!this.#knownFailures.delete(url)) this.#failed(url, error ?? netError('ERR_FAILED'));
+      return;
+    }
     if (this.#wanted) this.#wanted.isCommitted = true;
     this.#page.emit('did-navigate', platformEvent(), url, status, statusText);
   }

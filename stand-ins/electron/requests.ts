@@ -92,9 +92,9 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     });
   }
 
-  browser.on('Fetch.requestPaused', paused => {
+  browser.on('Fetch.requestPaused', async paused => {
     const { requestId, frameId, request } = paused;
-    const owner = frameOwners.get(frameId);
+    const owner = frameOwners.get(frameId) ?? (await ownerOfNewFrame(frameId));
     if (isRefused(frameId)) return void fail(browser, paused, 'Aborted').catch(() => {});
     if (!owner) return browser.tell('Fetch.continueRequest', { requestId });
     // The browser looks for an icon of its own accord.
@@ -107,6 +107,16 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     });
   });
   return browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+}
+
+/** A request may overtake the news of its frame, and must not slip past the filters. */
+async function ownerOfNewFrame(frameId: string): Promise<Owner | undefined> {
+  for (let tries = 0; frameId && tries < 5; tries++) {
+    await new Promise(resolve => setTimeout(resolve, 10));
+    const owner = frameOwners.get(frameId);
+    if (owner) return owner;
+  }
+  return undefined;
 }
 
 const schemeOf = (browserUrl: string) => toApplicationAddress(browserUrl).split(':', 1)[0]!;

@@ -1,6 +1,5 @@
 import { browser } from './chromium/running.ts';
 import { Emitter, type PlatformEvent } from './emitter.ts';
-import type { WebFrameMain } from './frames.ts';
 import { Protocol } from './protocol.ts';
 import type { WebContents } from './webContents.ts';
 import { WebRequest } from './webRequest.ts';
@@ -21,12 +20,6 @@ export type PermissionCheckHandler = (
   requestingOrigin: string,
   details: Electron.PermissionCheckHandlerHandlerDetails,
 ) => boolean;
-export type DisplayMediaRequest = { frame: WebFrameMain | null; securityOrigin: string; userGesture: boolean } & Record<
-  'videoRequested' | 'audioRequested',
-  boolean
->;
-export type DisplayMediaHandler = (request: DisplayMediaRequest, callback: (streams: Electron.Streams) => void) => void;
-
 export interface DownloadItem {
   getURL(): string;
   getFilename(): string;
@@ -45,11 +38,11 @@ export class Session extends Emitter<SessionEvents> {
   /** For the stand-in itself: the browser context, or undefined for that of the profile. */
   readonly contextId: Promise<string | undefined>;
   readonly partition: string;
+  /** For the stand-in itself. */
   handlers: {
     permissionRequest: PermissionRequestHandler | null;
     permissionCheck: PermissionCheckHandler | null;
-    displayMedia: DisplayMediaHandler | null;
-  } = { permissionRequest: null, permissionCheck: null, displayMedia: null };
+  } = { permissionRequest: null, permissionCheck: null };
 
   constructor(partition: string) {
     super();
@@ -72,10 +65,6 @@ export class Session extends Emitter<SessionEvents> {
 
   setPermissionCheckHandler(handler: PermissionCheckHandler | null) {
     this.handlers.permissionCheck = handler;
-  }
-
-  setDisplayMediaRequestHandler(handler: DisplayMediaHandler | null) {
-    this.handlers.displayMedia = handler;
   }
 }
 

@@ -35,7 +35,14 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
     switches: start.browserSwitches,
   });
   setRunning(chromium);
-  process.once('exit', chromium.kill);
+  process.once('exit', () => {
+    const trouble = chromium.trouble();
+    if (trouble !== null) {
+      console.error(`The browser ended, and the application with it. ${trouble}`);
+      process.exitCode = 1;
+    }
+    chromium.kill();
+  });
   void chromium.gone.then(onGone);
 
   const { browser } = chromium.connection;

@@ -23,6 +23,8 @@ export interface RunningChromium {
   process: ChildProcess;
   /** Resolves when the process has gone. */
   gone: Promise<void>;
+  /** What it wrote, when it ended without being asked to. */
+  trouble(): string | null;
   /** Leaves bytes in a new file that the browser can read. Whoever asks removes it. */
   leaveFile(parts: Uint8Array[]): Promise<string>;
   /** Lets the browser write its profile, and ends it by force when that takes too long. */
@@ -94,11 +96,15 @@ export function launchChromium(options: LaunchOptions) {
     {
       // A group of its own: Ctrl+C in a terminal is for the application, which then closes its browser.
       detached: process.platform !== 'win32',
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       env: environment,
       ...(asNobody && { uid: nobody, gid: nobody }),
     },
   );
+  let isAsked = false;
+  let endedAlone = false;
+  let written = '';
+  child.stderr?.on('data', chunk => (written = (written + chunk).slice(-2000)));
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const gone = new Promise<void>(resolve => {
     child.once('error', () => resolve());
@@ -115,8 +121,12 @@ export function launchChromium(options: LaunchOptions) {
     }
   };
   // A browser that let the line go may live on without it, where nobody could end it any more.
-  connection.browser.onEnd(() => void setTimeout(kill, CLOSE_WITHIN_MS).unref());
+  connection.browser.onEnd(() => {
+    endedAlone = !isAsked;
+    setTimeout(kill, CLOSE_WITHIN_MS).unref();
+  });
   const close = async () => {
+    isAsked = true;
     connection.browser.tell('Browser.close');
     const timer = setTimeout(kill, CLOSE_WITHIN_MS);
     await gone;
@@ -133,7 +143,15 @@ export function launchChromium(options: LaunchOptions) {
     }
     return path;
   };
-  return { connection, process: child, gone, leaveFile, close, kill } satisfies RunningChromium;
+  return {
+    connection,
+    process: child,
+    gone,
+    trouble: () => (endedAlone ? written : null),
+    leaveFile,
+    close,
+    kill,
+  } satisfies RunningChromium;
 }
 
 /** What root's own settings name lies in folders that the browser cannot enter, the key to the screen too. */

@@ -1,0 +1,59 @@
+/** What a person does in the window, and what they see of it. A changed page is followed here. */
+import type { Page } from './page.ts';
+
+/** Goes in with a password, wherever the sign-in page was left. */
+export async function signIn(page: Page, { email, password }: { email: string; password: string }): Promise<void> {
+  await page.click({ role: 'textbox', name: 'E-mail or user name' });
+  await page.press('Control+a');
+  await page.type(email);
+  await page.type(password, { role: 'textbox', name: 'Password' });
+  await page.press('Enter');
+  await isIn(page);
+}
+
+/** Waits until somebody can write. */
+export const isIn = (page: Page) =>
+  page.waitFor(() => document.querySelector('textarea[aria-label="Message"]') !== null);
+
+export async function signOut(page: Page): Promise<void> {
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Sign out' });
+  await page.waitForText('Sign in to VeskBrell');
+}
+
+export async function say(page: Page, text: string): Promise<void> {
+  await page.type(text, { role: 'textbox', name: 'Message' });
+  await page.press('Enter');
+}
+
+const ANSWER = 'article[aria-label="Assistant"]';
+
+/** The newest answer, as far as it has come, without what stands around it. */
+export const answerText = (page: Page): Promise<string> =>
+  page.evaluate(selector => {
+    const answer = [...document.querySelectorAll(selector)].at(-1);
+    return answer?.querySelector('.Markdown')?.textContent ?? '';
+  }, ANSWER);
+
+/** Waits until the newest answer is complete, and gives it. */
+export async function wholeAnswer(page: Page): Promise<string> {
+  await page.waitFor(
+    selector => [...document.querySelectorAll(selector)].at(-1)?.getAttribute('aria-busy') === 'false',
+    ANSWER,
+  );
+  return answerText(page);
+}
+
+/** Writes down every stage of the newest answer. Gives those so far. */
+export async function answersSeen(page: Page): Promise<() => Promise<string[]>> {
+  await page.evaluate(selector => {
+    const stages: string[] = [];
+    Object.assign(window, { stages });
+    new MutationObserver(() => {
+      const answer = [...document.querySelectorAll(selector)].at(-1);
+      const text = answer?.querySelector('.Markdown')?.textContent ?? '';
+      if (text !== (stages.at(-1) ?? '')) stages.push(text);
+    }).observe(document.body, { subtree: true, childList: true, characterData: true });
+  }, ANSWER);
+  return () => page.evaluate(() => (window as unknown as { stages: string[] }).stages);
+}
