@@ -21,6 +21,8 @@ import {
 import { recordUiLocale } from '../shell/windowAppearance.ts';
 import { createAppState } from './appState.ts';
 import { desktopChatHandlers, openDesktopChat } from './chat.wiring.ts';
+import { clearDataHandlers } from './clearData.ts';
+import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
 import { createDesktopDevicePolling } from './devicePolling.wiring.ts';
 import { fetchJson } from './fetchJson.ts';
 import { createIdentityLifetime } from './identityLifetime.ts';
@@ -33,6 +35,7 @@ import { systemStringEncryption } from './secrets.wiring.ts';
 import { createSessionEnd, type SessionEndListener, type SessionEndReason } from './sessionEnd.ts';
 import { openDesktopStores } from './settingsStore.wiring.ts';
 import { createUserRequests } from './userRequests.ts';
+import { desktopWindowHandlers, openDeveloperTools } from './windowHandlers.wiring.ts';
 
 type TrayWindow = Parameters<ReturnType<typeof createTrayManager>['init']>[0];
 export type HubWindow = EventWindow & TrayWindow;
@@ -119,10 +122,19 @@ export class IPCManager {
     sendToRenderer: this.sendToRenderer,
     log,
   });
+  readonly #clearData = openDesktopClearData({
+    session: this.#account.session,
+    cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
+    clearLocalAuthSession: this.#account.clearLocalAuthSession,
+    clearSettings: this.#secrets.clearSettings,
+    clearChats: () => this.#stores.chat.clear(),
+    settingsCleared: this.#preferences.settingsCleared,
+  });
   #stopPolling = () => {};
 
   constructor() {
     this.#secrets.migrateStoredSecrets();
+    retireDesktopLegacyGateway(this.store);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();
@@ -136,6 +148,7 @@ export class IPCManager {
     this.#startTray(mainWindow);
     this.#registerHandlers();
     this.#stopPolling = this.#polling.startDeviceNodePolling();
+    openDeveloperTools();
     log.info('IPC Manager initialized');
   }
 
@@ -206,6 +219,8 @@ export class IPCManager {
       ...accountPageHandlers(this.#account, this.#device.desktop),
       ...desktopChatHandlers(this.#chat),
       ...this.#device.requestHandlers,
+      ...clearDataHandlers(this.#clearData),
+      ...desktopWindowHandlers(this),
     });
     log.info('All IPC handlers registered');
   }
