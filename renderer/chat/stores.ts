@@ -49,7 +49,10 @@ session.onIdentity(() => {
   enter();
 });
 connection.onChanged(online => void (online && chats.retry()));
-addEventListener('pagehide', () => {
-  drafts.flush();
-  places.flush();
-});
+// A quit hides the window and then ends the page without another word.
+for (const event of ['visibilitychange', 'pagehide']) {
+  addEventListener(event, () => {
+    drafts.flush();
+    places.flush();
+  });
+}

@@ -1,0 +1,20 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { linkAddress } from './addresses.ts';
+
+test('links lead to the web or to a mail, and nowhere else', () => {
+  const cases: [string, string | null][] = [
+    ['https://example.com/a?b=1&amp;c=2', 'https://example.com/a?b=1&c=2'],
+    ['mailto:lena@example.com', 'mailto:lena@example.com'],
+    ['http://example.com', null],
+    ['javascript:alert(1)', null],
+    ['java\nscript:alert(1)', null],
+    ['&#106;avascript:alert(1)', null],
+    ['file:///etc/passwd', null],
+    ['veskbrell://auth/callback?code=1', null],
+    ['data:text/html,<script>', null],
+    ['/settings', null],
+    ['', null],
+  ];
+  for (const [href, address] of cases) assert.equal(linkAddress(href), address, href);
+});

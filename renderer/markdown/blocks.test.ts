@@ -1,0 +1,106 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
+import type { Token, Tokens } from './lexer.ts';
+
+const PIECES = [
+  ...['# h', 'text', '- a', '- b', '* c', '1. x', '2. y', '2', '  more', '    code', '> q', '>', '```ts', '```', '~~~'],
+  ...['| a | b |', '|--|--|', '| 1 | 2 |', '---', '===', '**b', '**', '*i*', '`c`', '`', '[x](http', '://a.b)'],
+  ...['[r]', '[r]: https://a.b "t"', '[r]:', '<div>', '</div>', '<!-- c', '-->', '&amp;', '\\', '- [ ] t', '\t', '+'],
+];
+const BREAKS = ['\n', '\n', '\n\n', '\n\n\n', ' ', '\n  \n'];
+
+test('a text that grew is read as if it had come at once', () => {
+  let seed = 1;
+  const random = (below: number) => {
+    seed = (seed * 1_103_515_245 + 12_345) & 0x7fffffff;
+    return (seed >> 8) % below;
+  };
+  for (let document = 0; document < 400; document++) {
+    const pieces = Array.from({ length: 2 + random(12) }, () => PIECES[random(PIECES.length)]! + BREAKS[random(6)]);
+    const text = pieces.join('');
+    let growing: MarkdownBlocks | undefined;
+    for (let at = 0; at <= text.length; at += 1 + random(5)) {
+      growing = readMarkdown(text.slice(0, at), true, growing);
+      const { blocks } = readMarkdown(text.slice(0, at), false, growing);
+      assert.deepEqual(blocks, readMarkdown(text.slice(0, at)).blocks, JSON.stringify(text.slice(0, at)));
+    }
+  }
+});
+
+const ANSWERS = [
+  `## A *first* answer
+
+Some **bold** and ***both***, ~~gone~~, \`code\`, 2 * 3, snake_case, and a
+second line. If a < b then [a link](https://example.com/a_(b)) or <https://example.com>.
+
+1. One
+2. Two, **with more
+   lines**
+
+   and a paragraph.
+
+| Step | Takes |
+|---|---:|
+| Goal | **5** min |
+
+\`\`\`ts
+if (a) b = \`c\`;
+\`\`\`
+
+- [ ] open
+  - nested
+
+> quoted
+
+Heading
+-------
+
+Text
+- directly
+
+---
+
+The end.`,
+  '答案**重点：**内容，他说**“好”**了。见https://example.com/a。后面\n\n1. 用*一句话*说清楚。\n2. 再看。',
+];
+
+const textOf = (token: Token | Tokens.TableCell): string => {
+  const { items, header, rows, tokens, text, type } = token as Tokens.Generic;
+  if (items) return items.map((item: Tokens.ListItem) => `• ${item.tokens.map(textOf).join('')}`).join('');
+  if (rows) return [header, ...rows].flat().map(textOf).join('');
+  if (tokens) return tokens.map(textOf).join('');
+  return type === 'hr' ? '—' : (text ?? '');
+};
+
+test('what stands on the page only grows at its end', () => {
+  for (const answer of ANSWERS) {
+    let held: MarkdownBlocks | undefined;
+    let before = '';
+    for (let at = 1; at <= answer.length; at++) {
+      held = readMarkdown(answer.slice(0, at), true, held);
+      const shown = held.blocks.map(textOf).join('\n');
+      assert.ok(
+        shown.startsWith(before.trimEnd()),
+        `${JSON.stringify(answer.slice(at - 20, at))}: ${shown.slice(-40)}`,
+      );
+      before = shown;
+    }
+  }
+});
+
+test('only the end is read again', () => {
+  const text = ANSWERS[0]!.replace('The end.', '');
+  const held = readMarkdown(text, true);
+  const next = readMarkdown(`${text}The`, true, held);
+  assert.equal(next.blocks.length, held.blocks.length + 1);
+  for (const [at, block] of held.blocks.entries()) assert.equal(next.blocks[at], block);
+  assert.ok(text.length - next.settledText < 10);
+});
+
+test('an address that comes after the words that name it makes them a link', () => {
+  const words = 'See [the source][1].\n\nMore.\n\n';
+  const held = readMarkdown(words, true);
+  const { blocks } = readMarkdown(`${words}[1]: https://example.com\n\nEnd`, true, held);
+  assert.equal((blocks[0] as Tokens.Paragraph).tokens[1]?.type, 'link');
+});
