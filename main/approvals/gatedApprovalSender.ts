@@ -23,15 +23,15 @@ export function createGatedApprovalSender(
   gate: ApprovalReviewGate,
   { clock = systemClock }: { clock?: Clock } = {},
 ): SendGatedApproval {
-  let unsupported: Deadline | null = null;
+  let unsupportedUntil: Deadline | null = null;
 
   return async (key, body, transmit, inspect) => {
     async function send(reviewed: JsonRecord) {
       const { nativeApproval, ...unsigned } = reviewed;
-      const isSigned = nativeApproval !== undefined && timeLeft(clock, unsupported) === 0;
+      const isSigned = nativeApproval !== undefined && timeLeft(clock, unsupportedUntil) === 0;
       const result = await transmit(isSigned ? reviewed : unsigned);
       if (!isSigned || inspect(result).status !== 400) return result;
-      unsupported = deadlineIn(clock, NATIVE_APPROVAL_UNSUPPORTED_MS);
+      unsupportedUntil = deadlineIn(clock, NATIVE_APPROVAL_UNSUPPORTED_MS);
       return transmit(unsigned);
     }
 
@@ -41,7 +41,7 @@ export function createGatedApprovalSender(
     const wantsNative = inspect(result).code === APPROVAL_NATIVE_REVIEW_REQUIRED_CODE;
     if (!wantsNative || isRejection(key, body)) return { action: 'sent', result };
     // Whoever asks for a signature knows them.
-    unsupported = null;
+    unsupportedUntil = null;
     const second = await gate(key, body, { forceNative: true });
     return second.action === 'refuse' ? second : { action: 'sent', result: await send(second.body) };
   };

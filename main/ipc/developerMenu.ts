@@ -7,7 +7,7 @@ export interface DeveloperMenuOptions {
 }
 
 /** Only in builds that are run by their developers. */
-export function installDeveloperMenu({ menu, mainWindow, isPackaged }: DeveloperMenuOptions): void {
+export function installDevVaultAcceptanceMenu({ menu, mainWindow, isPackaged }: DeveloperMenuOptions): void {
   if (isPackaged || menu.hasSection('developer')) return;
   menu.setSection('developer', zh => ({
     id: 'veskbrell-dev-acceptance',

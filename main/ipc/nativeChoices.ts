@@ -23,31 +23,34 @@ export function nativeChoiceHandlers<Event, Window extends { isDestroyed(): bool
     return window?.isDestroyed() ? null : window;
   };
 
-  return {
-    async 'dialog:confirmChoice'(event, choice) {
-      const asked = confirmChoiceOptions(choice, prefersChinese());
-      if (!asked) return false;
-      try {
-        return (await showMessageBox(liveWindowOf(event), asked.box)).response === asked.confirmIndex;
-      } catch {
-        // A box that could not be shown was no yes.
-        return false;
-      }
-    },
+  async function handleConfirmChoice(event: Event, choice: unknown): Promise<boolean> {
+    const asked = confirmChoiceOptions(choice, prefersChinese());
+    if (!asked) return false;
+    try {
+      return (await showMessageBox(liveWindowOf(event), asked.box)).response === asked.confirmIndex;
+    } catch {
+      // A box that could not be shown was no yes.
+      return false;
+    }
+  }
 
-    'contextMenu:popup'(event, sent) {
-      const items = rendererContextMenuItems(sent);
-      const window = liveWindowOf(event);
-      if (!items || !window) return null;
-      return new Promise<string | null>(resolve => {
-        let chosen: string | null = null;
-        const menu = items.flatMap(({ id, label, enabled, separatorBefore }, at): MenuItem[] => [
-          ...(separatorBefore && at > 0 ? [{ type: 'separator' as const }] : []),
-          { label, enabled, click: () => void (chosen = id) },
-        ]);
-        // The click may come after the menu has closed.
-        popUpMenu(window, menu, () => setImmediate(() => resolve(chosen)));
-      });
-    },
+  function handleContextMenuPopup(event: Event, sent: unknown): Promise<string | null> | null {
+    const items = rendererContextMenuItems(sent);
+    const window = liveWindowOf(event);
+    if (!items || !window) return null;
+    return new Promise(resolve => {
+      let chosen: string | null = null;
+      const menu = items.flatMap(({ id, label, enabled, separatorBefore }, at): MenuItem[] => [
+        ...(separatorBefore && at > 0 ? [{ type: 'separator' as const }] : []),
+        { label, enabled, click: () => void (chosen = id) },
+      ]);
+      // The click may come after the menu has closed.
+      popUpMenu(window, menu, () => setImmediate(() => resolve(chosen)));
+    });
+  }
+
+  return {
+    'dialog:confirmChoice': handleConfirmChoice,
+    'contextMenu:popup': handleContextMenuPopup,
   } satisfies RequestHandlers<Event>;
 }

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reportTimelineDiagnostic } from '../../core-adapter/conversation-facts/timelineDiagnostics.ts';
 import type { SectionBuilder } from '../shell/applicationMenu.ts';
-import { installDeveloperMenu } from './developerMenu.ts';
+import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
 import { developerHandlers } from './developerRequests.ts';
 import { nativeChoiceHandlers } from './nativeChoices.ts';
 import { systemInfoHandlers } from './systemInfo.ts';
@@ -127,9 +127,10 @@ test('only developers have a menu of their own, and have it once', () => {
       return true;
     },
   };
-  installDeveloperMenu({ menu, mainWindow: () => null, isPackaged: true });
+  installDevVaultAcceptanceMenu({ menu, mainWindow: () => null, isPackaged: true });
   assert.equal(sections.size, 0);
-  for (let time = 0; time < 2; time++) installDeveloperMenu({ menu, mainWindow: () => null, isPackaged: false });
+  for (let time = 0; time < 2; time++)
+    installDevVaultAcceptanceMenu({ menu, mainWindow: () => null, isPackaged: false });
   const { id, label, submenu } = sections.get('developer')?.(true) ?? {};
   assert.deepEqual([id, label, (submenu as Item[]).length], ['veskbrell-dev-acceptance', '开发', 1]);
 });

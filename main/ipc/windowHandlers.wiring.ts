@@ -2,7 +2,7 @@
 import { app, BrowserWindow, type IpcMainInvokeEvent, Menu } from 'electron';
 import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
 import { applicationMenu, mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
-import { installDeveloperMenu } from './developerMenu.ts';
+import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
 import { type DeveloperRequestsOptions, developerHandlers } from './developerRequests.ts';
 import { nativeChoiceHandlers } from './nativeChoices.ts';
 import { searchHandlers } from './searchHandlers.ts';
@@ -30,5 +30,5 @@ export const desktopWindowHandlers = (hub: DeveloperRequestsOptions) => ({
 export function openDeveloperTools(): void {
   const { isPackaged } = app;
   if (!isPackaged) coreRequestMeter.enable();
-  installDeveloperMenu({ menu: applicationMenu, mainWindow, isPackaged });
+  installDevVaultAcceptanceMenu({ menu: applicationMenu, mainWindow, isPackaged });
 }
