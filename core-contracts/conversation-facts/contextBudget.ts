@@ -44,19 +44,10 @@ export const ASSISTANT_CONTEXT_BREAKDOWN_ROW_KEYS = [
 export const ASSISTANT_CONTEXT_BREAKDOWN_DEFERRED_KEYS = ['tools', 'mcp_tools'] as const; // Core's contract
 export const BREAKDOWN_LIST_MAX = 200; // Core's contract
 
-/** The rows of the second form, in the order of the prompt. */
+/** The rows of the second form. */
 export const ASSISTANT_CONTEXT_LEDGER_ROW_KEYS = [
-  'system',
+  ...ASSISTANT_CONTEXT_BREAKDOWN_ROW_KEYS,
   'instructions',
-  'tools',
-  'mcp_tools',
-  'skills',
-  'memory',
-  'knowledge',
-  'project',
-  'attachments',
-  'compaction',
-  'messages',
   'tool_results',
   'reminders',
 ] as const; // Core's contract

@@ -1,12 +1,6 @@
 /** Where the texts of an agent kernel run come from, and how far it used each of its skills. */
 import { ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS } from '../run-step-facts/kernelReadPlane.ts';
 
-export const KERNEL_PROVENANCE_TARGETS = [
-  'final_reply',
-  'tool_result',
-  'compaction_summary',
-  'compaction_carryover',
-] as const;
 export const KERNEL_PROVENANCE_SITES = ['core', 'runner'] as const;
 /** What a compaction takes over as it was. */
 export const KERNEL_PROVENANCE_CARRYOVER_PARTS = [

@@ -1,6 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
+  kernelRunProvenancePath,
+  readKernelRunProvenanceResponse,
+} from '../../../core-adapter/conversation-facts/kernelRunProvenance.ts';
+import {
   assistantRunKernelReadPlanePath,
   readAssistantRunKernelReadPlane,
 } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
@@ -58,5 +62,15 @@ test('a run of the agent kernel tells of its calls in its records alone', async 
     [],
   );
 
-  assert.equal((await records(await begin('Hello'))).kernel, false);
+  const provenance = async (runId: string) =>
+    readKernelRunProvenanceResponse(
+      (await desktop.ask(runRoutes.kernelProvenance, kernelRunProvenancePath(runId)!)).body,
+    );
+  const recorded = await provenance(runId);
+  assert.ok(recorded?.provenance === 'recorded');
+  assert.deepEqual([recorded.record.records.length, recorded.record.dropped], [1, 0]);
+
+  const chat = await begin('Hello');
+  assert.equal((await records(chat)).kernel, false);
+  assert.deepEqual(await provenance(chat), { runId: chat, provenance: 'none' });
 });

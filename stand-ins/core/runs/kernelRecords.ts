@@ -1,6 +1,7 @@
 /** What Core keeps of a run of its agent kernel beside the run's events, and tells to who asks for it. */
+import { createHash } from 'node:crypto';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import { isOver, type Run, routeDecision } from './run.ts';
+import { idOf, isOver, type Run, routeDecision } from './run.ts';
 
 export interface KernelRecords {
   toolCalls: JsonRecord[];
@@ -15,6 +16,30 @@ export function keepKernelRow(run: Run, of: keyof KernelRecords, row: JsonRecord
   const begun = of === 'toolCalls' ? rows.find(one => one['toolCallId'] === row['toolCallId']) : undefined;
   if (begun) Object.assign(begun, row);
   else rows.push({ ...row, createdAt, seq: run.run.lastSeq, ...(of === 'toolCalls' && { ordinal: rows.length + 1 }) });
+}
+
+/** Where the reply of such a run comes from: the model wrote all of it. */
+export function kernelProvenance(run: Run) {
+  const { runId, conversationId, assistantMessageId: messageId } = run.run;
+  const done = run.kernel && run.events.find(one => one.type === 'assistant_content_done');
+  if (!done) return { runId, provenance: 'none' };
+  const content = String(done.payload['content']);
+  const { length } = content;
+  const recordId = idOf(runId, 'model_answer', 'reply');
+  const reply = {
+    v: 1,
+    provenanceId: idOf(runId, 'provenance', 'reply'),
+    ...{ conversationId, runId, site: 'core', createdAt: done.createdAt, entries: [] },
+    target: { kind: 'final_reply', messageId, recordId },
+    text: {
+      v: 1,
+      segments: [{ kind: 'model', callId: recordId, range: [0, length] }],
+      ...{ contentLength: length, complete: true },
+      contentDigest: createHash('sha256').update(content).digest('hex'),
+    },
+  };
+  const record = { v: 1, runId, status: 'recorded', records: [reply] };
+  return { runId, provenance: 'recorded', record, skillUsage: { stages: [], highest: [], truncated: false } };
 }
 
 export function kernelReadPlane(run: Run) {
@@ -39,7 +64,8 @@ export function kernelReadPlane(run: Run) {
     reply: { provenance: 'model' },
   };
   return {
-    ...{ runId: run.run.runId, kernel, terminal, toolCalls, reminders, provenance: 'none' },
+    ...{ runId: run.run.runId, kernel, terminal, toolCalls, reminders },
+    provenance: kernelProvenance(run).provenance,
     ...(kernel && terminal && { closure }),
   };
 }

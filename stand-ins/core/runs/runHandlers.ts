@@ -15,7 +15,7 @@ import { type AskedByUser, header } from '../accounts.ts';
 import type { Core } from '../core.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
-import { kernelReadPlane } from './kernelRecords.ts';
+import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
 import { isOver, type Run, type Segment } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
@@ -109,7 +109,7 @@ export function runHandlers({ accounts, artifacts, attachments, clock, conversat
     }),
 
     mediaGeneration: ofRun(({ run }) => ok({ runId: run.runId, jobs: [] })),
-    kernelProvenance: ofRun(({ run }) => ok({ runId: run.runId, provenance: 'none' })),
+    kernelProvenance: ofRun(run => ok(kernelProvenance(run))),
     kernelToolCalls: ofRun(run => ok(kernelReadPlane(run))),
 
     browserPlane: {
