@@ -7,6 +7,7 @@ import { PLACEMENT } from '../../core-contracts/conversations/values.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { cursor } from '../../core-contracts/queryForms.ts';
 import type { Method } from '../../core-contracts/routes.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own, type Reader, where } from '../../shared/reading/read.ts';
 import { bool, int, like, oneOf } from '../../shared/reading/values.ts';
 
@@ -142,8 +143,7 @@ export function createSessionPlacementHandler({ token, baseUrl, fetchJson }: Ses
       });
       return { ok, status, data };
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      return refused(0, 'session_placement_unreachable', message);
+      return refused(0, 'session_placement_unreachable', messageOf(error));
     }
   };
 }

@@ -5,6 +5,7 @@ import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMete
 import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
 import { parseRetryAfterMs } from './devicePollRetryAfter.ts';
@@ -74,7 +75,7 @@ export function createCoreRequest(
     const failure = (error: unknown) => {
       if (error instanceof NativeArtifactError) return error;
       if (signal?.aborted) return abandoned();
-      return new NativeArtifactError('core_unreachable', error instanceof Error ? error.message : String(error));
+      return new NativeArtifactError('core_unreachable', messageOf(error));
     };
     let unread = false;
     try {

@@ -1,4 +1,5 @@
 import { readCoreUnavailable } from '../../core-adapter/core-access/coreReconnect.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { NativeArtifactError } from './nativeArtifactError.ts';
 
 /** What came of one poll. */
@@ -33,7 +34,7 @@ export function isCoreUnavailable(error: unknown): error is NativeArtifactError 
 
 /** The outcome of a poll that threw. */
 export function failedPollOutcome(error: unknown): DevicePollOutcome {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   if (!(error instanceof NativeArtifactError)) return { kind: 'failed', message };
   const { code, status, retryAfterMs } = error;
   if (code === 'core_request_aborted' || code === 'not_signed_in') return SKIPPED;

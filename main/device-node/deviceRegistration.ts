@@ -3,6 +3,7 @@ import { deviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { DEVICE_TOKEN, SIGNATURE_NONCE } from '../../core-contracts/device-node/values.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 import type { CoreRequest } from './coreRequest.ts';
@@ -121,7 +122,7 @@ export function createDeviceRegistration(node: DeviceNodeOptions, state: DeviceN
       state.lastHeartbeatError = null;
       if (node.getUserToken() === userToken) node.noteDeviceHeartbeat();
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
+      const message = messageOf(error);
       if (message !== state.lastHeartbeatError) log.warn(`Desktop device heartbeat failed: ${message}`);
       state.lastHeartbeatError = message;
     }

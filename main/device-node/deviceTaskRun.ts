@@ -3,6 +3,7 @@ import { type ProductContext, sameProductContextBinding } from '../../core-adapt
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../core-contracts/device-node/signedTexts.ts';
 import { systemClock } from '../../shared/clock.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
 import { sha256Hex } from './coreDeviceSignatures.ts';
 import type { CoreRequest } from './coreRequest.ts';
@@ -110,8 +111,6 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
 
   return { executeHandler };
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 function failureCodeOf(error: unknown): string {
   const code = error instanceof Error && 'code' in error ? error.code : null;

@@ -33,12 +33,13 @@ class TestWindow extends EventEmitter {
 function hubAround(clock: TestClock, node: DevicePollingOptions['node'], coolDownMs = () => 0) {
   const window = new TestWindow();
   const power = new EventEmitter();
-  const held = { userToken: 'user', vault: false };
+  const held = { userToken: 'user', leaving: false, vault: false };
   const told: string[] = [];
   const activity = createCoreActivity(clock);
   const polling = createDevicePolling({
     node,
     getUserToken: () => held.userToken,
+    signOutInFlight: () => held.leaving,
     currentContextBinding: () => testContext('a'),
     refreshProductContextInBackground: token => told.push(`refresh ${token}`),
     mainWindow: () => window,
@@ -134,6 +135,10 @@ test('a hidden window with nothing to wait for sends nothing', async () => {
   assert.deepEqual(polls.splice(0), [[3_605_000, 0]]);
 
   window.show();
+  held.leaving = true;
+  await clock.advance(60_000);
+  assert.deepEqual([polls, polling.deviceNodePollPauseReason()], [[], 'signed-out']);
+  held.leaving = false;
   held.userToken = '';
   await clock.advance(60_000);
   assert.deepEqual([polls, polling.deviceNodePollPauseReason()], [[], 'signed-out']);

@@ -41,6 +41,8 @@ export interface DevicePollingOptions {
   };
   /** Empty when signed out. */
   getUserToken(): string;
+  /** Nothing may register this computer again for a person who is leaving. */
+  signOutInFlight(): boolean;
   currentContextBinding(): ProductContext | null;
   refreshProductContextInBackground(userToken: string): void;
   mainWindow(): PolledWindow | null;
@@ -66,7 +68,7 @@ export function createDevicePolling(options: DevicePollingOptions) {
   let stop: (() => void) | null = null;
 
   const mainWindowHiddenForDevicePoll = () => windowActivityOf(mainWindow()) === 'hidden';
-  const signedIn = () => getUserToken() !== '' && currentContextBinding() !== null;
+  const signedIn = () => getUserToken() !== '' && !options.signOutInFlight() && currentContextBinding() !== null;
 
   function deviceNodePollPauseReason(): DevicePollPauseReason | null {
     const desktopRunInProgress = actions.desktopRunInProgress();

@@ -71,8 +71,8 @@ export class IPCManager {
   });
   readonly #polling = createDesktopDevicePolling({
     node: this.#device,
-    // Who is signing out must not find this computer registered for them again.
-    getUserToken: () => (this.#account.session.signOutInFlight ? '' : this.#userToken()),
+    getUserToken: this.#userToken,
+    signOutInFlight: () => this.#account.session.signOutInFlight,
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
     refreshProductContextInBackground: token => this.#account.productContext.refreshProductContextInBackground(token),
   });
