@@ -1,6 +1,7 @@
 /** Joins this computer's device-control grant to the hub: only this process signs its changes, the window names a choice. */
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { GrantReason } from './desktopDevice.ts';
+import type { DevicePollOutcome } from './devicePollOutcome.ts';
 
 export interface ControlGrantStatus {
   feature: 'on' | 'off' | 'unknown';
@@ -30,6 +31,8 @@ export interface ControlGrantClient {
 /** Decides when the grant is read. */
 export interface ControlGrantRefresh {
   authReady(reason: GrantReason): unknown;
+  /** Core that answers again may have another grant. */
+  pollOutcome(kind: DevicePollOutcome['kind']): void;
   nodeStatus(lifecycle: string): void;
   sessionEnded(): void;
   stop(): void;
@@ -70,6 +73,7 @@ export interface ControlGrantOptions<Client extends ControlGrantClient, Refresh 
   createRefresh(of: { client: Client; signedIn(): boolean }): Refresh;
   tellWindow(status: ControlGrantStatus): void;
   onAuthReady(listener: (reason: GrantReason) => void): () => void;
+  onPolled(listener: (outcome: DevicePollOutcome) => void): () => void;
   onSessionEnded(listener: () => void): () => void;
   onLocalRunnerStatus(listener: (lifecycle: string) => void): () => void;
 }
@@ -86,6 +90,7 @@ export function installDesktopControlGrant<Client extends ControlGrantClient, Re
   const refresh = options.createRefresh({ client, signedIn });
   const ends = [
     options.onAuthReady(reason => void refresh.authReady(reason)),
+    options.onPolled(({ kind }) => refresh.pollOutcome(kind)),
     options.onSessionEnded(() => refresh.sessionEnded()),
     options.onLocalRunnerStatus(lifecycle => refresh.nodeStatus(lifecycle)),
     () => refresh.stop(),
