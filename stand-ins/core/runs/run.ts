@@ -92,6 +92,8 @@ export function statusAfter(status: AssistantRunStatus, type: string, payload: J
 /** What a script knows of a run. */
 export const turnOf = (run: Run, now: () => string): Turn => ({
   runId: run.run.runId,
+  conversationId: run.run.conversationId,
+  messageId: run.run.assistantMessageId,
   text: run.asked.userText,
   chinese: /\p{Script=Han}/u.test(run.asked.userText),
   attachments: run.asked.attachments.length,

@@ -34,6 +34,9 @@ export interface Words {
 /** What a script knows of its run. */
 export interface Turn {
   runId: string;
+  conversationId: string;
+  /** The message that the run writes. */
+  messageId: string;
   /** What the user wrote, and whether in Chinese. */
   text: string;
   chinese: boolean;

@@ -5,6 +5,7 @@ import { commentary, login, question, segments, tools } from './agentScripts.ts'
 import { long, plain, slow } from './answerScripts.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
+import { memory } from './memoryScript.ts';
 import { desktop, document, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
@@ -39,6 +40,11 @@ export const SCRIPTS = {
     script: kernel,
   },
   search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },
+  memory: {
+    zh: '记忆',
+    about: { en: 'an answer from memories, and a new one to keep', zh: '依据记忆的回答，以及一条新的记忆' },
+    script: memory,
+  },
   document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
