@@ -25,12 +25,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
   useEscape(conversationId, page);
-  useEffect(() => {
-    if (conversationId === null) return;
-    // What is shown already is read again, too: somebody may have written elsewhere.
-    if (!chats.of(conversationId).isSending) void chats.load(conversationId);
-    return () => chats.leave(conversationId);
-  }, [conversationId]);
+  useEffect(() => (conversationId === null ? undefined : chats.open(conversationId)), [conversationId]);
 
   return (
     <>
@@ -52,7 +47,7 @@ function useEscape(conversationId: string | null, page: RefObject<HTMLDivElement
       if (event.key !== 'Escape' || event.defaultPrevented || event.isComposing) return;
       const isHere = event.target === document.body || page.current?.contains(event.target as Node);
       const chat = chats.of(conversationId);
-      if (isHere && composerState(chat) === 'running' && !chat.isStopping) void sending.stop(conversationId);
+      if (isHere && composerState(chat) !== 'ready' && !chat.isStopping) void sending.stop(conversationId);
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { CheckIcon, ChevronDownIcon } from '../design/icons.tsx';
 import { Menu } from '../design/Menu.tsx';
 import { useStore } from '../state/createStore.ts';
-import { EFFORT_WORDS } from './facts.ts';
+import { EFFORT_WORDS } from './effortWords.ts';
 import './ModelMenu.css';
 import type { Choice, EffortTier } from './modelChoice.ts';
 import { modelChoice } from './stores.ts';

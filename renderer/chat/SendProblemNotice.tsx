@@ -51,7 +51,7 @@ export function SendProblemNotice({ chatId }: { chatId: string }) {
         action={
           <>
             {quota && (
-              <Button size="small" onClick={() => route.openSettings('usage')}>
+              <Button size="small" onClick={() => route.openSettings('plan')}>
                 {speech.t.plans}
               </Button>
             )}

@@ -37,7 +37,8 @@ async function opened(answers: FakeAnswers = {}) {
   const fake = createFakeApi({ 'conversation:loadMessages': () => [question], ...answers });
   const chats = createChats({ api: fake.api, clock });
   chats.start();
-  await chats.load('c');
+  chats.open('c');
+  await settle();
   const tellRun = (more?: Partial<Run>) =>
     fake.emit('runtime:run', { sessionId: 'c', runId: 'r', messageId: 'a', requestId: 'q', run: run(more) });
   const write = (text: string, offset: number) => {

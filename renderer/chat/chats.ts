@@ -34,8 +34,10 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
   let projection = emptyChatSessionProjection;
   /** Another number: what was asked before belongs to somebody else. */
   let identity = 0;
-  const retries = new Map<string, Cancel>();
-  const failures = new Map<string, number>();
+  /** The chat that somebody looks at: only that one is tried again by itself. */
+  let open: string | null = null;
+  let cancelRetry: Cancel = () => {};
+  let failures = 0;
   const asked = new Set<string>();
 
   const of = (id: string): Chat => store.get().get(id) ?? EMPTY_CHAT;
@@ -107,21 +109,13 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
   }
 
   function retryLater(id: string) {
-    const count = failures.get(id) ?? 0;
-    failures.set(id, count + 1);
-    retries.get(id)?.();
-    retries.set(
-      id,
-      clock.after(RETRY_MS[Math.min(count, RETRY_MS.length - 1)]!, () => void load(id)),
-    );
-  }
-  function stopRetrying(id: string) {
-    retries.get(id)?.();
-    retries.delete(id);
+    if (id !== open) return;
+    cancelRetry();
+    cancelRetry = clock.after(RETRY_MS[Math.min(failures++, RETRY_MS.length - 1)]!, () => void load(id));
   }
 
   async function load(id: string): Promise<void> {
-    stopRetrying(id);
+    if (id === open) cancelRetry();
     const by = identity;
     const begun = beginChatSessionProjectionRequest(projection, id);
     projection = begun.state;
@@ -135,7 +129,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       return;
     }
     if (!take(id, answer, begun.request)) return;
-    failures.delete(id);
+    if (id === open) failures = 0;
     take(id, unwrittenReplies(of(id).messages));
     change(id, () => ({ isLoading: false, isLoaded: true, failure: null }));
     onRead(id, of(id).messages);
@@ -204,17 +198,27 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     start(): () => void {
       const stops = subscriptions();
       return () => {
-        for (const id of retries.keys()) stopRetrying(id);
+        cancelRetry();
         for (const stop of stops.splice(0)) stop();
       };
     },
 
-    /** Reads again what could not be read, or cannot be followed: the network may be back. */
-    retry() {
-      for (const id of retries.keys()) void load(id);
+    /** Somebody looks at the chat. What is known of it is read again, too: somebody may have written elsewhere. */
+    open(id: string): () => void {
+      open = id;
+      failures = 0;
+      if (!of(id).isSending) void load(id);
+      return () => {
+        cancelRetry();
+        open = null;
+      };
     },
-    /** Nobody looks at the chat any more. */
-    leave: stopRetrying,
+    /** The network may be back. */
+    retry() {
+      if (open === null) return;
+      const { failure, runs } = of(open);
+      if (failure || [...runs.values()].some(({ outage }) => outage?.lost)) void load(open);
+    },
 
     /** The chat of a new conversation goes on under the id that Core gave it. */
     rename(from: string, to: string) {
@@ -222,7 +226,6 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       change(to, ({ messages }) => ({ ...of(from), messages, isLoaded: true }));
     },
     forget(id: string) {
-      stopRetrying(id);
       const factsBySession = new Map(projection.factsBySession);
       factsBySession.delete(id);
       projection = { ...projection, factsBySession };
@@ -235,8 +238,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     /** Forgets everything: somebody else is signed in, or nobody. */
     reset() {
       identity++;
-      for (const id of retries.keys()) stopRetrying(id);
-      failures.clear();
+      cancelRetry();
       asked.clear();
       projection = emptyChatSessionProjection;
       store.set(new Map());

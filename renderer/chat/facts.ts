@@ -10,10 +10,10 @@ import type { AssistantRunAttachmentCoverage } from '../../core-adapter/conversa
 import { ROUTE_DECISION_EVENT } from '../../core-adapter/run-step-facts/routeDecisionExtras.ts';
 import { summarizeAssistantRunToolSteps } from '../../core-adapter/run-step-facts/toolActivity.ts';
 import type { AssistantRunEvent } from '../../core-adapter/run-stream/runState.ts';
-import type { VESKBRELL_EFFORT_TIERS } from '../../core-contracts/account/effortTiers.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { number } from '../../shared/reading/values.ts';
 import type { ChatMessage } from './chatState.ts';
+import { EFFORT_WORDS } from './effortWords.ts';
 import { duration, figure } from './figures.ts';
 import type { LiveRun } from './liveRun.ts';
 import type { ChatWords, Speech } from './work/lines.ts';
@@ -25,12 +25,6 @@ export interface Fact {
 }
 
 type Events = readonly AssistantRunEvent[];
-
-export const EFFORT_WORDS = {
-  standard: 'effortStandard',
-  thinking: 'effortThinking',
-  deep: 'effortDeep',
-} as const satisfies Record<(typeof VESKBRELL_EFFORT_TIERS)[number], keyof ChatWords>;
 
 /** Each value that `read` finds in the events, once and in order. */
 function found<T>(events: Events, read: (payload: unknown) => T | null | undefined): T[] {

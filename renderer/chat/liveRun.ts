@@ -58,8 +58,10 @@ type Folds = { readonly [Channel in keyof EventPayloads]?: (held: LiveRun, paylo
 const folds = {
   'runtime:run'(held, { run: told }) {
     const run = mergeDurableRunRecords(held.run, told) as PresentedAssistantRun;
-    if (run.pending) return { ...held, run, wasSeen: true };
-    return { ...held, run, turn: null, steps: [], statusLine: null, progress: null, outage: null };
+    // A run that is told again after it was lost is followed again.
+    if (run.pending) return { ...held, run, wasSeen: true, outage: held.outage?.lost ? null : held.outage };
+    const turn = held.turn && { ...held.turn, drafts: [], waitingUser: null };
+    return { ...held, run, turn, steps: [], statusLine: null, progress: null, outage: null };
   },
   'chat:textSegments'(held, update) {
     const segments = applyAssistantRunTextSegmentsUpdate(held.segments, update);

@@ -4,7 +4,7 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions } from '../../window-contract/requests/chat.ts';
 import { ask, isRefusal } from '../bridge.ts';
 import type { ConversationsStore } from '../state/conversations.ts';
-import type { ChatMessage, SendProblem } from './chatState.ts';
+import { type ChatMessage, composerState, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
 import type { Drafts } from './drafts.ts';
 import { NEW_CHAT } from './keptByConversation.ts';
@@ -55,7 +55,7 @@ export function createSending(options: SendingOptions) {
         (clientMessageId ?? durableRun?.clientMessageId) === id;
       chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
       drafts.giveBack(place, id);
-      chats.change(place, () => ({ isSending: false, problem }));
+      chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
     };
 
     if (place === NEW_CHAT) {
@@ -91,6 +91,8 @@ export function createSending(options: SendingOptions) {
       const answer = await ask(api.chat.cancel(conversationId, 'stop'));
       if (!answer.success) {
         chats.change(conversationId, () => ({ isStopping: false, problem: { errorCode: 'not_stopped' } }));
+      } else if (composerState(chats.of(conversationId)) === 'ready') {
+        chats.change(conversationId, () => ({ isStopping: false }));
       }
     },
   };

@@ -1,29 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef } from 'react';
+import { later, useLater } from '../state/later.ts';
 import { CopyButton } from './CopyButton.tsx';
 import './CodeBlock.css';
 import { Groups } from './Groups.tsx';
 import type { CodeLine, CodePart } from './highlight.ts';
 
-type Highlighter = typeof import('./highlight.ts');
-
-let highlighter: Highlighter | null = null;
-
 /** The colours come a moment later, and only with the first piece of code that needs them. */
-function useHighlighter(isNeeded: boolean): Highlighter | null {
-  const [loaded, setLoaded] = useState(highlighter);
-  useEffect(() => {
-    if (!isNeeded || loaded) return;
-    let isHere = true;
-    void import('./highlight.ts').then(module => {
-      highlighter = module;
-      if (isHere) setLoaded(module);
-    });
-    return () => {
-      isHere = false;
-    };
-  }, [isNeeded, loaded]);
-  return loaded;
-}
+const highlighter = later(() => import('./highlight.ts'));
 
 // An empty line would have no height, and be lost when the code is selected and copied.
 const codeLine = ({ parts }: CodeLine, at: number) => (
@@ -45,7 +28,7 @@ export interface CodeBlockProps {
 }
 
 export function CodeBlock({ code, language }: CodeBlockProps) {
-  const loaded = useHighlighter(language !== '');
+  const loaded = useLater(highlighter, language !== '');
   const rules = loaded?.languageOf(language) ?? null;
   const before = useRef<readonly CodeLine[]>([]);
   const lines = code.split('\n');

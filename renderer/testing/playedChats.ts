@@ -150,7 +150,15 @@ export function playedChats({ language, history = [], runs = {}, pace = 60 }: Pl
 
     const [, name = 'plain'] = /^\/(\w+)/.exec(text) ?? [];
     const steps: Steps = (SCRIPTS[name] ?? plain)({
-      ...{ runId, text, chinese: language === 'zh', attachments: 0, model: 'deepseek/deepseek-v4.1-flash' },
+      ...{
+        runId,
+        conversationId: chat.sessionId,
+        messageId,
+        text,
+        chinese: language === 'zh',
+        attachments: 0,
+        model: 'deepseek/deepseek-v4.1-flash',
+      },
       id: (prefix, of = '') => `${prefix}_${hex(`${runId}${of}`)}`,
       now: () => iso(Date.now()),
       lastSeq: () => lastSeq,

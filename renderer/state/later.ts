@@ -1,0 +1,30 @@
+/** Modules that are not needed for the first picture. */
+import { useEffect, useState } from 'react';
+
+export interface Later<Module> {
+  /** Null until it is there. */
+  loaded: Module | null;
+  load(): Promise<Module>;
+}
+
+export const later = <Module>(load: () => Promise<Module>): Later<Module> => ({
+  loaded: null,
+  async load() {
+    this.loaded ??= await load();
+    return this.loaded;
+  },
+});
+
+/** The module, which comes once it is needed. Nobody waits for one that is there already, not even for one picture. */
+export function useLater<Module>(module: Later<Module>, isNeeded = true): Module | null {
+  const [loaded, setLoaded] = useState(module.loaded);
+  useEffect(() => {
+    if (!isNeeded || loaded) return;
+    let isHere = true;
+    void module.load().then(now => isHere && setLoaded(now));
+    return () => {
+      isHere = false;
+    };
+  }, [module, isNeeded, loaded]);
+  return loaded;
+}
