@@ -57,6 +57,7 @@ test('links lead to the browser or nowhere', () => {
   const cases: [string, string][] = [
     ['app://renderer/index.html', 'stay inside'],
     ['https://example.test/a?b', 'open in browser'],
+    ['mailto:lena@example.test', 'open in browser'],
     ['http://example.test/', 'refuse'],
     ['file:///etc/passwd', 'refuse'],
     ['javascript:alert(1)', 'refuse'],
