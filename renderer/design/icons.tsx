@@ -93,6 +93,7 @@ export const GlobeIcon = icon(
   'M2 8h12',
   'M8 2c2 1.7 2.8 3.7 2.8 6S10 12.3 8 14c-2-1.7-2.8-3.7-2.8-6S6 3.7 8 2z',
 );
+export const GripIcon = icon('M6 4h.01', 'M10 4h.01', 'M6 8h.01', 'M10 8h.01', 'M6 12h.01', 'M10 12h.01');
 export const HelpIcon = icon(circle(8, 8, 6), 'M6.2 6.4a1.8 1.8 0 1 1 2.7 1.6c-.6.3-.9.7-.9 1.3', 'M8 11.3v.1');
 export const ImageIcon = icon(box(2, 2.5, 12, 11), circle(5.7, 6, 1.1), 'M2.3 11.7l3.5-3.2 2.4 2 2.6-2.7 3 3');
 export const InfoIcon = icon(circle(8, 8, 6), 'M8 7.4v3.5', 'M8 5.1v.1');
@@ -128,6 +129,7 @@ export const PaperclipIcon = icon(
   'M13 7.3l-5.3 5.3a3.3 3.3 0 0 1-4.7-4.7l5.6-5.6a2.2 2.2 0 0 1 3.1 3.1L6.2 10.9a1.1 1.1 0 0 1-1.6-1.6l4.9-4.9',
 );
 export const PauseIcon = icon('M5.5 3.5v9', 'M10.5 3.5v9');
+export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
 export const PinIcon = icon('M6 2.3h4', 'M6.5 2.3v4L4.3 8.8h7.4L9.5 6.3v-4', 'M8 8.8v5');
 export const PlayIcon = icon('M5 3.2v9.6l7.5-4.8z');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');

@@ -1,44 +1,91 @@
-import { Card, CardRow } from '../design/Card.tsx';
-import { Select } from '../design/Select.tsx';
+import { type ComponentType, lazy, Suspense, useLayoutEffect, useRef } from 'react';
+import { AccountPage } from '../account/AccountPage.tsx';
+import { ModelsPage } from '../account/models/ModelsPage.tsx';
+import { PlanPage } from '../account/plan/PlanPage.tsx';
+import { UsagePage } from '../account/usage/UsagePage.tsx';
+import {
+  CardIcon,
+  ChartIcon,
+  DeviceIcon,
+  GearIcon,
+  HelpIcon,
+  type Icon,
+  ModelIcon,
+  ShieldIcon,
+  UserIcon,
+} from '../design/icons.tsx';
+import { Skeleton } from '../design/Skeleton.tsx';
 import { PageHeader } from '../frame/PageHeader.tsx';
 import { useStore } from '../state/createStore.ts';
-import type { SettingsTab } from '../state/route.ts';
-import { settings } from '../state/stores.ts';
+import { SETTINGS_TABS, type SettingsTab } from '../state/route.ts';
+import { route, session } from '../state/stores.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useWords } from '../words/useWords.ts';
+import { DevicePage } from './DevicePage.tsx';
+import { GeneralPage } from './GeneralPage.tsx';
 import './SettingsPage.css';
+import { SupportPage } from './SupportPage.tsx';
 
-const LANGUAGES = [
-  { value: 'zh', label: '中文' },
-  { value: 'en', label: 'English' },
-] as const;
+const AdminPage = lazy(() => import('../admin/AdminPage.tsx'));
 
-export default function SettingsPage(_: { tab: SettingsTab }) {
+const PAGES: Readonly<Record<SettingsTab, readonly [icon: Icon, page: ComponentType]>> = {
+  general: [GearIcon, GeneralPage],
+  account: [UserIcon, AccountPage],
+  usage: [ChartIcon, UsagePage],
+  plan: [CardIcon, PlanPage],
+  models: [ModelIcon, ModelsPage],
+  devices: [DeviceIcon, DevicePage],
+  support: [HelpIcon, SupportPage],
+  admin: [ShieldIcon, AdminPage],
+};
+
+/** Core asks for more than a role; this only spares others a page that refuses them. */
+const ADMINISTRATORS: ReadonlySet<unknown> = new Set(['admin', 'superadmin']);
+
+export default function SettingsPage({ tab }: { tab: SettingsTab }) {
   const t = useWords(settingsWords);
-  const { language, theme } = useStore(settings, held => held);
-  const themes = (['system', 'light', 'dark'] as const).map(value => ({ value, label: t[value] }));
+  const isAdmin = useStore(session, ({ user }) => ADMINISTRATORS.has(user?.['role']));
+  const identity = useStore(session, held => held.identity);
+  const tabs = SETTINGS_TABS.filter(one => one !== 'admin' || isAdmin);
+  const shown = tabs.includes(tab) ? tab : 'general';
+  const [, Page] = PAGES[shown];
+
+  const scroller = useRef<HTMLDivElement>(null);
+  const nav = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each page begins at its top.
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo(0, 0);
+    nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'center' });
+  }, [shown]);
   return (
     <>
       <PageHeader title={t.settings} />
-      <div className="SettingsPage">
-        <Card title={t.appearance}>
-          <CardRow label={t.language}>
-            <Select
-              label={t.language}
-              value={language}
-              options={LANGUAGES}
-              onValue={next => void settings.save({ language: next })}
-            />
-          </CardRow>
-          <CardRow label={t.theme}>
-            <Select
-              label={t.theme}
-              value={theme}
-              options={themes}
-              onValue={next => void settings.save({ theme: next })}
-            />
-          </CardRow>
-        </Card>
+      <div className="SettingsPage" ref={scroller}>
+        <div className="SettingsPage-columns">
+          <nav className="SettingsPage-nav" aria-label={t.settings} ref={nav}>
+            {tabs.map(one => {
+              const [TabIcon] = PAGES[one];
+              return (
+                <button
+                  key={one}
+                  type="button"
+                  className="SettingsPage-tab"
+                  aria-current={one === shown ? 'page' : undefined}
+                  onClick={() => route.openSettings(one)}
+                >
+                  <TabIcon />
+                  {t[one]}
+                </button>
+              );
+            })}
+          </nav>
+          {/* What was asked for one person is never shown to the next. */}
+          <div className="SettingsPage-page" key={`${identity} ${shown}`}>
+            <Suspense fallback={<Skeleton lines={4} />}>
+              <Page />
+            </Suspense>
+          </div>
+        </div>
       </div>
     </>
   );

@@ -5,7 +5,7 @@ import { is, oneOf, text } from '../../shared/reading/values.ts';
 import { createStore } from './createStore.ts';
 import type { Kept } from './kept.ts';
 
-export const SETTINGS_TABS = ['general', 'account', 'usage', 'models', 'devices', 'support', 'admin'] as const;
+export const SETTINGS_TABS = ['general', 'account', 'usage', 'plan', 'models', 'devices', 'support', 'admin'] as const;
 export type SettingsTab = (typeof SETTINGS_TABS)[number];
 
 export type Route =

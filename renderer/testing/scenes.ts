@@ -3,14 +3,15 @@ import type { SystemInfo } from '../../window-contract/requests/window.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
+import { chatScenes } from './scenes/chat.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
+import { settingsScenes } from './scenes/settings.ts';
 import { signInScenes } from './scenes/signIn.ts';
 
-/** `click`, `hover` and `secondary` (a right click) take a CSS selector. */
+/** `click` and `hover` take a CSS selector. */
 export type Step =
   | { click: string }
   | { hover: string }
-  | { secondary: string }
   | { type: string }
   | { press: string }
   /** An event of the main process. */
@@ -41,6 +42,12 @@ export const everyday = (language: Language): FakeAnswers => ({
   'dialog:confirmChoice': () => true,
   'contextMenu:popup': () => null,
   'conversation:list': () => madeUpList(language),
+  'conversation:loadMessages': () => [],
 });
 
-export const scenes: Readonly<Record<string, Scene>> = { ...signInScenes, ...frameScenes };
+export const scenes: Readonly<Record<string, Scene>> = {
+  ...signInScenes,
+  ...frameScenes,
+  ...chatScenes,
+  ...settingsScenes,
+};

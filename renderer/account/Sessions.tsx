@@ -1,0 +1,99 @@
+import { type AccountSession, AccountSessionsAnswer } from '../../core-contracts/account/answers.ts';
+import { api } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
+import { Answered, Refused } from '../settings/Answered.tsx';
+import { part, useAction } from '../settings/answers.ts';
+import { useAnswer } from '../state/useAnswer.ts';
+import { accountWords } from '../words/account.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { whenOf } from './dates.ts';
+import './Sessions.css';
+
+/** Where the account is signed in. */
+export function Sessions() {
+  const t = useWords(accountWords);
+  const sessions = useAnswer(() =>
+    part(api.auth.sessions(), ({ payload }) => AccountSessionsAnswer(payload)?.sessions),
+  );
+  const isOffered = !(sessions.refusal && 'unavailable' in sessions.refusal && sessions.refusal.unavailable);
+  return (
+    <Card title={t.sessions} about={t.sessionsAbout}>
+      {isOffered ? (
+        <Answered of={sessions} lines={5}>
+          {all =>
+            [...all]
+              .sort(
+                (a, b) => Number(b.current) - Number(a.current) || Date.parse(b.lastSeenAt) - Date.parse(a.lastSeenAt),
+              )
+              .map(one => <SessionRow key={one.sessionId} session={one} onEnded={sessions.again} />)
+          }
+        </Answered>
+      ) : (
+        <p className="Sessions-none">{t.noSessions}</p>
+      )}
+      <Everywhere />
+    </Card>
+  );
+}
+
+const FORMS: readonly [form: RegExp, icon: typeof DeviceIcon, words: 'onWeb' | 'onPhone' | 'onDesktop'][] = [
+  [/_(?:web|web_workbench|browser_extension)$/, BrowserIcon, 'onWeb'],
+  [/_(?:ios|android|mobile_remote)$/, PhoneIcon, 'onPhone'],
+  [/./, DeviceIcon, 'onDesktop'],
+];
+
+function SessionRow({ session, onEnded }: { session: AccountSession; onEnded(): void }) {
+  const t = useWords(accountWords);
+  const language = useLanguage();
+  const ending = useAction(() => api.auth.revokeSession(session.sessionId));
+  const { current, deviceModel, productForm, lastSeenAt } = session;
+  const [, SessionIcon, form] = FORMS.find(([pattern]) => pattern.test(productForm)) ?? FORMS.at(-1)!;
+  const name = deviceModel ?? t[form];
+  async function end() {
+    const choice = { message: t.endQuestion(name), detail: t.endDetail, confirmLabel: t.end, destructive: true };
+    if ((await api.dialog.confirmChoice(choice)) && (await ending.run())) onEnded();
+  }
+  return (
+    <>
+      <div className="Sessions-row">
+        <SessionIcon />
+        <CardRow
+          label={name}
+          about={[deviceModel && t[form], current ? t.activeNow : t.active(whenOf(lastSeenAt, language))]
+            .filter(Boolean)
+            .join(' · ')}
+        >
+          {current ? (
+            <span className="Sessions-here">{t.thisComputer}</span>
+          ) : (
+            <Button size="small" busy={ending.isBusy} onClick={() => void end()} aria-label={t.endOn(name)}>
+              {t.end}
+            </Button>
+          )}
+        </CardRow>
+      </div>
+      <Refused refusal={ending.refusal}>{t.notEnded(name)}</Refused>
+    </>
+  );
+}
+
+function Everywhere() {
+  const t = useWords(accountWords);
+  const leaving = useAction(() => api.auth.logoutAllSessions());
+  async function leave() {
+    const choice = { message: t.allQuestion, detail: t.allDetail, confirmLabel: t.allVerb, destructive: true };
+    if (await api.dialog.confirmChoice(choice)) await leaving.run();
+  }
+  return (
+    <>
+      <CardRow label={t.all} about={t.allAbout}>
+        <Button busy={leaving.isBusy} onClick={() => void leave()} aria-label={t.all}>
+          {t.end}…
+        </Button>
+      </CardRow>
+      <Refused refusal={leaving.refusal}>{t.notAll}</Refused>
+    </>
+  );
+}

@@ -1,0 +1,63 @@
+import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
+import { api } from '../../bridge.ts';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Answered } from '../../settings/Answered.tsx';
+import { part } from '../../settings/answers.ts';
+import { useAnswer } from '../../state/useAnswer.ts';
+import { modelWords } from '../../words/models.ts';
+import { useWords } from '../../words/useWords.ts';
+import './ModelsPage.css';
+import { NewChats } from './NewChats.tsx';
+import { OwnModels } from './OwnModels.tsx';
+import { Subtasks } from './Subtasks.tsx';
+
+export function ModelsPage() {
+  const t = useWords(modelWords);
+  const options = useAnswer(() => api.modelSelection.getOptions());
+  return (
+    <>
+      <Card title={t.choice}>
+        <Answered of={options} lines={6}>
+          {({ options }) => {
+            const visible = options.filter(({ hidden }) => !hidden);
+            return (
+              <>
+                <NewChats options={visible} />
+                <Subtasks options={visible} />
+              </>
+            );
+          }}
+        </Answered>
+      </Card>
+      {options.answer && <OwnModels models={options.answer.options.filter(({ source }) => source === 'user')} />}
+      <Availability />
+    </>
+  );
+}
+
+function Availability() {
+  const t = useWords(modelWords);
+  const states = useAnswer(() =>
+    part(api.modelSelection.getAvailability(), ({ payload }) => readModelAvailability(payload)?.models),
+  );
+  return (
+    <Card title={t.availability}>
+      <Answered of={states} lines={5}>
+        {models =>
+          models.length === 0 ? (
+            <p className="ModelsPage-none">{t.noModels}</p>
+          ) : (
+            models.map(({ modelId, displayLabel, availability: { state, latencyMs } }) => (
+              <CardRow key={modelId} label={displayLabel}>
+                <span className="ModelsPage-state" data-state={state}>
+                  {t[state]}
+                  {latencyMs !== null && state !== 'unavailable' && <span>{t.answersIn(latencyMs / 1_000)}</span>}
+                </span>
+              </CardRow>
+            ))
+          )
+        }
+      </Answered>
+    </Card>
+  );
+}

@@ -1,0 +1,102 @@
+import { type KeyboardEvent, type PointerEvent, useState } from 'react';
+import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
+import { api } from '../../bridge.ts';
+import { Card } from '../../design/Card.tsx';
+import { GripIcon } from '../../design/icons.tsx';
+import { Refused } from '../../settings/Answered.tsx';
+import { useAction } from '../../settings/answers.ts';
+import { modelWords } from '../../words/models.ts';
+import { useWords } from '../../words/useWords.ts';
+import './OwnModels.css';
+import { useOrder } from './useOrder.ts';
+
+/** Where the dragged row came from, where it would land, and how far the pointer has moved it. */
+interface Drag {
+  from: number;
+  to: number;
+  startY: number;
+  by: number;
+  rowHeight: number;
+}
+
+/** The models that the person added, in the order in which they are offered. */
+export function OwnModels({ models }: { models: readonly ModelOption[] }) {
+  const t = useWords(modelWords);
+  const saving = useAction(api.modelSelection.reorderUserModels);
+  const { order, move } = useOrder(
+    models.map(({ modelId }) => modelId),
+    async ids => (await saving.run(ids)) !== null,
+  );
+  const [drag, setDrag] = useState<Drag | null>(null);
+  const [told, setTold] = useState('');
+  if (models.length < 2) return null;
+  const nameOf = (id: string) => models.find(({ modelId }) => modelId === id)?.displayLabel ?? id;
+
+  const place = (from: number, to: number) => {
+    const at = Math.min(Math.max(to, 0), order.length - 1);
+    if (at === from) return;
+    move(from, at);
+    setTold(t.moved(nameOf(order[from]!), at + 1, order.length));
+  };
+  const onKeyDown = (event: KeyboardEvent, at: number) => {
+    const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+    if (event.key === 'Escape') setDrag(null);
+    if (!step) return;
+    event.preventDefault();
+    place(at, at + step);
+  };
+  const onPointerDown = (event: PointerEvent<HTMLElement>, from: number) => {
+    if (event.button !== 0) return;
+    event.currentTarget.setPointerCapture(event.pointerId);
+    const rowHeight = event.currentTarget.closest('li')!.getBoundingClientRect().height;
+    setDrag({ from, to: from, startY: event.clientY, by: 0, rowHeight });
+  };
+  const draggedTo = (held: Drag, clientY: number): Drag => {
+    const { from, startY, rowHeight } = held;
+    const by = Math.min(Math.max(clientY - startY, -from * rowHeight), (order.length - 1 - from) * rowHeight);
+    return { ...held, by, to: from + Math.round(by / rowHeight) };
+  };
+  const onPointerMove = ({ clientY }: PointerEvent) => setDrag(held => held && draggedTo(held, clientY));
+  const onPointerUp = ({ clientY }: PointerEvent) => {
+    // The last move may not have been drawn yet.
+    if (drag) place(drag.from, draggedTo(drag, clientY).to);
+    setDrag(null);
+  };
+  /** The others make room; nothing moves in the document until the row is let go. */
+  const shiftOf = (at: number) => {
+    if (!drag) return 0;
+    const { from, to, by, rowHeight } = drag;
+    if (at === from) return by;
+    if (at > from && at <= to) return -rowHeight;
+    return at < from && at >= to ? rowHeight : 0;
+  };
+
+  return (
+    <Card title={t.ownModels} about={t.ownModelsAbout}>
+      <ol className="OwnModels" data-dragging={drag ? '' : undefined}>
+        {order.map((id, at) => (
+          <li key={id} data-dragged={drag?.from === at || undefined} style={{ translate: `0 ${shiftOf(at)}px` }}>
+            <button
+              type="button"
+              className="OwnModels-grip"
+              aria-label={t.move(nameOf(id), at + 1, order.length)}
+              title={t.moveHow}
+              onKeyDown={event => onKeyDown(event, at)}
+              onPointerDown={event => onPointerDown(event, at)}
+              onPointerMove={onPointerMove}
+              onPointerUp={onPointerUp}
+              onPointerCancel={() => setDrag(null)}
+            >
+              <GripIcon />
+            </button>
+            <span className="OwnModels-name">{nameOf(id)}</span>
+          </li>
+        ))}
+      </ol>
+      <p className="Unseen" aria-live="polite">
+        {told}
+      </p>
+      <Refused refusal={saving.refusal}>{t.notOrdered}</Refused>
+    </Card>
+  );
+}

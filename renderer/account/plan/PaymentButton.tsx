@@ -1,0 +1,45 @@
+import type { PaymentAnswer } from '../../../window-contract/requests/accountPages.ts';
+import { Button } from '../../design/Button.tsx';
+import { ExternalIcon } from '../../design/icons.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { codeOf } from '../../settings/Answered.tsx';
+import { planWords } from '../../words/plan.ts';
+import { useWords } from '../../words/useWords.ts';
+import type { Payment } from './usePayment.ts';
+
+export interface PaymentButtonProps {
+  payment: Payment;
+  name: string;
+  request(): Promise<PaymentAnswer>;
+  label: string;
+  /** What the button is for, where its label alone does not say it. */
+  about?: string;
+}
+
+/** Its icon says that it leads to the browser, and its name says it too. */
+export function PaymentButton({ payment, name, request, label, about = label }: PaymentButtonProps) {
+  const t = useWords(planWords);
+  return (
+    <Button
+      busy={payment.isOpening(name)}
+      onClick={() => payment.open(name, request)}
+      aria-label={t.inBrowser(about)}
+      title={t.opensInBrowser}
+    >
+      {label}
+      <ExternalIcon size={14} />
+    </Button>
+  );
+}
+
+/** What became of it, under the buttons. */
+export function PaymentNotice({ payment: { isOpen, refusal } }: { payment: Payment }) {
+  const t = useWords(planWords);
+  if (!refusal) return isOpen && <Notice>{t.isOpen}</Notice>;
+  const reason = 'reason' in refusal && typeof refusal.reason === 'string' ? refusal.reason : codeOf(refusal);
+  return (
+    <Notice kind="warning" code={reason}>
+      {'unavailable' in refusal ? t.unavailable : t.notOpened}
+    </Notice>
+  );
+}

@@ -1,0 +1,132 @@
+import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
+import { api } from '../../bridge.ts';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { usePlanName } from '../../frame/AccountButton.tsx';
+import { Answered } from '../../settings/Answered.tsx';
+import { part } from '../../settings/answers.ts';
+import { useAnswer } from '../../state/useAnswer.ts';
+import { planWords } from '../../words/plan.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { dateOf, whenOf } from '../dates.ts';
+import { Meter, shareOf } from '../Meter.tsx';
+import { Charges } from './Charges.tsx';
+import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';
+import './PlanPage.css';
+import { Plans } from './Plans.tsx';
+import { Reconciliation } from './Reconciliation.tsx';
+import { type Payment, usePayment } from './usePayment.ts';
+
+export interface BillingProps {
+  billing: AccountBilling;
+  payment: Payment;
+}
+
+/** Core works all of it out: the application keeps no table of plans or prices. */
+export function PlanPage() {
+  const asked = useAnswer(() => part(api.auth.getAccountBilling(), it => it.accountBilling));
+  const managing = usePayment(asked.again);
+  const forPlan = usePayment(asked.again);
+  const forCredits = usePayment(asked.again);
+  return (
+    <Answered of={asked} lines={8}>
+      {billing => (
+        <>
+          <CurrentPlan billing={billing} payment={managing} />
+          <Credits billing={billing} payment={forCredits} />
+          <Plans billing={billing} payment={forPlan} />
+          <Charges settlements={billing.recentSettlements} />
+          <Reconciliation billing={billing} />
+        </>
+      )}
+    </Answered>
+  );
+}
+
+function CurrentPlan({ billing: { plan, quota, subscriptions }, payment }: BillingProps) {
+  const t = useWords(planWords);
+  const language = useLanguage();
+  const known = usePlanName(plan.planId ?? undefined);
+  const { window: hours, week } = quota;
+  const usedOf = ({ used, limit }: typeof week | typeof hours) =>
+    t.usedOf(used.toLocaleString(language), limit.toLocaleString(language));
+  const { subscriptionConflict: conflict } = subscriptions;
+  return (
+    <Card title={t.yourPlan}>
+      <CardRow label={known || plan.name || t.noPlan}>
+        {subscriptions.portalAvailable && (
+          <PaymentButton
+            payment={payment}
+            name="manage"
+            label={t.manage}
+            about={t.managePlan}
+            request={() => api.auth.openBillingPortal('manage')}
+          />
+        )}
+      </CardRow>
+      <PaymentNotice payment={payment} />
+      {conflict && (
+        <Notice kind="warning" code={conflict.subscriptionRef}>
+          {t.conflict}
+        </Notice>
+      )}
+      <Meter
+        label={t.inHours(hours.hours)}
+        value={usedOf(hours)}
+        share={shareOf(hours.used, hours.limit)}
+        about={hours.resetAt ? t.anew(whenOf(hours.resetAt, language)) : t.anewWithNext}
+      />
+      <Meter
+        label={t.inWeek}
+        value={usedOf(week)}
+        share={shareOf(week.used, week.limit)}
+        about={t.anew(whenOf(week.resetAt, language))}
+      />
+    </Card>
+  );
+}
+
+function Credits({ billing: { packs }, payment }: BillingProps) {
+  const t = useWords(planWords);
+  const language = useLanguage();
+  const { balance, nextExpiryAt, checkoutAvailable, catalog } = packs;
+  const offers = checkoutAvailable ? catalog.filter(({ credits }) => credits > 0) : [];
+  return (
+    <Card title={t.credits}>
+      <Meter
+        label={t.creditsLeft}
+        value={balance.toLocaleString(language)}
+        about={
+          <>
+            {t.creditsAbout}
+            {nextExpiryAt && <br />}
+            {nextExpiryAt && t.expires(dateOf(nextExpiryAt, language))}
+          </>
+        }
+      />
+      {offers.map(({ packageId, credits, priceUsd, validityMonths }) => {
+        const name = t.pack(credits.toLocaleString(language));
+        return (
+          <CardRow key={packageId} label={name} about={validityMonths ? t.validity(validityMonths) : null}>
+            <PaymentButton
+              payment={payment}
+              name={packageId}
+              label={priceUsd === null ? t.buy : t.buyFor(usd(priceUsd, language))}
+              about={t.buyPack(name)}
+              request={() => api.auth.purchaseCredits(packageId)}
+            />
+          </CardRow>
+        );
+      })}
+      {offers.length === 0 && <p className="PlanPage-quiet">{t.noPacks}</p>}
+      <PaymentNotice payment={payment} />
+    </Card>
+  );
+}
+
+export const usd = (amount: number, language: string): string =>
+  amount.toLocaleString(language, {
+    style: 'currency',
+    currency: 'USD',
+    minimumFractionDigits: Number.isInteger(amount) ? 0 : 2,
+  });

@@ -1,0 +1,54 @@
+import { type OwnReport, OwnReportsAnswer } from '../../../core-contracts/account/ownReports.ts';
+import { api } from '../../bridge.ts';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Answered } from '../../settings/Answered.tsx';
+import { part } from '../../settings/answers.ts';
+import { useAnswer } from '../../state/useAnswer.ts';
+import { reportWords } from '../../words/reports.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { whenOf } from '../dates.ts';
+import './OwnReports.css';
+
+/** What the person has reported, and what became of it. */
+export function OwnReports() {
+  const t = useWords(reportWords);
+  const reports = useAnswer(() =>
+    part(api.contentReports.request('GET'), ({ payload }) => OwnReportsAnswer(payload)?.reports),
+  );
+  return (
+    <Card title={t.ownReports}>
+      <Answered of={reports} lines={2}>
+        {all =>
+          all.length === 0 ? (
+            <p className="OwnReports-none">{t.noReports}</p>
+          ) : (
+            all
+              .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
+              .map(one => <ReportRow key={one.reportId} report={one} />)
+          )
+        }
+      </Answered>
+    </Card>
+  );
+}
+
+const STATUSES = { open: 'open', reviewing: 'reviewing', closed: 'closed' } as const;
+
+function ReportRow({ report: { targetKind, reason, note, status, createdAt } }: { report: OwnReport }) {
+  const t = useWords(reportWords);
+  const language = useLanguage();
+  const known = STATUSES[status as keyof typeof STATUSES];
+  return (
+    <CardRow
+      label={`${t[reason]} · ${t[targetKind]}`}
+      about={
+        <>
+          {note && <div className="OwnReports-note">{note}</div>}
+          {whenOf(createdAt, language)}
+        </>
+      }
+    >
+      <span className="OwnReports-status">{known ? t[known] : status}</span>
+    </CardRow>
+  );
+}

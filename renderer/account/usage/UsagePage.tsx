@@ -1,0 +1,94 @@
+import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
+import type { TokenUsageRow, TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
+import { api } from '../../bridge.ts';
+import { Card } from '../../design/Card.tsx';
+import { EmptyState } from '../../design/EmptyState.tsx';
+import { Answered } from '../../settings/Answered.tsx';
+import { part } from '../../settings/answers.ts';
+import { useAnswer } from '../../state/useAnswer.ts';
+import { usageWords } from '../../words/usage.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { Meter, shareOf } from '../Meter.tsx';
+import { Rankings } from './Rankings.tsx';
+import { Timezone } from './Timezone.tsx';
+import './UsagePage.css';
+import { YearChart } from './YearChart.tsx';
+
+export function UsagePage() {
+  const t = useWords(usageWords);
+  const insights = useAnswer(() => part(api.auth.getUserInsights(), it => it.insights));
+  const usage = useAnswer(() => part(api.auth.getTokenUsage(), it => it.usage));
+  return (
+    <>
+      <Card title={t.year}>
+        <Answered of={insights} lines={8}>
+          {({ activity, summary, profile }) => (
+            <>
+              {summary.activeDays > 0 ? (
+                <div className="UsagePage-year">
+                  <Total activity={activity} />
+                  <YearChart activity={activity} />
+                </div>
+              ) : (
+                <EmptyState title={t.none}>{t.noneAbout}</EmptyState>
+              )}
+              <Timezone timezone={profile.timezone} onChanged={insights.again} />
+            </>
+          )}
+        </Answered>
+      </Card>
+      {insights.answer && <Rankings rankings={insights.answer.rankings} />}
+      <Card title={t.allowance}>
+        <Answered of={usage} lines={6}>
+          {summary => <Allowance usage={summary} />}
+        </Answered>
+      </Card>
+    </>
+  );
+}
+
+function Total({ activity: { summary, days } }: { activity: UserInsights['activity'] }) {
+  const t = useWords(usageWords);
+  const language = useLanguage();
+  const { total } = summary.tokens;
+  if (!total.known) return null;
+  const count = (total.value ?? 0).toLocaleString(language, { notation: 'compact', maximumSignificantDigits: 3 });
+  const active = days.filter(({ tokens }) => !tokens.total.known || tokens.total.value !== 0).length;
+  return (
+    <p className="UsagePage-total">
+      <strong>{count}</strong> {t.totalLabel} {t.onDays(active.toLocaleString(language))}
+    </p>
+  );
+}
+
+/** The rows have labels of Core's in Chinese only: here they go by their names. */
+const ROWS = [
+  ['fiveHour', 'fiveHour', null],
+  ['weekly', 'weekly', null],
+  ['plan', 'planRow', 'planRowAbout'],
+  ['extra', 'extra', 'extraAbout'],
+] as const satisfies readonly [keyof TokenUsageSummary, string, string | null][];
+
+function Allowance({ usage }: { usage: TokenUsageSummary }) {
+  const t = useWords(usageWords);
+  const language = useLanguage();
+  const figure = (value: number) => value.toLocaleString(language);
+  const wordsOf = ({ limit, used, remaining }: TokenUsageRow) => {
+    if (limit !== null && remaining !== null) return t.usedOf(figure(used), figure(limit));
+    return remaining === null ? t.used(figure(used)) : t.left(figure(remaining));
+  };
+  return ROWS.map(([key, label, about]) => {
+    const row = usage[key];
+    // Without a limit of its own a window says nothing about how much is used.
+    const isOpen = (key === 'fiveHour' || key === 'weekly') && row.limit === null;
+    return (
+      <Meter
+        key={key}
+        label={t[label]}
+        value={isOpen ? t.provided : wordsOf(row)}
+        share={row.limit !== null && row.remaining !== null ? shareOf(row.used, row.limit) : null}
+        about={about && t[about]}
+      />
+    );
+  });
+}

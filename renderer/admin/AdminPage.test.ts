@@ -1,0 +1,77 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { openPages } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const button = (name: string) => ({ role: 'button', name });
+const refusal = { success: false, status: 403, code: 'admin_login_required' };
+
+test('the console is there for administrators only', async () => {
+  const page = await pages.open({ scene: 'settings-support' });
+  await page.waitForText('Get support');
+  assert.doesNotMatch(await page.text(), /Administration/);
+  await page.close();
+});
+
+test('an administrator signs in a second time, and again when Core asks for it', async () => {
+  const page = await pages.open({ scene: 'admin-sign-in' });
+  await page.waitForText('sign in once more');
+  await page.answer('admin:authRequest', { success: false, status: 401, code: 'admin_login_invalid' });
+  await page.type('secret', '[autocomplete="current-password"]');
+  await page.press('Enter');
+  await page.waitForText('don’t fit together');
+  await page.answer('admin:authRequest', { success: true, status: 200, payload: { ok: true } });
+  await page.press('Enter');
+  await page.waitForText('Bo Lin');
+  const login = ['POST', '/login', { email: 'lena@example.com', password: 'secret' }];
+  assert.deepEqual((await page.asked('admin:authRequest')).slice(1), [login, login]);
+
+  await page.answer('admin:usersRequest', refusal);
+  await page.type('o’neil (test)', '.AdminPage [type="search"]');
+  await page.waitForText('sign in once more');
+  const [, path] = (await page.asked('admin:usersRequest')).at(-1)!;
+  assert.equal(path, '?q=o%E2%80%99neil%20%28test%29&limit=50');
+  await page.close();
+});
+
+test('what changes an account is asked about first, and shows at once', async () => {
+  const page = await pages.open({ scene: 'admin-user' });
+  await page.click('.Users button');
+  await page.answer('dialog:confirmChoice', false);
+  await page.click(button('Disable…'));
+  await page.waitFor(() => fake.asked.some(([channel]) => channel === 'dialog:confirmChoice'));
+  const changes = async () => (await page.asked('admin:usersRequest')).filter(([method]) => method === 'POST');
+  assert.deepEqual(await changes(), []);
+  await page.answer('dialog:confirmChoice', true);
+  const user = { id: 'user_0', email: 'lena@example.com', status: 'disabled' };
+  await page.answer('admin:usersRequest', { success: true, status: 200, payload: { user } });
+  await page.click(button('Disable…'));
+  await page.waitForText('Enable the account');
+  assert.deepEqual(await changes(), [['POST', '/user_0/disable', {}]]);
+  await page.close();
+});
+
+test('the usage is saved as the file that Core made, byte for byte', async () => {
+  const page = await pages.open({ scene: 'admin-usage' });
+  await page.click('.Tabs-tab:nth-child(2)');
+  const csv = '\ufeffemail,credits\r\nlena@example.com,3\r\n';
+  await page.evaluate(() => {
+    HTMLAnchorElement.prototype.click = function () {
+      Object.assign(globalThis, { saved: { name: this.download, address: this.href } });
+    };
+  });
+  await page.answer('admin:usageRequest', { success: true, status: 200, payload: { csv, fileName: 'usage.csv' } });
+  await page.click(button('Export as CSV'));
+  const saved = await page.waitFor(async () => {
+    const { saved } = globalThis as unknown as { saved?: { name: string; address: string } };
+    const bytes = saved && new Uint8Array(await (await fetch(saved.address)).arrayBuffer());
+    return bytes && { name: saved.name, bytes: [...bytes] };
+  });
+  assert.deepEqual(saved, { name: 'usage.csv', bytes: [...Buffer.from(csv)] });
+  await page.close();
+});

@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react';
+import { AdminSignInStatus } from '../../core-contracts/account/adminAnswers.ts';
+import { api, isRefusal } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { Tabs } from '../design/Tabs.tsx';
+import { Answered } from '../settings/Answered.tsx';
+import { useAction } from '../settings/answers.ts';
+import { useStore } from '../state/createStore.ts';
+import { useAnswer } from '../state/useAnswer.ts';
+import { adminWords } from '../words/admin.ts';
+import { useWords } from '../words/useWords.ts';
+import './AdminPage.css';
+import { AdminSignIn } from './AdminSignIn.tsx';
+import { adminSignIn, told } from './adminCalls.ts';
+import { Status } from './Status.tsx';
+import { Usage } from './Usage.tsx';
+import { Users } from './Users.tsx';
+
+const AREAS = { users: Users, usage: Usage, status: Status } as const;
+
+/** For administrators, who sign in a second time before Core tells them anything. */
+export default function AdminPage() {
+  const status = useAnswer(async () => {
+    adminSignIn.set({ isSignedIn: null });
+    const answer = await told(api.admin.authRequest('GET', '/status'), AdminSignInStatus);
+    if (!isRefusal(answer)) adminSignIn.set({ isSignedIn: answer.signedIn });
+    return answer;
+  });
+  const isSignedIn = useStore(adminSignIn, held => held.isSignedIn);
+  useEffect(() => api.onStepUpChanged(({ signedIn }) => adminSignIn.set({ isSignedIn: signedIn })), []);
+  if (isSignedIn === null) return <Answered of={status}>{() => null}</Answered>;
+  return isSignedIn ? <Console /> : <AdminSignIn />;
+}
+
+function Console() {
+  const t = useWords(adminWords);
+  const [area, setArea] = useState<keyof typeof AREAS>('users');
+  const leaving = useAction(() => api.admin.authRequest('POST', '/logout'));
+  const Area = AREAS[area];
+  const tabs = (['users', 'usage', 'status'] as const).map(value => ({ value, label: t[value] }));
+  // The main process forgets the second sign-in whatever Core answers.
+  const leave = () => leaving.run().then(() => adminSignIn.set({ isSignedIn: false }));
+  return (
+    <div className="AdminPage">
+      <Tabs label={t.administration} value={area} onValue={next => setArea(next)} tabs={tabs}>
+        <div className="AdminPage-area">
+          <Area />
+        </div>
+      </Tabs>
+      <Button className="AdminPage-leave" size="small" busy={leaving.isBusy} onClick={() => void leave()}>
+        {t.leave}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,89 @@
+import { useEffect, useState } from 'react';
+import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/adminAnswers.ts';
+import { isRefusal } from '../bridge.ts';
+import { Button } from '../design/Button.tsx';
+import { Card } from '../design/Card.tsx';
+import { SearchIcon } from '../design/icons.tsx';
+import { TextField } from '../design/TextField.tsx';
+import { Answered } from '../settings/Answered.tsx';
+import { useAnswer } from '../state/useAnswer.ts';
+import { adminWords } from '../words/admin.ts';
+import { useWords } from '../words/useWords.ts';
+import { findUsers, told } from './adminCalls.ts';
+import { UserPage } from './UserPage.tsx';
+import './Users.css';
+
+const TYPING_MS = 250;
+
+export function Users() {
+  const t = useWords(adminWords);
+  const [typed, setTyped] = useState('');
+  const [query, setQuery] = useState('');
+  const [open, setOpen] = useState<string | null>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setQuery(typed.trim()), TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [typed]);
+  if (open !== null) return <UserPage userId={open} onBack={() => setOpen(null)} />;
+  return (
+    <>
+      <TextField
+        type="search"
+        label={t.search}
+        hideLabel
+        placeholder={t.search}
+        value={typed}
+        onValue={setTyped}
+        end={<SearchIcon className="Users-search" />}
+      />
+      <Found key={query} query={query} onOpen={setOpen} />
+    </>
+  );
+}
+
+function Found({ query, onOpen }: { query: string; onOpen(userId: string): void }) {
+  const t = useWords(adminWords);
+  const first = useAnswer(() => told(findUsers(query), AdminUsersAnswer));
+  const [more, setMore] = useState<{ users: readonly AdminUser[]; nextCursor: string | null } | null>(null);
+  return (
+    <Card>
+      <Answered of={first} lines={6}>
+        {({ users, total, nextCursor }) => {
+          const all = [...users, ...(more?.users ?? [])];
+          const cursor = more ? more.nextCursor : nextCursor;
+          const load = async () => {
+            const next = await told(findUsers(query, cursor ?? ''), AdminUsersAnswer);
+            if (!isRefusal(next))
+              setMore({ users: [...(more?.users ?? []), ...next.users], nextCursor: next.nextCursor });
+          };
+          if (all.length === 0) return <p className="Users-none">{t.noUsers}</p>;
+          return (
+            <>
+              <ul className="Users">
+                {all.map(({ id, email, name, plan, status }) => (
+                  <li key={id}>
+                    <button type="button" onClick={() => onOpen(id)}>
+                      <span className="Users-who">
+                        {name || email}
+                        <span>{name ? email : ''}</span>
+                      </span>
+                      {status === 'disabled' && <span className="Users-disabled">{t.disabled}</span>}
+                      <span className="Users-plan">{plan}</span>
+                    </button>
+                  </li>
+                ))}
+              </ul>
+              {cursor && (
+                <div className="Users-more">
+                  <Button kind="quiet" size="small" onClick={() => void load()}>
+                    {t.more(all.length, total ?? all.length)}
+                  </Button>
+                </div>
+              )}
+            </>
+          );
+        }}
+      </Answered>
+    </Card>
+  );
+}

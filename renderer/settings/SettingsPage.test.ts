@@ -1,0 +1,147 @@
+import assert from 'node:assert/strict';
+import test, { after, before } from 'node:test';
+import { madeUpSignIn } from '../testing/madeUp.ts';
+import { openPages, type ScenePage } from '../testing/pages.ts';
+
+let pages: Awaited<ReturnType<typeof openPages>>;
+before(async () => {
+  pages = await openPages();
+});
+after(() => pages?.close());
+
+const button = (name: string) => ({ role: 'button', name });
+const asksFor = (page: ScenePage, channel: string, times = 1) =>
+  page.waitFor((wanted, count) => fake.asked.filter(([name]) => name === wanted).length >= count, channel, times);
+
+test('a setting is saved at once, and one that the system keeps says so beside its switch', async () => {
+  const page = await pages.open({ scene: 'settings-general' });
+  const atLogin = { role: 'switch', name: 'Open at login' };
+  const isOn = () =>
+    page.evaluate(() => document.querySelector('[aria-label="Open at login"]')?.getAttribute('aria-checked'));
+  await page.click({ role: 'switch', name: 'Notifications' });
+  await asksFor(page, 'app:saveSettings');
+  assert.deepEqual(await page.asked('app:saveSettings'), [[{ notificationsEnabled: false }]]);
+  assert.doesNotMatch(await page.text(), /didn’t accept/);
+
+  const kept = { theme: 'system', language: 'en', autoLaunch: false } as never;
+  await page.answer('app:saveSettings', kept);
+  await page.click(atLogin);
+  await page.waitForText('The system didn’t accept this change');
+  assert.equal(await isOn(), 'false');
+  await page.answer('app:saveSettings', { success: false } as never);
+  await page.click(atLogin);
+  await page.waitForText('This wasn’t saved');
+  assert.equal(await isOn(), 'false');
+  await page.close();
+});
+
+test('no device is signed out without a yes, and a refusal everywhere is told', async () => {
+  const page = await pages.open({ scene: 'settings-account' });
+  await page.answer('dialog:confirmChoice', false);
+  await page.click(button('Sign out iPhone 17'));
+  await asksFor(page, 'dialog:confirmChoice');
+  await page.click(button('Sign out everywhere'));
+  await asksFor(page, 'dialog:confirmChoice', 2);
+  await page.answer('dialog:confirmChoice', true);
+  await page.click(button('Sign out iPhone 17'));
+  await asksFor(page, 'auth:sessions', 2);
+  assert.deepEqual(await page.asked('auth:revokeSession'), [[`psess_${'1'.repeat(32)}`]]);
+  assert.deepEqual(await page.asked('auth:logoutAllSessions'), []);
+  await page.click(button('Sign out everywhere'));
+  await page.waitForText('you’re still signed in everywhere');
+  await page.close();
+});
+
+test('what one person was told is gone before the next one looks', async () => {
+  const page = await pages.open({ scene: 'settings-account' });
+  await page.waitForText('iPhone 17');
+  await page.evaluate(() => {
+    fake.answers['auth:sessions'] = () => new Promise(() => {});
+  });
+  await page.emit('auth:updated', madeUpSignIn('Lena Hofer', 'other-lena'));
+  await page.waitFor(() => !document.body.textContent?.includes('iPhone 17'));
+  await page.close();
+});
+
+test('a payment opens in the browser, and coming back looks for what it changed', async () => {
+  const page = await pages.open({ scene: 'settings-plan' });
+  await page.click(button('Buy 500 credits (opens in your browser)'));
+  await page.waitForText('The page is open in your browser');
+  assert.deepEqual(await page.asked('auth:purchaseCredits'), [['starter']]);
+  // A subscription that runs is changed; a second one would be charged beside it.
+  await page.click(button('Choose Power (opens in your browser)'));
+  await page.waitForText('You haven’t been charged');
+  assert.deepEqual(await page.asked('auth:openBillingPortal'), [['subscription_update']]);
+  assert.deepEqual(await page.asked('auth:purchasePlan'), []);
+  await page.evaluate(() => dispatchEvent(new Event('focus')));
+  await asksFor(page, 'auth:getAccountBilling', 2);
+  await page.close();
+});
+
+test('where nothing can be bought no button promises it', async () => {
+  const page = await pages.open({ scene: 'settings-plan-none' });
+  await page.waitForText('There are no credits to buy');
+  assert.equal(await page.evaluate(() => document.querySelectorAll('.SettingsPage-page [title]').length), 0);
+  await page.close();
+});
+
+test('the models are put in order by keyboard and by dragging, and go back when it is refused', async () => {
+  const page = await pages.open({ scene: 'settings-models', height: 1_000 });
+  const names = () =>
+    page.evaluate(() => [...document.querySelectorAll('.OwnModels-name')].map(one => one.textContent![7]));
+  await page.waitForText('Studio 0');
+  await page.evaluate(() => document.querySelector<HTMLElement>('.OwnModels-grip')!.focus());
+  await page.press('ArrowDown');
+  await page.press('ArrowDown');
+  assert.deepEqual(await names(), ['1', '2', '0']);
+  await page.waitForText('Studio 0 Model 1 is now 3 of 3');
+  const asked = (await page.asked('modelSelection:reorderUserModels')).at(-1);
+  assert.deepEqual(asked, [['studio-1/model-2', 'studio-2/model-3', 'studio-0/model-1']]);
+
+  await page.answer('modelSelection:reorderUserModels', { success: false });
+  const { x, y } = await page.evaluate(() => {
+    const place = document.querySelector('.OwnModels-grip')!.getBoundingClientRect();
+    return { x: place.x + 10, y: place.y + 10 };
+  });
+  const mouse = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', by: number) =>
+    page.protocol('Input.dispatchMouseEvent', { type, x, y: y + by, button: 'left', buttons: 1, clickCount: 1 });
+  await mouse('mousePressed', 0);
+  await mouse('mouseMoved', 50);
+  await mouse('mouseReleased', 50);
+  await page.waitForText('The new order wasn’t saved');
+  const wish = (await page.asked('modelSelection:reorderUserModels')).at(-1);
+  assert.deepEqual(wish, [['studio-2/model-3', 'studio-1/model-2', 'studio-0/model-1']]);
+  assert.deepEqual(await names(), ['1', '2', '0']);
+  await page.close();
+});
+
+test('the year is read day by day with the keyboard', async () => {
+  const page = await pages.open({ scene: 'settings-usage' });
+  const said = () => page.evaluate(() => document.querySelector('[type="range"]')?.getAttribute('aria-valuetext'));
+  await page.waitForText('The past year');
+  await page.waitFor(() => document.querySelector('[type="range"]') !== null);
+  const today = await said();
+  await page.evaluate(() => document.querySelector<HTMLElement>('[type="range"]')!.focus());
+  await page.press('ArrowLeft');
+  const lastWeek = await said();
+  assert.notEqual(lastWeek, today);
+  assert.match(lastWeek!, /2026|2027/);
+  await page.waitForText(lastWeek!);
+  await page.press('ArrowRight');
+  assert.equal(await said(), today);
+  await page.close();
+});
+
+test('clearing all data takes along what the window had kept, and nothing when the person thinks better of it', async () => {
+  const page = await pages.open({ scene: 'settings-support' });
+  const kept = () => page.evaluate(() => localStorage.length);
+  await page.answer('app:clearAllData', { success: false, cancelled: true, code: 'clear_all_data_cancelled' });
+  await page.click(button('Clear…'));
+  await asksFor(page, 'app:clearAllData');
+  assert.ok((await kept()) > 0);
+  await page.waitFor(() => document.querySelector('[role="alert"]') === null);
+  await page.answer('app:clearAllData', { success: true });
+  await page.click(button('Clear…'));
+  await page.waitFor(() => localStorage.length === 0);
+  await page.close();
+});

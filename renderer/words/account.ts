@@ -1,0 +1,40 @@
+export const accountWords = {
+  username: { zh: '用户名', en: 'User name' },
+  plan: { zh: '套餐', en: 'Plan' },
+  seePlan: { zh: '查看套餐', en: 'See plan' },
+
+  sessions: { zh: '已登录的设备', en: 'Signed in on' },
+  sessionsAbout: {
+    zh: '看到不认识的设备？让它退出登录，然后修改密码。',
+    en: 'A device that you don’t know? Sign it out, then change your password.',
+  },
+  noSessions: { zh: '这里暂时看不到其他设备。', en: 'Other devices can’t be listed here yet.' },
+  thisComputer: { zh: '这台电脑', en: 'This computer' },
+  onWeb: { zh: '浏览器', en: 'Browser' },
+  onPhone: { zh: '手机', en: 'Phone' },
+  onDesktop: { zh: '电脑', en: 'Computer' },
+  active: { zh: (when: string) => `${when}使用过`, en: (when: string) => `Used ${when}` },
+  activeNow: { zh: '正在使用', en: 'In use now' },
+
+  end: { zh: '退出登录', en: 'Sign out' },
+  endOn: { zh: (name: string) => `让“${name}”退出登录`, en: (name: string) => `Sign out ${name}` },
+  endQuestion: { zh: (name: string) => `让“${name}”退出登录？`, en: (name: string) => `Sign out ${name}?` },
+  endDetail: {
+    zh: '那台设备需要重新登录才能继续使用。',
+    en: 'To go on there, somebody has to sign in again.',
+  },
+  notEnded: { zh: (name: string) => `“${name}”没有退出登录。`, en: (name: string) => `${name} is still signed in.` },
+
+  all: { zh: '在所有设备上退出登录', en: 'Sign out everywhere' },
+  allAbout: { zh: '包括这台电脑。', en: 'On all devices, this computer included.' },
+  allVerb: { zh: '全部退出', en: 'Sign out everywhere' },
+  allQuestion: { zh: '在所有设备上退出登录？', en: 'Sign out on all devices?' },
+  allDetail: {
+    zh: '这台电脑也会退出。正在生成的回答会停止。',
+    en: 'This computer is signed out, too. Answers that are still being written stop.',
+  },
+  notAll: {
+    zh: '没有退出，所有设备仍然保持登录。',
+    en: 'Nothing has changed: you’re still signed in everywhere.',
+  },
+} as const;

@@ -1,0 +1,78 @@
+export const adminWords = {
+  administration: { zh: '管理', en: 'Administration' },
+  signInTitle: { zh: '管理员登录', en: 'Sign in to administer' },
+  signInAbout: {
+    zh: '查看和更改其他人的账号前，需要再登录一次。',
+    en: 'Before you see or change other people’s accounts, sign in once more.',
+  },
+  email: { zh: '邮箱', en: 'E-mail' },
+  password: { zh: '密码', en: 'Password' },
+  signIn: { zh: '登录', en: 'Sign in' },
+  orWith: { zh: '或使用', en: 'or with' },
+  inBrowser: {
+    zh: '登录页面已在浏览器中打开，完成后这里会自动继续。',
+    en: 'The sign-in page is open in your browser. Once you’re done, this page goes on by itself.',
+  },
+  wrong: { zh: '邮箱和密码不匹配。', en: 'E-mail and password don’t fit together.' },
+  notSignedIn: { zh: '没有登录，请再试一次。', en: 'That didn’t work. Please try again.' },
+  leave: { zh: '结束管理', en: 'End administration' },
+
+  users: { zh: '用户', en: 'Users' },
+  usage: { zh: '用量', en: 'Usage' },
+  status: { zh: '状态', en: 'Status' },
+
+  search: { zh: '搜索姓名或邮箱', en: 'Search names and e-mails' },
+  noUsers: { zh: '没有找到用户。', en: 'Nobody was found.' },
+  disabled: { zh: '已停用', en: 'Disabled' },
+  more: {
+    zh: (shown: number, of: number) => `已显示 ${shown} / ${of}，继续显示`,
+    en: (shown: number, of: number) => `${shown} of ${of}. Show more`,
+  },
+  allUsers: { zh: '全部用户', en: 'All users' },
+  since: { zh: (date: string) => `${date} 注册`, en: (date: string) => `since ${date}` },
+  sessions: {
+    zh: (count: number) => (count === 0 ? '没有登录' : `在 ${count} 台设备上登录`),
+    en: (count: number) =>
+      count === 0 ? 'not signed in' : `signed in on ${count === 1 ? '1 device' : `${count} devices`}`,
+  },
+  plan: { zh: '套餐', en: 'Plan' },
+  planAbout: { zh: '立即生效。', en: 'Takes effect at once.' },
+  credits: { zh: '额度', en: 'Credits' },
+  creditsAbout: { zh: '增加额外额度，负数表示减少。', en: 'Gives extra credits. A number below 0 takes some away.' },
+  add: { zh: '增加', en: 'Give' },
+  signOut: { zh: '退出登录', en: 'Sign out' },
+  endSessions: { zh: '在所有设备上退出登录', en: 'Sign out everywhere' },
+  endSessionsAbout: { zh: '对方可以重新登录。', en: 'They can sign in again.' },
+  endSessionsQuestion: {
+    zh: (who: string) => `让“${who}”在所有设备上退出登录？`,
+    en: (who: string) => `Sign ${who} out everywhere?`,
+  },
+  endSessionsDetail: { zh: '正在生成的回答会停止。', en: 'Answers that are still being written stop.' },
+  disable: { zh: '停用账号', en: 'Disable the account' },
+  disableAbout: {
+    zh: '立即退出登录，之后不能再登录。数据会保留。',
+    en: 'They are signed out and can’t sign in any more. Nothing is deleted.',
+  },
+  disableVerb: { zh: '停用', en: 'Disable' },
+  disableQuestion: {
+    zh: (who: string) => `停用“${who}”的账号？`,
+    en: (who: string) => `Disable the account of ${who}?`,
+  },
+  enable: { zh: '启用账号', en: 'Enable the account' },
+  enableAbout: { zh: '可以重新登录。', en: 'They can sign in again.' },
+  enableVerb: { zh: '启用', en: 'Enable' },
+  notChanged: { zh: '没有更改。', en: 'Nothing was changed.' },
+
+  period: { zh: '时间范围', en: 'Period' },
+  lastDays: { zh: (days: number) => `过去 ${days} 天`, en: (days: number) => `Last ${days} days` },
+  export: { zh: '导出表格', en: 'Export as CSV' },
+  notExported: { zh: '没有导出，请再试一次。', en: 'The table couldn’t be made. Please try again.' },
+  user: { zh: '用户', en: 'User' },
+  input: { zh: '输入 tokens', en: 'Tokens in' },
+  output: { zh: '输出 tokens', en: 'Tokens out' },
+
+  core: { zh: '核心服务', en: 'Core' },
+  cloud: { zh: '云端', en: 'Cloud' },
+  health: { zh: '检查', en: 'Checks' },
+  ops: { zh: '运行', en: 'Operation' },
+} as const;

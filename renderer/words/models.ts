@@ -1,0 +1,52 @@
+export const modelWords = {
+  choice: { zh: '由哪个模型回答', en: 'Which model answers' },
+  newChats: { zh: '新对话使用', en: 'New chats begin with' },
+  newChatsAbout: { zh: '每个对话里都可以随时更换。', en: 'You can change it in each chat.' },
+  auto: { zh: '自动', en: 'Auto' },
+  autoAbout: { zh: '每一步都选合适的模型', en: 'The right model for each step' },
+  effort: { zh: '思考深度', en: 'Effort' },
+  effortAbout: { zh: '想得更久，答得更好，但用得更多。', en: 'More thinking gives better answers, and uses more.' },
+  standard: { zh: '标准', en: 'Standard' },
+  thinking: { zh: '深入', en: 'Thinking' },
+  deep: { zh: '最深', en: 'Deep' },
+  chosenAway: {
+    zh: '你选的模型现在不可用，会用其他模型代替。',
+    en: 'The model that you chose isn’t available now. Another one takes its place.',
+  },
+  subtasks: { zh: '子任务使用', en: 'Subtasks use' },
+  subtasksAbout: { zh: '助手分出去做的小任务。', en: 'Smaller jobs that the assistant hands off.' },
+  sameModel: { zh: '和对话相同', en: 'The model of the chat' },
+  subtaskEffort: { zh: '子任务思考深度', en: 'Effort for subtasks' },
+  subtaskEffortAbout: { zh: '子任务做得多细致。', en: 'How thoroughly they are done.' },
+  low: { zh: '低', en: 'Low' },
+  medium: { zh: '中', en: 'Medium' },
+  high: { zh: '高', en: 'High' },
+  notSaved: { zh: '没有保存，设置没有改变。', en: 'This wasn’t saved, and all is as before.' },
+
+  ownModels: { zh: '我的模型', en: 'Models you added' },
+  ownModelsAbout: {
+    zh: '拖动来调整它们在列表中的顺序。',
+    en: 'Drag them into the order in which you want to find them.',
+  },
+  move: {
+    zh: (name: string, place: number, of: number) => `移动 ${name}，第 ${place} 个，共 ${of} 个`,
+    en: (name: string, place: number, of: number) => `Move ${name}, ${place} of ${of}`,
+  },
+  moveHow: { zh: '拖动，或用上下方向键移动', en: 'Drag it, or move it with the up and down arrows' },
+  moved: {
+    zh: (name: string, place: number, of: number) => `${name} 现在是第 ${place} 个，共 ${of} 个`,
+    en: (name: string, place: number, of: number) => `${name} is now ${place} of ${of}`,
+  },
+  notOrdered: { zh: '新的顺序没有保存。', en: 'The new order wasn’t saved.' },
+
+  availability: { zh: '模型状态', en: 'How the models are doing' },
+  noModels: { zh: '现在没有模型的信息。', en: 'Nothing is known about the models right now.' },
+  available: { zh: '可用', en: 'Available' },
+  degraded: { zh: '较慢', en: 'Slower than usual' },
+  unavailable: { zh: '不可用', en: 'Not available' },
+  unknown: { zh: '未知', en: 'Not known' },
+  answersIn: {
+    zh: (seconds: number) => `${seconds.toFixed(1)} 秒`,
+    en: (seconds: number) => `${seconds.toFixed(1)} s`,
+  },
+} as const;

@@ -1,0 +1,36 @@
+export const reportWords = {
+  ownReports: { zh: '你的举报', en: 'Your reports' },
+  noReports: { zh: '你还没有举报过什么。', en: 'You haven’t reported anything.' },
+  open: { zh: '已收到', en: 'Received' },
+  reviewing: { zh: '正在查看', en: 'Being looked at' },
+  closed: { zh: '已处理', en: 'Done' },
+
+  conversation: { zh: '对话', en: 'Conversation' },
+  run: { zh: '回答', en: 'Answer' },
+  message: { zh: '消息', en: 'Message' },
+  artifact: { zh: '成果', en: 'Result' },
+
+  reportConversation: { zh: '举报这个对话', en: 'Report this conversation' },
+  reportRun: { zh: '举报这个回答', en: 'Report this answer' },
+  reportMessage: { zh: '举报这条消息', en: 'Report this message' },
+  reportArtifact: { zh: '举报这个成果', en: 'Report this result' },
+  about: {
+    zh: '负责 VeskBrell 安全的人会查看它。',
+    en: 'The people who look after VeskBrell’s safety will read it.',
+  },
+  why: { zh: '哪里有问题？', en: 'What is wrong with it?' },
+  harmful: { zh: '危险或有害', en: 'Dangerous or harmful' },
+  abuse: { zh: '侮辱或骚扰', en: 'Insults or harassment' },
+  spam: { zh: '垃圾内容或欺骗', en: 'Spam or deception' },
+  privacy: { zh: '泄露个人信息', en: 'Someone’s private information' },
+  illegal: { zh: '违法内容', en: 'Against the law' },
+  other: { zh: '其他', en: 'Something else' },
+  note: { zh: '补充说明（可选）', en: 'Anything to add? (optional)' },
+  send: { zh: '发送举报', en: 'Send report' },
+  notSent: { zh: '举报没有发出，请再试一次。', en: 'The report wasn’t sent. Please try again.' },
+  thanks: { zh: '谢谢，举报已发出', en: 'Thank you, your report was sent' },
+  thanksAbout: {
+    zh: '可以在“设置”的“支持”中看到进展。',
+    en: 'You can see what becomes of it in the settings, under “Support”.',
+  },
+} as const;
