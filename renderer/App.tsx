@@ -4,6 +4,7 @@ import { Spinner } from './design/Spinner.tsx';
 import { TooltipProvider } from './design/Tooltip.tsx';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
 import { Frame } from './frame/Frame.tsx';
+import { StorageNotice } from './frame/StorageNotice.tsx';
 import { useStore } from './state/createStore.ts';
 import { session, settings } from './state/stores.ts';
 import { frameWords } from './words/frame.ts';
@@ -17,12 +18,17 @@ export function App() {
   const isLeaving = useStore(session, held => held.isLeaving);
   return (
     <TooltipProvider delay={500}>
-      <ErrorBoundary scope="window" about={phase}>
-        <Suspense>
-          {phase === 'signedOut' && <SignInPage />}
-          {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
-        </Suspense>
-      </ErrorBoundary>
+      <div className="App">
+        <StorageNotice />
+        <div className="App-page">
+          <ErrorBoundary scope="window" about={phase}>
+            <Suspense>
+              {phase === 'signedOut' && <SignInPage />}
+              {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
+            </Suspense>
+          </ErrorBoundary>
+        </div>
+      </div>
     </TooltipProvider>
   );
 }

@@ -4,7 +4,7 @@ import { createAppState } from './appState.ts';
 import { DEFAULT_SETTINGS } from './settingsStore.ts';
 
 function state(userToken: string, userInfo?: unknown, sessions: unknown = []) {
-  const store = (held: Record<string, unknown>) => ({ get: (key: string) => held[key] });
+  const store = (held: Record<string, unknown>) => ({ get: (key: string) => held[key], trouble: () => null });
   const identity = { deviceId: 'd1', publicKeyPem: 'PUBLIC', privateKeyPem: 'PRIVATE' };
   return createAppState({
     identity: () => identity,

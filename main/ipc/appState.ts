@@ -118,8 +118,8 @@ export function buildNextActionSummary({ signedIn, savedChats }: AppFacts): AppS
 
 export interface AppStateOptions {
   identity(): { deviceId: string; publicKeyPem: string };
-  settings: Pick<KeyValueStore, 'get'>;
-  chat: Pick<KeyValueStore, 'get'>;
+  settings: Pick<KeyValueStore, 'get' | 'trouble'>;
+  chat: Pick<KeyValueStore, 'get' | 'trouble'>;
   userToken(): string;
   getSettings(): RendererSettings;
   actionCount: number;
@@ -144,6 +144,7 @@ export function createAppState({ identity, settings, chat, userToken, getSetting
   function handleGetState(): AppState {
     const facts = readFacts();
     const { deviceId, publicKeyPem } = identity();
+    const storageTrouble = settings.trouble() ?? chat.trouble();
     return {
       identity: { deviceId, publicKeyPem, privateKeyPem: '' },
       pairing: { ...RETIRED_PAIRING },
@@ -154,6 +155,7 @@ export function createAppState({ identity, settings, chat, userToken, getSetting
       memorySummary: buildMemorySummary(facts),
       nodeSummary: buildNodeSummary(facts),
       nextActionSummary: buildNextActionSummary(facts),
+      ...(storageTrouble && { storageTrouble }),
     };
   }
   return { handleGetState };

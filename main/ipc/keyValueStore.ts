@@ -4,6 +4,7 @@ import { basename } from 'node:path';
 import { parsedJson } from '../../shared/json.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord } from '../../shared/reading/read.ts';
+import type { StorageTrouble } from '../../window-contract/requests/window.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
 
 export interface KeyValueStore {
@@ -20,6 +21,8 @@ export interface KeyValueStore {
   unsaved(): string[];
   /** The file is there but could not be read: it is left as it is, and all changes stay in memory. */
   readonly unread: boolean;
+  /** What the person should know: something lasts until the end of the process only, or a part of the file was lost. */
+  trouble(): StorageTrouble | null;
 }
 
 export interface KeyValueStoreOptions {
@@ -39,6 +42,7 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
   let held = new Map<string, string>();
   let saved = new Map<string, string>();
   let failing = false;
+  let damaged = false;
   let unread = false;
   unread = !load();
 
@@ -66,6 +70,7 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
       );
       return false;
     }
+    damaged = true;
     held = new Map(wholeLines(file.text));
     log.error(`${name} was damaged and is kept as ${basename(damagedPath)}; ${held.size} entries could be saved.`);
     save();
@@ -108,9 +113,11 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
       save();
       if (unread || unsaved().length > 0) throw new Error(`${name} cannot be cleared.`);
       files.remove(damagedPath);
+      damaged = false;
     },
     unsaved,
     unread,
+    trouble: () => (unread || unsaved().length > 0 ? 'unsaved' : damaged ? 'damaged' : null),
   };
 }
 

@@ -1,6 +1,7 @@
 /** Facts of a run that a page reads when it shows them. */
-import { kernelRunProvenancePath } from '../../core-adapter/conversation-facts/kernelRunProvenance.ts';
+
 import { assistantRunTextSegmentsPagePath } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
+import { kernelRunProvenancePath } from '../../core-adapter/conversation-facts/kernelRunProvenance.ts';
 import { assistantRunKernelReadPlanePath } from '../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { messageOf } from '../../shared/messageOf.ts';

@@ -16,6 +16,9 @@ interface Summary<Mode extends string = string> {
   detail: string;
 }
 
+/** Of what the application keeps on this computer: new things last until it quits, or some of the old ones were lost. */
+export type StorageTrouble = 'unsaved' | 'damaged';
+
 export interface AppState {
   identity: { deviceId: string; publicKeyPem: string; privateKeyPem: '' };
   pairing: { isPaired: false };
@@ -34,6 +37,7 @@ export interface AppState {
   memorySummary: Summary;
   nodeSummary: Summary;
   nextActionSummary: { action: string; label: string; detail: string };
+  storageTrouble?: StorageTrouble;
 }
 
 export interface SystemInfo {

@@ -1,6 +1,6 @@
 import type { ConversationSession } from '../../../window-contract/requests/chat.ts';
 import type { Language } from '../../state/settings.ts';
-import { madeUpConversation } from '../madeUp.ts';
+import { madeUpConversation, madeUpSettings, madeUpState } from '../madeUp.ts';
 import type { Scene } from '../scenes.ts';
 
 const HOUR = 3_600_000;
@@ -43,6 +43,12 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
     steps: [{ emit: ['runtime:run', running] }, { hover: '[data-conversation="c3"]' }],
+  },
+  'frame-storage': {
+    kept: open,
+    answers: language => ({
+      'app:getState': () => ({ ...madeUpState(true, { ...madeUpSettings, language }), storageTrouble: 'unsaved' }),
+    }),
   },
   'frame-account-menu': { steps: [{ click: '.AccountButton' }, { press: 'ArrowDown' }] },
   'frame-rename': { kept: open, steps: [{ click: '[data-conversation="c2"]' }, { press: 'F2' }] },
