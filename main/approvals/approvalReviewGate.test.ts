@@ -20,6 +20,7 @@ const keys: [string, string, unknown, string | null][] = [
   ['a plan', command, { planId }, `command_plan ${planId}`],
   ['a plan that says it is rejected', command, { planId, decision: 'reject' }, `command_plan ${planId}`],
   ['a plan beside what is no step', command, { planId, taskId: null }, `command_plan ${planId}`],
+  ['a plan beside an empty step', command, { planId, taskId: '', decision: 'reject' }, `command_plan ${planId}`],
   ['no plan', command, { planId: 'command_plan_1' }, null],
   ['a step', command, { taskId: 't', confirmationId: step, decision: 'approve' }, `device_task ${step}`],
   ['a rejected step', command, { taskId: 't', confirmationId: step, decision: 'reject' }, null],

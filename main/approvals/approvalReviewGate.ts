@@ -100,7 +100,8 @@ export function commandBusApprovalKey(path: string, body: unknown): ApprovalRevi
   const approvedStep = (id: unknown) =>
     own(body, 'decision') === 'approve' ? keyOf('device_task', deviceConfirmationId(id)) : null;
   if (commandRoutes.confirm.accepts(path)) {
-    const isStep = ['taskId', 'confirmationId'].some(key => (own(body, key) ?? null) !== null);
+    // An empty one may count as none at Core, and the plan would run.
+    const isStep = ['taskId', 'confirmationId'].some(key => Boolean(own(body, key)));
     return isStep ? approvedStep(own(body, 'confirmationId')) : keyOf('command_plan', planId(own(body, 'planId')));
   }
   return approvedStep(commandRoutes.decide.read(path)?.pendingConfirmationId);

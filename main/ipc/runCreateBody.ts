@@ -27,7 +27,7 @@ import {
   RUN_PERMISSION_MODES,
   RUN_TARGET_DATA_POLICY_UNKNOWN_CODE,
 } from '../../core-contracts/run-stream/runCreate.ts';
-import { either, isRecord, type JsonRecord, own, type Reader, where } from '../../shared/reading/read.ts';
+import { either, type JsonRecord, own, type Reader, where } from '../../shared/reading/read.ts';
 import { any, code, like, object, oneOf, text } from '../../shared/reading/values.ts';
 
 export * from '../../core-adapter/run-stream/runCreateRefusals.ts';
@@ -120,20 +120,14 @@ export const DEFINITE_RUN_CREATE_REFUSAL_CODES: ReadonlySet<string> = new Set([
   ...Object.values(DEVICE_LOCAL_RUN_ERROR_CODES),
   RUN_TARGET_DATA_POLICY_UNKNOWN_CODE,
 ]);
-const MESSAGE_CHARACTERS = 400;
 
 export function definiteRunCreateRefusal(
   status: number,
   body: unknown,
 ): { code: string; message: string | null } | null {
-  if (status !== 409 || !isRecord(body)) return null;
-  const { error } = body;
-  const told = (key: string) =>
-    [own(body, key), isRecord(error) && own(error, key)].find(value => typeof value === 'string') ?? '';
-  const refused = told('code') as string;
-  if (!DEFINITE_RUN_CREATE_REFUSAL_CODES.has(refused)) return null;
-  const message = [...(told('message') as string).trim()].slice(0, MESSAGE_CHARACTERS).join('');
-  return { code: refused, message: message || null };
+  const refusal = status === 409 ? runCreatePreflightRefusal(status, body, null, () => null) : null;
+  const isDefinite = refusal !== null && DEFINITE_RUN_CREATE_REFUSAL_CODES.has(refusal.code);
+  return isDefinite ? { code: refusal.code, message: refusal.message } : null;
 }
 
 export type RunCreateSettlement =
