@@ -19,5 +19,6 @@ export function setUpMainPartition(partition: Partition, options: MainPartitionO
     resourceType === 'mainFrame' ? withPolicyHeader(headers, policy) : headers,
   );
   configurePermissionHandlers(partition, options);
-  partition.refuseDownloads();
+  // What a page has made itself, as a table for a spreadsheet. Previews in its frames have another origin.
+  partition.refuseDownloads(address => address.startsWith('blob:') && options.isTrustedRendererUrl(address.slice(5)));
 }

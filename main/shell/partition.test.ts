@@ -122,7 +122,11 @@ test('the main window gets its policy and only the permissions of its own page',
     'info: Permission request clipboard-sanitized-write from unknown => allow',
   ]);
 
-  let prevented = false;
-  emitter.emit('will-download', { preventDefault: () => (prevented = true) });
-  assert.ok(prevented);
+  const isKept = (address: string) => {
+    let kept = true;
+    emitter.emit('will-download', { preventDefault: () => (kept = false) }, { getURL: () => address });
+    return kept;
+  };
+  const downloads = ['blob:app://renderer/1', 'blob:null/1', 'blob:https://evil.test/1', 'app://renderer/index.html'];
+  assert.deepEqual(downloads.map(isKept), [true, false, false, false]);
 });

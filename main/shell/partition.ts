@@ -38,7 +38,8 @@ export interface Partition {
   serve(scheme: string, handler: SchemeHandler): () => void;
   /** Until this is called, the platform's own rules hold. */
   decidePermissions(rules: PermissionRules): void;
-  refuseDownloads(): void;
+  /** All but those from the addresses that are wanted. Where to save them the system asks the person. */
+  refuseDownloads(isWanted?: (address: string) => boolean): void;
 }
 
 export type OwnedSession = Pick<
@@ -118,7 +119,11 @@ function createPartition(session: OwnedSession): Partition {
         }
       });
     },
-    refuseDownloads: () => void session.on('will-download', event => event.preventDefault()),
+    refuseDownloads(isWanted = () => false) {
+      session.on('will-download', (event, item) => {
+        if (!isWanted(item.getURL())) event.preventDefault();
+      });
+    },
   };
 }
 

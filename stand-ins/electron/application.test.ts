@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { launch } from '../../journeys/testing/launch.ts';
 import { smallApplication } from '../../journeys/testing/smallApplication.ts';
 
@@ -98,6 +99,18 @@ test('the main process decides where a page may go, what it may load, ask for an
     await page.click('a');
     await page.evaluate(() => Object.assign(document.createElement('a'), { href: '/file', download: '' }).click());
     await running.waitForOutput('download');
+    const table = join(running.folder, 'table.csv');
+    await running.electron.answerSaveDialog(table);
+    await page.evaluate(() => {
+      const href = URL.createObjectURL(new Blob(['\ufeffa,b']));
+      const link = Object.assign(document.createElement('a'), { href, download: 'table.csv', textContent: 'Save' });
+      document.body.append(link);
+    });
+    // Without a click of a person the browser takes only one.
+    await page.click({ role: 'link', name: 'Save' });
+    await running.waitForOutput('download table.csv');
+    while (!existsSync(table) || readFileSync(table).length === 0) await pause(10);
+    assert.equal(readFileSync(table, 'utf8'), '\ufeffa,b');
     await page.evaluate(() => void (location.href = '/elsewhere'));
     await running.waitForOutput('/elsewhere');
     assert.equal(await page.evaluate(() => location.pathname), '/');

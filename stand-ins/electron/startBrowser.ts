@@ -1,12 +1,10 @@
 import { join } from 'node:path';
-import type { Session } from './chromium/connection.ts';
 import { findChromium } from './chromium/find.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { runningChromium, setRunning } from './chromium/running.ts';
-import { platformEvent } from './emitter.ts';
+import { answerDownloads } from './downloads.ts';
 import { frameOwners, pages } from './pages.ts';
 import { answerRequests } from './requests.ts';
-import { toApplicationAddress } from './schemes.ts';
 import { hasPerson, start } from './settings.ts';
 import { connectBrowser } from './surfaces/browser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
@@ -67,25 +65,9 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
   });
   browser.tell('Target.setDiscoverTargets', { discover: true });
   answerRequests(browser, frameId => opened.has(frameId)).catch(() => {});
-  refuseDownloads(browser);
+  answerDownloads(browser);
   nativeTheme.on('updated', () => {
     for (const page of pages.all()) page.followTheme();
   });
   connectBrowser(chromium.connection, { hasPerson: hasPerson() }).catch(() => {});
-}
-
-/** None is ever kept. The application still hears of each, with a name and a size. */
-function refuseDownloads(browser: Session) {
-  browser.tell('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true });
-  browser.on('Browser.downloadWillBegin', ({ frameId, url, suggestedFilename }) => {
-    const owner = frameOwners.get(frameId)?.contents;
-    if (!owner) return;
-    const item = {
-      getURL: () => toApplicationAddress(url),
-      getFilename: () => suggestedFilename,
-      // Known only once the bytes come, which they never do.
-      getTotalBytes: () => 0,
-    };
-    owner.session.emit('will-download', platformEvent(), item, owner);
-  });
 }
