@@ -27,7 +27,14 @@ export default function AdminPage() {
     return answer;
   });
   const isSignedIn = useStore(adminSignIn, held => held.isSignedIn);
-  useEffect(() => api.onStepUpChanged(({ signedIn }) => adminSignIn.set({ isSignedIn: signedIn })), []);
+  useEffect(() => {
+    const stop = api.onStepUpChanged(({ signedIn }) => adminSignIn.set({ isSignedIn: signedIn }));
+    return () => {
+      stop();
+      // The next one to open this page may be somebody else.
+      adminSignIn.set({ isSignedIn: null });
+    };
+  }, []);
   if (isSignedIn === null) return <Answered of={status}>{() => null}</Answered>;
   return isSignedIn ? <Console /> : <AdminSignIn />;
 }
