@@ -52,6 +52,12 @@ test('an answer is followed while it grows, and stands still for who reads furth
   await page.waitForText('Chapter 2');
   assert.deepEqual([...new Set(await distancesFromEnd(page))], [0]);
 
+  await page.click('[data-conversation="c1"]');
+  await page.waitForText('Tidy up');
+  await page.click('[data-conversation="c0"]');
+  await shown(page);
+  assert.deepEqual([...new Set(await distancesFromEnd(page))], [0], 'also after somebody was elsewhere');
+
   await wheel(page, -400);
   await page.waitFor(() => document.querySelector('.Transcript-toEnd') !== null);
   const places = await page.evaluate(async () => {

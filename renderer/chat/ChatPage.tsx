@@ -34,7 +34,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         <Composer conversationId={conversationId} field={field} />
       </div>
-      <AnswerEnd chatId={conversationId ?? NEW_CHAT} />
+      <AnswerEnd key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
 }

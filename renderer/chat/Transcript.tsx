@@ -34,6 +34,8 @@ export function Transcript({ chatId }: { chatId: string }) {
   const isLoadingOlder = useStore(chats, all => all.get(chatId)?.isLoadingOlder ?? false);
   const scroller = useRef<HTMLDivElement>(null);
   const [isAway, setAway] = useState(false);
+  /** Whether the person goes along with the end. */
+  const reading = useRef({ isFollowing: places.of(chatId) === undefined });
 
   const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
     count: messages.length,
@@ -48,9 +50,10 @@ export function Transcript({ chatId }: { chatId: string }) {
     overscan: 3,
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
-    onChange: held => setAway(held.getDistanceFromEnd() > BUTTON_FROM),
+    onChange: held => setAway(!reading.current.isFollowing && held.getDistanceFromEnd() > BUTTON_FROM),
   });
   const isPlaced = usePlace(chatId, list, messages);
+  useReadingPlace(chatId, list, isPlaced, reading);
 
   const first = list.range?.startIndex ?? messages.length;
   const wantsOlder = isPlaced && hasOlder && first < OLDER_FROM;
@@ -116,7 +119,6 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>) {
     observer.observe(element);
     element.addEventListener('scroll', note);
     return () => {
-      observer.disconnect();
       element.removeEventListener('scroll', note);
     };
   }, [scroller]);
@@ -132,7 +134,7 @@ function useOwnMessage(messages: readonly ChatMessage[], show: () => void) {
   });
 }
 
-/** Opens the chat where it was left, else at its end, and remembers where it is left. True once it stands there. */
+/** Opens the chat where it was left, else at its end. True once it stands there. */
 function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]): boolean {
   const [isPlaced, setPlaced] = useState(false);
   const wanted = useRef(places.of(chatId));
@@ -155,16 +157,33 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]):
     }
   }, [chatId, list, messages, isPlaced, isEmpty, hasOlder]);
 
+  return isPlaced;
+}
+
+/** Remembers where the person reads, and whether they go along with the end. */
+function useReadingPlace(chatId: string, list: List, isPlaced: boolean, reading: RefObject<{ isFollowing: boolean }>) {
   useEffect(() => {
-    const { scrollElement } = list;
-    if (!isPlaced || !scrollElement) return;
+    const { scrollElement: view } = list;
+    if (!isPlaced || !view) return;
+    reading.current.isFollowing = list.isAtEnd(FOLLOWS_WITHIN);
+    let top = view.scrollTop;
+    const note = () => {
+      // Text that has just come also puts the end further off: only who scrolls up leaves it.
+      if (view.scrollHeight - view.clientHeight - view.scrollTop <= FOLLOWS_WITHIN) reading.current.isFollowing = true;
+      else if (view.scrollTop < top) reading.current.isFollowing = false;
+      top = view.scrollTop;
+    };
     const keep = () => {
       const offset = list.scrollOffset ?? 0;
-      const item = list.isAtEnd(FOLLOWS_WITHIN) ? undefined : list.getVirtualItemForOffset(offset);
+      const item = reading.current.isFollowing ? undefined : list.getVirtualItemForOffset(offset);
       places.set(chatId, item && { key: String(item.key), offset: Math.round(offset - item.start) });
     };
-    scrollElement.addEventListener('scrollend', keep);
-    return () => scrollElement.removeEventListener('scrollend', keep);
-  }, [chatId, list, isPlaced]);
-  return isPlaced;
+    // Before the list hears of it, so that both know the same.
+    view.addEventListener('scroll', note, { capture: true });
+    view.addEventListener('scrollend', keep);
+    return () => {
+      view.removeEventListener('scroll', note, { capture: true });
+      view.removeEventListener('scrollend', keep);
+    };
+  }, [chatId, list, isPlaced, reading]);
 }

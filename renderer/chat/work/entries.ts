@@ -84,13 +84,17 @@ function noteOf({ type, payload }: AssistantRunEvent, language: Speech['language
   return null;
 }
 
-const noteEntries = (events: Events, { language }: Speech): WorkEntry[] =>
-  events.flatMap(event => {
+function noteEntries(events: Events, { language }: Speech): WorkEntry[] {
+  let last: string | null = null;
+  return events.flatMap(event => {
     const title = noteOf(event, language);
-    if (!title) return [];
+    // What holds as before is no news.
+    if (!title || title === last) return [];
+    last = title;
     const view = { type: 'line', icon: 'note', title, details: [] } as const;
     return [workEntry({ key: event.eventId, kind: 'reflection', status: 'done', seq: event.seq, view })];
   });
+}
 
 function saidEntries({ run, turn }: LiveRun, reply: string): WorkEntry[] {
   const said = (segmentId: string, afterSeq: number, text: string, isGrowing: boolean) =>
