@@ -3,7 +3,7 @@ import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
-import { Answered, Refused } from '../settings/Answered.tsx';
+import { Answered, Nothing, Refused } from '../settings/Answered.tsx';
 import { part, useAction } from '../settings/answers.ts';
 import { useAnswer } from '../state/useAnswer.ts';
 import { accountWords } from '../words/account.ts';
@@ -31,7 +31,7 @@ export function Sessions() {
           }
         </Answered>
       ) : (
-        <p className="Sessions-none">{t.noSessions}</p>
+        <Nothing>{t.noSessions}</Nothing>
       )}
       <Everywhere />
     </Card>

@@ -5,7 +5,7 @@ import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
 import { SearchIcon } from '../design/icons.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Answered } from '../settings/Answered.tsx';
+import { Answered, Nothing } from '../settings/Answered.tsx';
 import { useAnswer } from '../state/useAnswer.ts';
 import { adminWords } from '../words/admin.ts';
 import { useWords } from '../words/useWords.ts';
@@ -56,7 +56,7 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
             if (!isRefusal(next))
               setMore({ users: [...(more?.users ?? []), ...next.users], nextCursor: next.nextCursor });
           };
-          if (all.length === 0) return <p className="Users-none">{t.noUsers}</p>;
+          if (all.length === 0) return <Nothing>{t.noUsers}</Nothing>;
           return (
             <>
               <ul className="Users">

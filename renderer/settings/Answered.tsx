@@ -50,6 +50,9 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
   );
 }
 
+/** In a card that has nothing to show. */
+export const Nothing = ({ children }: { children: ReactNode }) => <p className="Answered-nothing">{children}</p>;
+
 /** What support can make something of. */
 export const codeOf = ({ code, status }: Refusal): string | undefined => code ?? (status ? String(status) : undefined);
 

@@ -1,7 +1,7 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
 import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { Answered } from '../../settings/Answered.tsx';
+import { Answered, Nothing } from '../../settings/Answered.tsx';
 import { part } from '../../settings/answers.ts';
 import { useAnswer } from '../../state/useAnswer.ts';
 import { modelWords } from '../../words/models.ts';
@@ -45,7 +45,7 @@ function Availability() {
       <Answered of={states} lines={5}>
         {models =>
           models.length === 0 ? (
-            <p className="ModelsPage-none">{t.noModels}</p>
+            <Nothing>{t.noModels}</Nothing>
           ) : (
             models.map(({ modelId, displayLabel, availability: { state, latencyMs } }) => (
               <CardRow key={modelId} label={displayLabel}>

@@ -3,7 +3,7 @@ import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { usePlanName } from '../../frame/AccountButton.tsx';
-import { Answered } from '../../settings/Answered.tsx';
+import { Answered, Nothing } from '../../settings/Answered.tsx';
 import { part } from '../../settings/answers.ts';
 import { useAnswer } from '../../state/useAnswer.ts';
 import { planWords } from '../../words/plan.ts';
@@ -12,7 +12,6 @@ import { dateOf, whenOf } from '../dates.ts';
 import { Meter, shareOf } from '../Meter.tsx';
 import { Charges } from './Charges.tsx';
 import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';
-import './PlanPage.css';
 import { Plans } from './Plans.tsx';
 import { Reconciliation } from './Reconciliation.tsx';
 import { type Payment, usePayment } from './usePayment.ts';
@@ -118,7 +117,7 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
           </CardRow>
         );
       })}
-      {offers.length === 0 && <p className="PlanPage-quiet">{t.noPacks}</p>}
+      {offers.length === 0 && <Nothing>{t.noPacks}</Nothing>}
       <PaymentNotice payment={payment} />
     </Card>
   );

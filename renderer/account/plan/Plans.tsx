@@ -3,6 +3,7 @@ import type { AccountBilling } from '../../../core-adapter/account/accountBillin
 import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { usePlanName } from '../../frame/AccountButton.tsx';
+import { Nothing } from '../../settings/Answered.tsx';
 import { planWords } from '../../words/plan.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';
@@ -44,7 +45,7 @@ export function Plans({ billing, payment }: BillingProps) {
         .map(one => (
           <PlanOffer key={one.planId} offer={one} billing={billing} payment={payment} />
         ))}
-      {!checkoutAvailable && !portalAvailable && <p className="PlanPage-quiet">{t.noPlans}</p>}
+      {!checkoutAvailable && !portalAvailable && <Nothing>{t.noPlans}</Nothing>}
       <PaymentNotice payment={payment} />
     </Card>
   );

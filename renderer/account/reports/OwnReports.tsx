@@ -1,7 +1,7 @@
 import { type OwnReport, OwnReportsAnswer } from '../../../core-contracts/account/ownReports.ts';
 import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { Answered } from '../../settings/Answered.tsx';
+import { Answered, Nothing } from '../../settings/Answered.tsx';
 import { part } from '../../settings/answers.ts';
 import { useAnswer } from '../../state/useAnswer.ts';
 import { reportWords } from '../../words/reports.ts';
@@ -20,7 +20,7 @@ export function OwnReports() {
       <Answered of={reports} lines={2}>
         {all =>
           all.length === 0 ? (
-            <p className="OwnReports-none">{t.noReports}</p>
+            <Nothing>{t.noReports}</Nothing>
           ) : (
             all
               .toSorted((a, b) => Date.parse(b.createdAt) - Date.parse(a.createdAt))
