@@ -133,8 +133,8 @@ export class IPCManager {
   #stopPolling = () => {};
 
   constructor() {
-    this.#secrets.migrateStoredSecrets();
     retireDesktopLegacyGateway(this.store);
+    this.#secrets.migrateStoredSecrets();
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

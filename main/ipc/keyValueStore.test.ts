@@ -78,6 +78,7 @@ test('a file cut off in mid-write is kept aside, and its whole entries are saved
   assert.equal(again.has('count'), false);
   assert.equal(fs.readFileSync(`${path}.damaged`, 'utf8'), cut);
   assert.equal(log.lines.length, 1);
+  assert.equal(again.trouble(), 'damaged');
   again.set('count', 2);
   assert.equal(open(path).get('count'), 2);
 });
@@ -92,6 +93,7 @@ test('rubbish is kept byte for byte, and clearing removes it too', () => {
     assert.deepEqual(fs.readFileSync(`${path}.damaged`), rubbish);
     store.clear();
     assert.equal(fs.existsSync(`${path}.damaged`), false);
+    assert.equal(store.trouble(), null);
   }
 });
 
@@ -106,11 +108,13 @@ test('what the disk refuses stays in memory, is named, and is written with the n
   store.delete('token');
   assert.equal(store.get('a'), 1);
   assert.deepEqual(store.unsaved(), ['a', 'token']);
+  assert.equal(store.trouble(), 'unsaved');
   assert.throws(() => store.clear(), /cannot be cleared/);
   assert.equal(log.lines.length, 1);
   disk.full = false;
   store.set('b', 2);
   assert.deepEqual(store.unsaved(), []);
+  assert.equal(store.trouble(), null);
   assert.equal(fs.readFileSync(path, 'utf8'), '{\n  "b": 2\n}\n');
 });
 
@@ -121,6 +125,7 @@ test('a file that cannot be read now is never replaced', () => {
   disk.locked = true;
   const store = openKeyValueStore({ path, log: silentLog, files });
   assert.equal(store.unread, true);
+  assert.equal(store.trouble(), 'unsaved');
   store.set('token', 'new');
   assert.equal(store.get('token'), 'new');
   assert.deepEqual(store.unsaved(), ['token']);

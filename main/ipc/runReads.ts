@@ -1,5 +1,4 @@
 /** Facts of a run that a page reads when it shows them. */
-
 import { assistantRunTextSegmentsPagePath } from '../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
 import { kernelRunProvenancePath } from '../../core-adapter/conversation-facts/kernelRunProvenance.ts';
 import { assistantRunKernelReadPlanePath } from '../../core-adapter/run-step-facts/kernelReadPlane.ts';
