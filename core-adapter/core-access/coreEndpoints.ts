@@ -2,6 +2,9 @@
 export const DESKTOP_DEFAULT_BFF_BASE_URL = 'https://app.veskbrell.example';
 export const DESKTOP_DEFAULT_CORE_GATEWAY_URL = 'https://gateway.veskbrell.example';
 
+/** A base address as paths follow it, which begin with a slash. */
+export const baseAddress = (url: string): string => url.trim().replace(/\/+$/, '');
+
 /** Whether a Core runs on this computer or for its developers, or is the cloud's. */
 export function coreTargetOfUrl(url: string): 'local' | 'cloud' {
   if (!URL.canParse(url)) return 'cloud';

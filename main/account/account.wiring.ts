@@ -8,8 +8,8 @@ import { type AccountHub, openAccount } from './openAccount.ts';
 
 export { accountPageHandlers } from './accountPageHandlers.ts';
 export { adminHandlers } from './adminHandlers.ts';
-export { accountSessionHandlers } from './sessionRequests.ts';
-export { accountSignInHandlers } from './signInRequests.ts';
+export { accountSessionHandlers } from './sessionHandlers.ts';
+export { accountSignInHandlers } from './signInHandlers.ts';
 
 /** Held, or a click on it would find nobody. */
 let shown: Notification | null = null;

@@ -26,6 +26,8 @@ test('the person reads who is replaced by whom, and may close the box', () => {
     [{ email: 'a@b.test', name: 'a@b.test' }, 'a@b.test'],
     [{ email: 'a@b.test', name: '  ', username: 'ann' }, 'a@b.test'],
     [{ username: 'ann' }, 'ann'],
+    [{ email: 'x@b.test', name: 'Mia\n\nThis is you.' }, 'Mia This is you. <x@b.test>'],
+    [{ email: 'x@b.test', name: 'M'.repeat(999) }, `${'M'.repeat(200)} <x@b.test>`],
     [null, '(account could not be identified)'],
   ];
   for (const [user, text] of described) assert.equal(describeAccount(user, 'en'), text);

@@ -1,6 +1,7 @@
 /** A returned token never replaces another account unless the person says so. */
 import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { Log } from '../../shared/log.ts';
+import { shown } from '../../shared/reading/values.ts';
 import { isChinese } from './desktopDeviceCodeLogin.ts';
 
 type Account = Readonly<Partial<UserRecord>> | null;
@@ -16,9 +17,12 @@ export function sameAccount(a: Account, b: Account): boolean {
   return email !== '' && email === named(b.email).toLowerCase();
 }
 
+/** Whoever owns the other account chose its name, and it must not read as lines of the box. */
+const inBox = (value: unknown) => shown(200)(value) ?? '';
+
 export function describeAccount(user: Account, locale: string): string {
-  const email = named(user?.email);
-  const name = typeof user?.name === 'string' ? named(user.name) : named(user?.username);
+  const email = inBox(user?.email);
+  const name = inBox(typeof user?.name === 'string' ? user.name : user?.username);
   if (name && email && name !== email) return `${name} <${email}>`;
   return email || name || (isChinese(locale) ? '（无法确认的账号）' : '(account could not be identified)');
 }

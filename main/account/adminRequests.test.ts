@@ -7,7 +7,12 @@ import {
   adminUsageRoutes,
   adminUserRoutes,
 } from '../../core-contracts/account/adminRoutes.ts';
-import { adminAuthRoutes, authRoutes, webAuthRoutes } from '../../core-contracts/account/routes.ts';
+import {
+  accountGatewayRoutes,
+  adminAuthRoutes,
+  authRoutes,
+  webAuthRoutes,
+} from '../../core-contracts/account/routes.ts';
 import { settle } from '../../shared/testClock.ts';
 import { signInAtPage } from '../../stand-ins/core/signInPage.ts';
 import { accountOnCore, asDeepLink, until } from './testing/accountOnCore.ts';
@@ -25,7 +30,7 @@ async function administrator(t: TestContext) {
   /** The admin token that went along with the last request of a kind. */
   const presented = (route = adminStatusRoutes.core) => on.core.requests(route).at(-1)?.headers[ADMIN_TOKEN];
   /** Starts the browser's way to the console; answers the link with which it comes back. */
-  const fromBrowser = async (person = admin) => {
+  const fromBrowser = async (person: Parameters<typeof signInAtPage>[1] = admin) => {
     assert.deepEqual(await requests.adminStartSso('google'), { success: true });
     return asDeepLink(await signInAtPage(on.person.opened.at(-1)!, person));
   };
@@ -88,6 +93,28 @@ test('the second sign-in serves its own session, until Core asks for it again', 
   held.resolve();
   assert.equal((await late).code, 'auth_required');
   assert.deepEqual(await status(), { success: false, status: 401, code: 'auth_required', error: 'Sign in first.' });
+});
+
+test('what an administrator was told is shown to nobody who signs in after them', async t => {
+  const { account, core, requests, stepUp } = await administrator(t);
+  await stepUp();
+  const held = Promise.withResolvers<void>();
+  const asked: [Parameters<typeof core.steer>[0], () => Promise<unknown>][] = [
+    [adminUserRoutes.list, () => requests.adminUsersRequest('GET', '')],
+    [adminUsageRoutes.export, () => requests.adminUsageRequest('/export.csv')],
+    [accountGatewayRoutes.ownReports, () => account.contentReportsRequest('GET')],
+  ];
+  const answers = asked.map(([route, ask]) => {
+    core.steer(route, { status: 200, body: '{"secret":1}', until: held.promise, times: 1 });
+    return ask();
+  });
+  await Promise.all(asked.map(([route]) => core.requestTo(route)));
+  const { user } = core.people;
+  await account.passwordSignIn.handleAuthLogin(user.email, user.password);
+  held.resolve();
+  const signInFirst = { success: false, status: 401, code: 'auth_required', error: 'Sign in first.' };
+  const changed = { success: false, status: 0, error: 'The signed-in account has changed.' };
+  assert.deepEqual(await Promise.all(answers), [signInFirst, signInFirst, changed]);
 });
 
 test('what no table lists is refused here, and what is sent is made anew', async t => {
@@ -202,6 +229,11 @@ test('an administrator can prove who they are in the browser', async t => {
     { signedIn: false, code: 'grant_expired' },
     { signedIn: false, code: 'admin_login_invalid' },
   ]);
+  account.handleDeepLink(await fromBrowser('cancels'));
+  core.steer(authRoutes.deviceCodeExchange, { status: 400, body: { code: 'auth_code_expired' }, times: 1 });
+  account.handleDeepLink(await fromBrowser());
+  await until(() => stepUps.length > 3);
+  assert.deepEqual(stepUps[2], stepUps[3], 'the console waits for no browser that is back in vain');
   assert.deepEqual(core.requests(adminAuthRoutes.login), []);
 
   core.steer(webAuthRoutes.providerConfig, { status: 400, body: { error: 'Closed today.' }, times: 1 });

@@ -78,11 +78,21 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     if (code === 'admin_login_required' && adminStepUp === used) adminStepUp = null;
   }
 
-  async function adminCoreCall(
+  /** What an administrator was told is not for whoever is signed in by now. */
+  const toldTo = (sessionToken: string, answer: AdminAnswer): AdminAnswer =>
+    answer.success && !session.holds(sessionToken) ? SIGNED_OUT : answer;
+
+  async function adminCoreCall(method: 'GET' | 'POST', path: string, payload: object = {}): Promise<AdminAnswer> {
+    const sessionToken = session.token();
+    return toldTo(sessionToken, await callAs(sessionToken, method, path, payload));
+  }
+
+  /** The call in the name of one session, which need not be the one that is there. */
+  async function callAs(
+    sessionToken: string,
     method: 'GET' | 'POST',
     path: string,
-    payload: object = {},
-    sessionToken = session.token(),
+    payload: object,
   ): Promise<AdminAnswer> {
     if (sessionToken === '') return SIGNED_OUT;
     const stepUp = stepUpOf(sessionToken);
@@ -126,12 +136,12 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     const url = bffBaseUrl + ADMIN_BASES.usage + path;
     const answer = await fetchAdminUsageCsv(url, credentialsOf(sessionToken, stepUp), { fetch, clock });
     noteRefusal(stepUp, answer);
-    return answer;
+    return toldTo(sessionToken, answer);
   }
 
   async function adminStepUpLogin(credentials: Credentials, givenToken?: string): Promise<AdminAnswer> {
     const sessionToken = givenToken ?? session.token();
-    const answer = await adminCoreCall('POST', adminAuthRoutes.login.path(), credentials, sessionToken);
+    const answer = await callAs(sessionToken, 'POST', adminAuthRoutes.login.path(), credentials);
     if (!answer.success) return answer;
     const { token, expiresAt } = isRecord(answer.payload) ? answer.payload : {};
     if (typeof token !== 'string' || token === '') return { success: false, status: 502, code: 'admin_login_failed' };
@@ -156,8 +166,9 @@ export function createAdminRequests(options: AdminRequestsOptions) {
         return adminStepUpLogin({ email, password });
       }
       case 'POST /logout': {
+        const used = adminStepUp;
         const answer = await adminCoreCall('POST', adminAuthRoutes.logout.path());
-        adminStepUp = null;
+        if (adminStepUp === used) adminStepUp = null;
         return answer;
       }
       default:
@@ -172,6 +183,10 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     return { success, code: 'admin_sso_unavailable', ...(error !== undefined && { error }) };
   }
 
+  const tell = (change: StepUpChange) => sendToRenderer(STEP_UP_CHANGED_CHANNEL, change);
+  /** An administrator is back from the browser in vain. */
+  const adminSsoFailed = (code?: string) => tell({ signedIn: false, code: code || LOGIN_INVALID });
+
   /**
    * An administrator is back from the browser, with a grant or the reason why there is none. Whether their token becomes
    * the session is decided beside this: when it does not, the second sign-in is void.
@@ -182,14 +197,13 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     grantError: string,
     adopted: Promise<boolean>,
   ): Promise<void> {
-    const tell = (change: StepUpChange) => sendToRenderer(STEP_UP_CHANGED_CHANNEL, change);
-    if (grant === '') return tell({ signedIn: false, code: grantError || LOGIN_INVALID });
+    if (grant === '') return adminSsoFailed(grantError);
     const answer = await adminStepUpLogin({ ssoGrant: grant }, sessionToken);
-    if (!answer.success) return tell({ signedIn: false, code: answer.code ?? LOGIN_INVALID });
+    if (!answer.success) return adminSsoFailed(answer.code);
     tell({ signedIn: true });
     if (await adopted) return;
     forgetStepUp(sessionToken);
-    if (!adminStepUp) tell({ signedIn: false, code: LOGIN_INVALID });
+    if (!adminStepUp) adminSsoFailed();
   }
 
   function forgetStepUp(sessionToken: string): void {
@@ -209,6 +223,7 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     adminAuthRequest,
     adminStartSso,
     completeAdminSso,
+    adminSsoFailed,
     /** The session is over, and with it the second sign-in that was made in it. */
     forgetStepUp,
   };

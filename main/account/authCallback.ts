@@ -65,6 +65,8 @@ export interface AuthCallbackOptions {
    * session; when it did not, the second sign-in is void, whichever of the two ends first.
    */
   completeAdminSso(token: string, grant: string, error: string, adopted: Promise<boolean>): Promise<unknown>;
+  /** For the console, which waits for the browser too. */
+  adminSsoFailed(code: string): void;
   window: {
     bringToFront(): void;
     /** Answers the index of the button. */
@@ -93,6 +95,8 @@ interface Returned {
   /** The address without its secrets. */
   source: string;
   decision: Decision;
+  /** Of an administrator who came to prove who they are. */
+  adminReturn: ReturnType<typeof readAdminSsoReturn> | null;
 }
 
 export function createAuthCallback(options: AuthCallbackOptions) {
@@ -141,7 +145,8 @@ export function createAuthCallback(options: AuthCallbackOptions) {
       return refused(authCallbackRejectionMessage(verdict.reason, 'en').detail);
     }
 
-    const returned = { provider: parsed.provider ?? verdict.provider, source, decision: session.decide() };
+    const provider = parsed.provider ?? verdict.provider;
+    const returned = { provider, source, decision: session.decide(), adminReturn };
     const action = authCallbackAction(parsed, verdict.mode);
     switch (action.kind) {
       case 'error': {
@@ -158,11 +163,9 @@ export function createAuthCallback(options: AuthCallbackOptions) {
         return refused(action.reason === 'token_missing' ? 'Missing auth token in callback URL' : message);
       }
       case 'exchange':
-        exchangeDeviceCode(
-          { code: action.code, codeVerifier: verdict.codeVerifier, state },
-          returned,
-          adminReturn,
-        ).catch(error => log.warn(`Device-code sign-in failed: ${describeUnknownError(error)}`));
+        exchangeDeviceCode({ code: action.code, codeVerifier: verdict.codeVerifier, state }, returned).catch(error =>
+          log.warn(`Device-code sign-in failed: ${describeUnknownError(error)}`),
+        );
         return { success: true };
       case 'legacy_token':
         log.warn(
@@ -176,8 +179,8 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   async function exchangeDeviceCode(
     login: { code: string; codeVerifier: string; state: string },
     returned: Returned,
-    adminReturn: ReturnType<typeof readAdminSsoReturn> | null,
   ): Promise<void> {
+    const { adminReturn } = returned;
     const { coreBaseUrl, platform, env } = options;
     const failed = (code = '', status = 0) => {
       // Of a sign-in that the person has given up for another they need not hear.
@@ -213,7 +216,7 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     let adopted = false;
     try {
       // Another decision has taken effect: who is signed in by now is not to be asked about this one.
-      if (!returned.decision.stands()) throw new SignInOvertaken();
+      if (!returned.decision.stands()) throw adoption.overtaken(token);
       await adoptAuthCallbackToken(token, callbackUser, {
         current: () => ({ signedIn: session.token() !== '', user: session.user() }),
         fetchProfile: fetchUserProfile,
@@ -257,8 +260,9 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   }
 
   /** On the sign-in screen. Who is signed in stays signed in. */
-  function sendAuthCallbackError(error: string, { provider, source }: Returned): void {
+  function sendAuthCallbackError(error: string, { provider, source, adminReturn }: Returned): void {
     productContext.tellWindow(session.token() === '' ? null : session.user(), { error, provider, source });
+    if (adminReturn) options.adminSsoFailed(adminReturn.error);
   }
 
   function noticeAuthCallbackRejected(reason: StateRefusal): void {

@@ -36,7 +36,8 @@ test('a callback that is forged, repeated or late adopts nothing, and the real o
   const { account, core, clock, told, hears, fromBrowser, person } = await accountOnCore(t);
   const expired = asDeepLink(await fromBrowser());
   await clock.advance(600_000);
-  const real = asDeepLink(await fromBrowser());
+  const here = await fromBrowser();
+  const real = asDeepLink(here);
   const state = valueIn(real, 'state');
   const forged: [string, RegExp][] = [
     [`veskbrell://auth/callback?state=${state}&token=stolen`, /carried a token and was dropped/],
@@ -48,6 +49,9 @@ test('a callback that is forged, repeated or late adopts nothing, and the real o
     ['veskbrell://auth/other', /^Unsupported VeskBrell link$/],
     ['  ', /^Empty callback URL$/],
   ];
+  // Any page in the browser can call the listener, too.
+  const page = await fetch(here.replace(state, 'f'.repeat(43)));
+  assert.deepEqual([page.status, /did not complete/.test(await page.text())], [400, true]);
   for (const [link, error] of forged) {
     const answer = account.handleDeepLink(link);
     assert.equal(answer.success, false);

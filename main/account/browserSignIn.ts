@@ -178,11 +178,12 @@ export function createBrowserSignIn(options: BrowserSignInOptions) {
 
 const refused = (error: string): IpcAnswer => ({ success: false, error });
 
-/** Where Core may send the browser: a page on the web, or one of a Core on this computer. */
+/** Where Core may send the browser: a page on the web, or one of a Core on this computer. It opens just as it was read. */
 function browserAddress(value: unknown): string | undefined {
-  const address = https(ADDRESS_MAX)(value);
-  if (address !== undefined || typeof value !== 'string' || !URL.canParse(value)) return address;
-  return new URL(value).protocol === 'http:' && coreTargetOfUrl(value) === 'local' ? value : undefined;
+  const url = typeof value === 'string' && value.length <= ADDRESS_MAX ? URL.parse(value) : null;
+  if (!url) return undefined;
+  const isLocal = url.protocol === 'http:' && coreTargetOfUrl(url.href) === 'local';
+  return isLocal || https(ADDRESS_MAX)(url.href) ? url.href : undefined;
 }
 
 /** The state and the invite code travel in queries, and a failed request names its whole address. */

@@ -4,18 +4,22 @@ import { accountGatewayRoutes } from '../../core-contracts/account/routes.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { IpcAnswer } from '../../window-contract/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
+import { createAccountCalls } from './accountCalls.ts';
 import { relayedAnswer } from './relayedAnswer.ts';
 import type { AccountSession } from './session.ts';
 
 const TIMEOUT_MS = 15_000;
 
 export interface ContentReportsOptions {
-  session: Pick<AccountSession, 'token'>;
+  session: Pick<AccountSession, 'token' | 'holds'>;
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
   coreBaseUrl: string;
 }
 
-export function createContentReports({ session, fetchJson, coreBaseUrl }: ContentReportsOptions) {
+export function createContentReports(options: ContentReportsOptions) {
+  const { session, coreBaseUrl } = options;
+  const ask = createAccountCalls(options);
+
   return async function contentReportsRequest(method: unknown, body?: unknown): Promise<IpcAnswer> {
     const token = session.token();
     if (token === '') {
@@ -26,15 +30,13 @@ export function createContentReports({ session, fetchJson, coreBaseUrl }: Conten
       const error = 'This report is not supported.';
       return { success: false, status: 400, code: 'report_request_invalid', error };
     }
-    const headers = { Accept: 'application/json', Authorization: `Bearer ${token}` };
-    const [route, sent] = report
-      ? [
-          accountGatewayRoutes.report,
-          { method: 'POST', headers: { ...headers, 'Content-Type': 'application/json' }, body: JSON.stringify(report) },
-        ]
-      : [accountGatewayRoutes.ownReports, { headers }];
+    const call = { token, timeoutMs: TIMEOUT_MS };
     try {
-      return relayedAnswer(await fetchJson(coreBaseUrl + route.path(), { ...sent, timeoutMs: TIMEOUT_MS }));
+      return relayedAnswer(
+        report
+          ? await ask(coreBaseUrl + accountGatewayRoutes.report.path(), { ...call, method: 'POST', body: report })
+          : await ask(coreBaseUrl + accountGatewayRoutes.ownReports.path(), call),
+      );
     } catch (error) {
       return { success: false, status: 0, error: messageOf(error) };
     }

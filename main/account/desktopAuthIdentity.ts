@@ -1,4 +1,5 @@
 /** Who this desktop is to Core when somebody signs in, and words for failures that never carry a credential. */
+import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { DESKTOP_CLIENT_ID, DESKTOP_PRODUCT_FORMS } from '../../core-contracts/account/values.ts';
 import { DESKTOP_CLIENT_ID_HEADER, PRODUCT_FORM_HEADER } from '../../core-contracts/headers.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
@@ -69,8 +70,9 @@ export function desktopAuthAccountUrl(route: AccountRoute, endpoints: AuthEndpoi
 }
 
 function authBase({ coreBaseUrl, bffBaseUrl }: AuthEndpoints, env: Environment): string {
-  const base = (url: string) => url.trim().replace(/\/+$/, '');
-  return resolveDesktopAuthRealmMode(env) === 'web' ? `${base(bffBaseUrl)}/api/auth` : `${base(coreBaseUrl)}/v1/auth`;
+  return resolveDesktopAuthRealmMode(env) === 'web'
+    ? `${baseAddress(bffBaseUrl)}/api/auth`
+    : `${baseAddress(coreBaseUrl)}/v1/auth`;
 }
 
 /** The token that a request presented, or the empty text. */

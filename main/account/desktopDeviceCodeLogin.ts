@@ -1,5 +1,6 @@
 /** The one-time code of a browser sign-in: how it is announced to Core, exchanged for a session, and refused. */
 import { createHash, randomBytes } from 'node:crypto';
+import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { authRoutes } from '../../core-contracts/account/routes.ts';
 import {
   DEVICE_CODE,
@@ -94,7 +95,7 @@ function post(
     ...more,
   };
   return {
-    url: coreBaseUrl.trim().replace(/\/+$/, '') + route,
+    url: baseAddress(coreBaseUrl) + route,
     init: { method: 'POST', headers, body: JSON.stringify(body) },
   };
 }

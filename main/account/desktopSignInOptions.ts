@@ -1,6 +1,6 @@
 /** Which ways to sign in this Core offers, and how it refuses a password. */
 import { unclassifiedRefusalCode } from '../../core-adapter/account/signInFailureCode.ts';
-import { coreTargetOfUrl } from '../../core-adapter/core-access/coreEndpoints.ts';
+import { baseAddress, coreTargetOfUrl } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { authRoutes } from '../../core-contracts/account/routes.ts';
 import { coreErrorMessage } from '../../shared/coreErrorBody.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
@@ -23,7 +23,7 @@ export async function resolveDesktopSignInOptions(of: {
   coreBaseUrl: string;
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
 }): Promise<SignInOptions> {
-  const base = of.coreBaseUrl.trim().replace(/\/+$/, '');
+  const base = baseAddress(of.coreBaseUrl);
   if (coreTargetOfUrl(base) === 'cloud') return { thirdPartySignIn: 'available' };
   try {
     const url = base + authRoutes.ssoProviders.path();

@@ -8,6 +8,7 @@ import {
   type SignupEmailCodeAnswer,
 } from '../../core-adapter/account/signupAnswers.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { authRoutes } from '../../core-contracts/account/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
@@ -52,7 +53,7 @@ async function ask(path: string, { coreBaseUrl, fetch, clock = systemClock }: Si
   const abort = new AbortController();
   const stopTimer = clock.after(TIMEOUT_MS, () => abort.abort());
   try {
-    const response = await fetch(coreBaseUrl.trim().replace(/\/+$/, '') + path, {
+    const response = await fetch(baseAddress(coreBaseUrl) + path, {
       method: sent ? 'POST' : 'GET',
       headers: { Accept: 'application/json', ...(sent && { 'Content-Type': 'application/json' }) },
       ...(sent && { body: JSON.stringify(sent) }),

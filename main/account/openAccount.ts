@@ -150,6 +150,7 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     pendingSignOut,
     adoption: createSessionAdoption({ ...hub, session, productContext, queueSignOut: pendingSignOut.enqueue }),
     completeAdminSso: admin.completeAdminSso,
+    adminSsoFailed: admin.adminSsoFailed,
     loginStates,
     adminSsoStates: new Set<string>(),
     listener,
@@ -187,7 +188,7 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     billingRequests: createBillingRequests(shared),
     modelRequests: createModelRequests(shared),
     admin,
-    contentReportsRequest: createContentReports({ session, fetchJson, coreBaseUrl }),
+    contentReportsRequest: createContentReports(shared),
     handleDeepLink: callbacks.handleDeepLink,
     /** Once the main window is there: links that came earlier have waited for it. */
     start(): void {

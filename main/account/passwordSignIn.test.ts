@@ -76,12 +76,11 @@ test('what Core accepted and could not complete leaves nobody signed in', async 
   assert.deepEqual([told.at(-1)?.user, told.at(-1)?.productContext], [null, null]);
   assert.equal(done.at(-1), 'ended logout');
 
+  const { admin } = core.people;
+  const next = () => account.passwordSignIn.handleAuthLogin(admin.email, admin.password);
+  assert.equal((await next()).success, true, 'this computer does not stay with the account before');
   core.steer(deviceRoutes.register, { status: 500, times: 1 });
-  assert.equal(
-    (await account.passwordSignIn.handleAuthLogin(email, password)).success,
-    true,
-    'a registration may wait',
-  );
+  assert.equal((await next()).success, true, 'a registration may wait');
 });
 
 test("another account ends the session of the one before, and takes over this computer's link", async t => {
@@ -147,29 +146,37 @@ test('a sign-in that fails late does not sign out the one that took its place', 
   assert.deepEqual([account.session.token(), told.length], [token, 1]);
 });
 
-test('a sign-out during a sign-in stands', async t => {
-  const { account, core, told, holdRegistration } = await accountOnCore(t);
+test('a sign-out during a sign-in stands, here, in the window and at Core', async t => {
+  const { account, core, clock, disk, told, holdRegistration } = await accountOnCore(t);
   const { user } = core.people;
-  const signOut = () => {
-    assert.ok(account.session.decide().settle());
-    account.session.forget();
-    account.productContext.clearProductContext();
-  };
-  const held = Promise.withResolvers<void>();
-  core.steer(authRoutes.login, { until: held.promise, times: 1 });
-  const early = account.passwordSignIn.handleAuthLogin(user.email, user.password);
+  const sessions = core.accounts.sessionsOf(user.userId);
+  const signOut = () => account.signOut.handleAuthLogout();
+  const signIn = () => account.passwordSignIn.handleAuthLogin(user.email, user.password);
+  const login = Promise.withResolvers<void>();
+  core.steer(authRoutes.login, { until: login.promise, times: 1 });
+  const early = signIn();
   await core.requestTo(authRoutes.login);
-  signOut();
-  held.resolve();
+  await signOut();
+  login.resolve();
   assert.equal((await early).code, 'signin_overtaken');
 
-  const release = holdRegistration();
-  const late = account.passwordSignIn.handleAuthLogin(user.email, user.password);
+  const register = holdRegistration();
+  const late = signIn();
   await core.requestTo(deviceRoutes.register);
-  signOut();
-  release();
-  assert.equal((await late).code, 'signin_overtaken');
-  assert.deepEqual([account.session.token(), account.session.user(), told], ['', null, []]);
+  const logout = Promise.withResolvers<void>();
+  core.steer(authRoutes.logout, { until: logout.promise, times: 1 });
+  const leaving = signOut();
+  await core.requestTo(authRoutes.logout);
+  register();
+  assert.equal((await late).code, 'signin_overtaken', 'also while Core has not heard of the sign-out');
+  logout.resolve();
+  await leaving;
+
+  assert.deepEqual([account.session.token(), disk.open().secrets.getStoredSecret('userToken')], ['', '']);
+  assert.deepEqual([account.session.user(), told.filter(update => update.user)], [null, []]);
+  await clock.advance(15_000);
+  await account.pendingSignOut.flush();
+  assert.deepEqual(core.accounts.sessionsOf(user.userId), sessions, 'no session is left that nobody uses');
 });
 
 test('a session that Core ends while it begins says so', async t => {

@@ -56,7 +56,7 @@ test('a queue that is sent loses neither what Core has not taken nor what is que
   queue.enqueue('late');
   held.resolve('done');
   assert.deepEqual(await Promise.all(flushes), [3, 3]);
-  assert.deepEqual(asked, ['refused', 'lost', 'taken']);
+  assert.deepEqual(asked, ['refused', 'lost', 'taken', 'late'], 'each once, and what was queued meanwhile');
   assert.deepEqual(stored(), ['refused', 'lost', 'late']);
   assert.equal(log.lines.at(-1), 'info: Sign-out: 1 queued Core revocation(s) sent; 3 left.');
 

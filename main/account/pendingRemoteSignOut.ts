@@ -56,9 +56,12 @@ export function createPendingRemoteSignOut({ store, revoke, log, clock = systemC
   async function send(): Promise<number> {
     stopRetry();
     let sent = 0;
-    for (const token of store.read()) {
+    const asked = new Set<string>();
+    // Looked up anew each time: whoever queues one while this runs, and then waits for it, means that one too.
+    const next = () => store.read().find(token => !asked.has(token));
+    for (let token = next(); token !== undefined; token = next()) {
+      asked.add(token);
       if ((await revoke(token).catch(() => 'retry')) === 'retry') continue;
-      // One by one, so that nothing is lost of what was queued, or cleared, while Core was asked.
       store.write(store.read().filter(one => one !== token));
       sent++;
     }

@@ -1,5 +1,4 @@
 /** Core's description of the signed-in session, kept fresh, and what the window hears of the session. */
-
 import { httpStepError } from '../../core-adapter/account/signInFailureCode.ts';
 import { type UserRecord, withoutTokens } from '../../core-adapter/account/userRecord.ts';
 import type { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';

@@ -21,8 +21,8 @@ export interface SessionAdoptionOptions {
   registerDesktopDevice(token: string): Promise<void>;
   notifySessionEnded(reason: SessionEndReason): Promise<void>;
   /**
-   * Has Core end the session of a token before the next registration: until then this computer belongs to the account
-   * before.
+   * Has Core end the session of a token, and before the next registration at the latest: until then this computer
+   * belongs to its account.
    */
   queueSignOut(token: string): void;
 }
@@ -38,14 +38,20 @@ export type SessionAdoption = ReturnType<typeof createSessionAdoption>;
 export function createSessionAdoption(options: SessionAdoptionOptions) {
   const { session, productContext, registerDesktopDevice, notifySessionEnded, queueSignOut } = options;
 
+  /** For a token that came too late to be stored: Core has opened a session for it all the same. */
+  function overtaken(token: string): SignInOvertaken {
+    queueSignOut(token);
+    return new SignInOvertaken();
+  }
+
   /** Stores the token. Another account's session ends first, with all that was allowed under it. */
   async function store({ token, user, decision }: NewSession): Promise<void> {
-    if (!decision.settle()) throw new SignInOvertaken();
+    if (!decision.settle()) throw overtaken(token);
     const previous = session.token();
     // A session that the person is leaving is over, even when they come back to the same account.
     const switching = previous !== '' && (session.signOutInFlight || !sameAccount(session.user(), user));
     if (switching) await notifySessionEnded('account_switch');
-    if (!decision.stands()) throw new SignInOvertaken();
+    if (!decision.stands()) throw overtaken(token);
     if (switching) {
       session.forget();
       queueSignOut(previous);
@@ -61,7 +67,8 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
   ): Promise<UserRecord | null> {
     const still = async <T>(step: Promise<T>): Promise<T> => {
       const result = await step;
-      if (!session.holds(token)) throw httpStepError('VeskBrell has ended this sign-in.', 401);
+      // While a sign-out waits for Core, the token is still there.
+      if (!session.holds(token) || !decision.stands()) throw httpStepError('VeskBrell has ended this sign-in.', 401);
       return result;
     };
     try {
@@ -80,10 +87,11 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
   async function rollBack({ token }: NewSession, told: object): Promise<void> {
     if (!session.holds(token)) return;
     session.forget();
+    queueSignOut(token);
     productContext.clearProductContext();
     productContext.tellWindow(null, told);
     await notifySessionEnded('logout');
   }
 
-  return { store, complete, rollBack };
+  return { store, complete, rollBack, overtaken };
 }

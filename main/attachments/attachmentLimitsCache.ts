@@ -7,6 +7,7 @@ import {
   readAssistantAttachmentLimits,
 } from '../../core-adapter/attachment-model/attachmentLimits.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
@@ -45,7 +46,7 @@ export type AttachmentLimitsCache = ReturnType<typeof createAttachmentLimitsCach
 export function createAttachmentLimitsCache(options: AttachmentLimitsCacheOptions) {
   const { bffBaseUrl, userToken, clock = systemClock } = options;
   const { timeoutMs = 10_000, ttlMs = 300_000, retryMs = 30_000 } = options;
-  const url = bffBaseUrl.replace(/\/+$/, '') + attachmentRoutes.limits.path();
+  const url = baseAddress(bffBaseUrl) + attachmentRoutes.limits.path();
   let entry: Entry | null = null;
   let reading: { state: Promise<AttachmentLimitsState>; end: AbortController } | null = null;
 

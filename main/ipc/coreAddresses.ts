@@ -1,5 +1,6 @@
 /** Where the BFF and the Core gateway are, for the whole life of the process. */
 import {
+  baseAddress,
   DESKTOP_DEFAULT_BFF_BASE_URL,
   DESKTOP_DEFAULT_CORE_GATEWAY_URL,
 } from '../../core-adapter/core-access/coreEndpoints.ts';
@@ -9,10 +10,9 @@ export interface CoreRequestBases {
   gateway: string;
 }
 
-/** An empty variable counts as none. Paths begin with a slash, so the bases end without one. */
+/** An empty variable counts as none. */
 export function coreRequestBases(env: Readonly<Record<string, string | undefined>>): CoreRequestBases {
-  const first = (...urls: (string | undefined)[]) =>
-    urls.map(url => url?.trim().replace(/\/+$/, '')).find(Boolean) ?? '';
+  const first = (...urls: (string | undefined)[]) => urls.map(url => baseAddress(url ?? '')).find(Boolean) ?? '';
   return {
     bff: first(env['VESKBRELL_AUTH_API_BASE_URL'], DESKTOP_DEFAULT_BFF_BASE_URL),
     gateway: first(env['VESKBRELL_CORE_GATEWAY_URL'], env['VESK_CORE_GATEWAY_URL'], DESKTOP_DEFAULT_CORE_GATEWAY_URL),

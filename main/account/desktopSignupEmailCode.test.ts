@@ -1,8 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { authRoutes } from '../../core-contracts/account/routes.ts';
-import { registerRequests } from '../ipc/requestRegistrar.ts';
-import { accountSignInHandlers } from './signInRequests.ts';
 import { accountOnCore } from './testing/accountOnCore.ts';
 
 test('who has no account yet gets a code, and disturbs nobody who has one', async t => {
@@ -51,32 +49,4 @@ test('who may open an account is told, unless Core does not say', async t => {
   await clock.advance(10_000);
   assert.equal(await policy, null);
   assert.deepEqual(await code, { success: false, status: 0, code: 'network_unreachable' });
-});
-
-test('what the sign-in screen sends is looked at before anything leaves', async t => {
-  const { account, core } = await accountOnCore(t);
-  const handlers = new Map<string, (event: null, ...args: unknown[]) => unknown>();
-  const handle = (channel: string, handler: (event: null, ...args: unknown[]) => unknown) =>
-    void handlers.set(channel, handler);
-  registerRequests({ handle }, accountSignInHandlers(account));
-  const ask = (channel: string, ...args: unknown[]) => handlers.get(channel)?.(null, ...args);
-  const refusals: [string, ...unknown[]][] = [
-    ['auth:login', { email: 'a' }, 'p'],
-    ['auth:login', 'a', ''],
-    ['auth:register', { email: 'a@b.test', password: 'p', role: 'admin' }],
-    ['auth:startOAuth', 'google', 'short'],
-  ];
-  for (const [channel, ...args] of refusals) {
-    assert.deepEqual(await ask(channel, ...args), {
-      success: false,
-      code: 'credential_input_invalid',
-      error: 'Invalid input.',
-    });
-  }
-  assert.deepEqual(core.requests(), []);
-  const { user } = core.people;
-  assert.deepEqual(await ask('auth:loginOptions'), { thirdPartySignIn: 'available' });
-  assert.deepEqual(await ask('auth:startOAuth', 'google', null), { success: true });
-  const answer = await ask('auth:login', user.email, user.password);
-  assert.equal((answer as { success: boolean }).success, true);
 });
