@@ -29,7 +29,7 @@ import {
   REFLECTION_OBSERVATION,
   STEP_REF,
 } from './agentTaskStepReaders.ts';
-import { mapValues, withKnownKeys } from './knownKeys.ts';
+import { type KnownKeys, knownKeys, withKnownKeys } from './knownKeys.ts';
 
 export {
   type AssistantRunAgentTaskEvent,
@@ -51,37 +51,45 @@ export function looksLikeAssistantRunAgentTaskStep(input: unknown): boolean {
   );
 }
 
-/** The keys of each record in an event, by its place; those of the payload depend on its step. */
-const EVENT_KEYS: [string, ReadonlySet<string>][] = Object.entries({
-  '': ENVELOPE_KEYS,
-  'payload.step': Object.keys(STEP_REF),
-  'payload.clarification': Object.keys(CLARIFICATION),
-  'payload.reflections': Object.keys(REFLECTION_COUNTERS),
-  'payload.reflections.observations': Object.keys(OBSERVATION_BUDGET),
-  'payload.observations[]': Object.keys(REFLECTION_OBSERVATION),
-  'payload.confirmation': RUN_TIMELINE_CONFIRMATION_LINK_KEYS,
-}).map(([path, keys]) => [path, new Set(keys)]);
+/** What an event of each step may hold. */
+const KNOWN = new Map<unknown, KnownKeys>(
+  ASSISTANT_RUN_AGENT_TASK_STEP_IDS.map(stepId => {
+    const payload = knownKeys(payloadKeysOf(stepId), {
+      step: knownKeys(Object.keys(STEP_REF)),
+      clarification: knownKeys(Object.keys(CLARIFICATION)),
+      reflections: knownKeys(Object.keys(REFLECTION_COUNTERS), {
+        observations: knownKeys(Object.keys(OBSERVATION_BUDGET)),
+      }),
+      observations: knownKeys(Object.keys(REFLECTION_OBSERVATION)),
+      confirmation: knownKeys(RUN_TIMELINE_CONFIRMATION_LINK_KEYS),
+    });
+    return [stepId, knownKeys(ENVELOPE_KEYS, { payload })];
+  }),
+);
+const extras = Object.entries<Reader<unknown>>(REFLECTION_EXTRAS);
 
-/** The event without what is new to this build: keys, and words beside the counts of reflections. */
-function degradeAgentEvent(event: JsonRecord, payloadKeys: ReadonlySet<string>, dropped: Set<string>): JsonRecord {
-  const plain = withKnownKeys(event, new Map([...EVENT_KEYS, ['payload', payloadKeys]]), dropped);
+/** The event without what is new to this build: keys, and words beside the counts of reflections. Null for other steps. */
+function degradeAgentEvent(input: unknown, dropped: Set<string>): JsonRecord | null {
+  const known = isRecord(input) && isRecord(input.payload) ? KNOWN.get(own(input.payload, 'stepId')) : undefined;
+  if (!known) return null;
+  const plain = withKnownKeys(input as JsonRecord, known, dropped);
   const payload = plain.payload as JsonRecord;
   const counters = own(payload, 'reflections');
   if (!isRecord(counters)) return plain;
-  const reflections = mapValues(counters, (key, value) => {
-    const extra = own(REFLECTION_EXTRAS, key) as Reader<unknown> | undefined;
-    if (!extra || extra(value) !== undefined) return value;
+  const unread = extras.filter(([key, read]) => Object.hasOwn(counters, key) && read(counters[key]) === undefined);
+  if (unread.length === 0) return plain;
+  const reflections = { ...counters };
+  for (const [key] of unread) {
     dropped.add(`payload.reflections.${key}`);
-    return undefined;
-  });
-  return reflections === counters ? plain : { ...plain, payload: { ...payload, reflections } };
+    delete reflections[key];
+  }
+  return { ...plain, payload: { ...payload, reflections } };
 }
 
 /** The places of the keys that reading this event would drop. */
 export function assistantRunAgentUnknownKeys(input: unknown): string[] {
   const dropped = new Set<string>();
-  const keys = isRecord(input) && payloadKeysOf(input.payload);
-  if (keys) degradeAgentEvent(input as JsonRecord, keys, dropped);
+  degradeAgentEvent(input, dropped);
   return [...dropped];
 }
 
@@ -108,10 +116,8 @@ const readStrictEvent = observation({
 
 export const parseAssistantRunAgentTaskEvent = Object.assign(
   (raw: unknown): AssistantRunAgentTaskEvent | null => {
-    const keys = isRecord(raw) && payloadKeysOf(raw.payload);
-    if (!keys) return null;
     const dropped = new Set<string>();
-    const event = readStrictEvent(degradeAgentEvent(raw as JsonRecord, keys, dropped));
+    const event = readStrictEvent(degradeAgentEvent(raw, dropped));
     if (!event) return null;
     const payload = restoreOptionalPayloadKeys(event.payload);
     reportUnknownAgentKeys(event, dropped);

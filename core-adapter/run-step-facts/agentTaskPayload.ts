@@ -202,9 +202,8 @@ const PAYLOADS = new Map<unknown, StepPayload>(
 export const isAssistantRunAgentTaskStepId = (value: unknown): value is AssistantRunAgentTaskStepId =>
   PAYLOADS.has(value);
 
-/** The keys that a step's payload may have; none when it is no step of an agent's task. */
-export const payloadKeysOf = (payload: unknown): ReadonlySet<string> | undefined =>
-  isRecord(payload) ? PAYLOADS.get(own(payload, 'stepId'))?.keys : undefined;
+/** The keys that the payload of this step may have. */
+export const payloadKeysOf = (stepId: AssistantRunAgentTaskStepId): ReadonlySet<string> => PAYLOADS.get(stepId)!.keys;
 
 /** The payload as it came, when its identity reads and it has only the keys of its step. */
 export const strictPayload: Reader<JsonRecord> = value => {

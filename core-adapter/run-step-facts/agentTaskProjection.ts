@@ -19,7 +19,7 @@ import {
 } from './agentTaskState.ts';
 import { planProgress, STEP_REF } from './agentTaskStepReaders.ts';
 import { agentTaskId } from './forms.ts';
-import { type KnownKeys, withKnownKeys } from './knownKeys.ts';
+import { knownKeys, withKnownKeys } from './knownKeys.ts';
 
 const limits = ASSISTANT_AGENT_TASK_PROJECTION_LIMITS;
 const id = canonical(512);
@@ -61,12 +61,11 @@ const PROJECTION = {
 };
 const projection = exact(PROJECTION);
 
-const KNOWN: KnownKeys = new Map([
-  ['', new Set(Object.keys(PROJECTION))],
-  ['budget', new Set(Object.keys(TASK_BUDGET))],
-  ['plan', new Set<string>(ASSISTANT_RUN_AGENT_PLAN_PROGRESS_KEYS)],
-  ['steps[]', new Set(Object.keys(STEP))],
-]);
+const KNOWN = knownKeys(Object.keys(PROJECTION), {
+  budget: knownKeys(Object.keys(TASK_BUDGET)),
+  plan: knownKeys(ASSISTANT_RUN_AGENT_PLAN_PROGRESS_KEYS),
+  steps: knownKeys(Object.keys(STEP)),
+});
 const answer = exact({ ok: is(true), agentTask: object });
 
 const stepOf = (step: Read<typeof projection>['steps'][number]): AssistantAgentTaskStep => {
