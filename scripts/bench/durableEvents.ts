@@ -19,13 +19,40 @@ const step = (stepId: string, phase: string, status: string, facts: object) => (
     ...facts,
   },
 });
-const toolCallId = 'agent_tool_call_0123456789abcdef0123456789abcdef';
+const hex = '0123456789abcdef0123456789abcdef';
+const toolCallId = `agent_tool_call_${hex}`;
+const agentStep = (stepId: string, status: string, facts: object) =>
+  step(stepId, 'agent', status, {
+    taskId: `agent_run_${hex}`,
+    ...{ order: 2, timeline: { occurredAt: at, sourceSeq: { space: 'agent_task', seq: 2 } } },
+    step: { stepKey: 'execute.1', kind: 'execute', ordinal: 1, attempt: 1, title: 'Read the notes of the last trip' },
+    plan: { plannedSteps: 3, completedSteps: 1, remainingSteps: 2, currentStep: 2, totalSteps: 3 },
+    ...facts,
+  });
+const toolStats = {
+  toolCalls: 1,
+  argumentErrors: 0,
+  toolTransport: 'native',
+  modelRounds: 2,
+  nativeRounds: 2,
+  textRounds: 0,
+};
+const modelCall = {
+  ...{ callId: `chat_model_call_${hex}`, provider: 'vesk_core', model: 'vesk/general', outcome: 'completed' },
+  ...{ inputTokens: 6_160, outputTokens: 40, usageKnown: true, durationMs: 1_900, providerAttempts: 1 },
+};
 
 /** What an agent's long run is made of: its tools above all, facts of the pinned contract, and a few from a newer Core. */
 const KINDS: { type: string; payload: object }[] = [
   step('tool.project.read_file', 'tool', 'completed', { toolCallId, file: { path: 'src/index.ts', bytes: 1_200 } }),
   step('tool.sandbox.run_check', 'tool', 'completed', { toolCallId, command: { output: 'ok '.repeat(60) } }),
   step('tool.browser.act', 'tool', 'started', { toolCallId }),
+  agentStep('agent.step.started', 'started', {}),
+  agentStep('agent.step.completed', 'completed', { durationMs: 1_200, costMicroUsd: 900, toolStats }),
+  {
+    type: 'run_progress_step',
+    payload: { stepId: 'model.call', phase: 'chat_answer', status: 'completed', call: modelCall },
+  },
   {
     type: 'assistant_commentary',
     payload: { segmentId: 'segment_1', purpose: 'finding', text: 'I found the cause.', afterSeq: 3, evidenceRefs: [] },
