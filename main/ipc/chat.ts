@@ -1,7 +1,6 @@
 /** Chats as one piece of the hub: their runs, messages and conversations, and what the pages read beside them. */
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
-import { type ProductContext, productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
-import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
+import { productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
 import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { AssistantRunEvent } from '../../core-adapter/run-stream/runState.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
@@ -9,6 +8,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type { ProductContextHolder } from '../account/productContext.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { openAttachments } from '../attachments/attachments.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/chatOriginAttestation.ts';
@@ -38,7 +38,7 @@ export interface ChatOptions {
   userRequests: Pick<UserRequests, 'bffUserJsonRequest'>;
   /** Who is signed in. The token is empty when nobody is. */
   session: { token(): string; user(): unknown };
-  productContext: { current(): ProductContext | null; facts(): ProductContextFacts | null };
+  productContext: Pick<ProductContextHolder, 'currentProductContext' | 'productContextFacts'>;
   lifetime: { readonly generation: number; onIdentityTransition(listener: () => void): unknown };
   sendToRenderer: SendEvent;
   inConversation<T>(sessionId: string, work: () => T): T;
@@ -82,7 +82,8 @@ export function openChat(options: ChatOptions) {
   const held = createHeldConversations({ send, clock });
   lifetime.onIdentityTransition(held.forgetAll);
 
-  const currentAssistantRunOwnerKey = () => assistantRunOwnerKey(session.user(), productContext.current()?.contextId);
+  const currentAssistantRunOwnerKey = () =>
+    assistantRunOwnerKey(session.user(), productContext.currentProductContext()?.contextId);
   /** A message that was sent before the context was known is the same user's. */
   const ownerKeys = () => [...new Set([currentAssistantRunOwnerKey(), assistantRunOwnerKey(session.user(), null)])];
 
@@ -91,7 +92,7 @@ export function openChat(options: ChatOptions) {
   const relay = createRunStreamRelay({
     ...{ held, scopes, hiddenStart, observeRunEvent, clock },
     bffBaseUrl: bases.bff,
-    productContextFacts: productContext.facts,
+    productContextFacts: productContext.productContextFacts,
     artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),
     log: log.hub,
     ...(fetch && { fetch }),
@@ -113,7 +114,7 @@ export function openChat(options: ChatOptions) {
 
   function captureDurableRunAuthority(): DurableRunAuthority | null {
     const token = userToken();
-    const context = productContext.current();
+    const context = productContext.currentProductContext();
     const productBinding = context && productContextBindingKey(context);
     return token === '' ? null : { token, lifetime: lifetime.generation, productBinding };
   }

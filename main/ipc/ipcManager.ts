@@ -18,7 +18,6 @@ import {
   prefersChinese,
   trustedIpcMain,
 } from '../shell/processWide.ts';
-import { recordUiLocale } from '../shell/windowAppearance.ts';
 import { createAppState } from './appState.ts';
 import { desktopChatHandlers, openDesktopChat } from './chat.wiring.ts';
 import { clearDataHandlers } from './clearData.ts';
@@ -26,13 +25,13 @@ import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wi
 import { createDesktopDevicePolling } from './devicePolling.wiring.ts';
 import { fetchJson } from './fetchJson.ts';
 import { createIdentityLifetime } from './identityLifetime.ts';
-import { createPreferences } from './preferences.ts';
+import { createPreferences, preferenceHandlers } from './preferences.ts';
 import { desktopAppearance, systemLoginItem } from './preferences.wiring.ts';
 import { createRendererEvents, type EventWindow } from './rendererEvents.ts';
 import { registerRequests } from './requestRegistrar.ts';
 import { createSecrets } from './secrets.ts';
 import { systemStringEncryption } from './secrets.wiring.ts';
-import { createSessionEnd, type SessionEndListener, type SessionEndReason } from './sessionEnd.ts';
+import { createSessionEnd } from './sessionEnd.ts';
 import { openDesktopStores } from './settingsStore.wiring.ts';
 import { createUserRequests } from './userRequests.ts';
 import { desktopWindowHandlers, openDeveloperTools } from './windowHandlers.wiring.ts';
@@ -48,6 +47,8 @@ export class IPCManager {
   readonly sendToRenderer = this.#events.sendToRenderer;
   readonly #lifetime = createIdentityLifetime();
   readonly #sessionEnd = createSessionEnd(log);
+  readonly onSessionEnded = this.#sessionEnd.onSessionEnded;
+  readonly notifySessionEnded = this.#sessionEnd.notifySessionEnded;
 
   readonly #stores = openDesktopStores();
   readonly store = this.#stores.settings;
@@ -82,9 +83,9 @@ export class IPCManager {
     lifetime: this.#lifetime,
     sendToRenderer: this.sendToRenderer,
     deviceId: () => this.#device.holder.identity.deviceId,
-    registerDesktopDevice: token => this.#device.desktop.registerDesktopDevice(token),
-    unregisterDesktopDevice: token => this.#device.desktop.unregisterDesktopDevice(token),
-    notifySessionEnded: reason => this.notifySessionEnded(reason),
+    registerDesktopDevice: this.#device.desktop.registerDesktopDevice,
+    unregisterDesktopDevice: this.#device.desktop.unregisterDesktopDevice,
+    notifySessionEnded: this.notifySessionEnded,
     cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
     forgetRunsAndTasks: () => this.#chat.forgetRuns(),
     forgetHiddenStarts: () => this.#polling.runStartWhileHidden.close(),
@@ -92,6 +93,7 @@ export class IPCManager {
     refreshVaultWatchers() {},
     accountViews: () => [],
   });
+  readonly handleDeepLink = this.#account.handleDeepLink;
   readonly #approvalGate = openDesktopApprovalGate({
     userToken: this.#userToken,
     signer: this.#device.signer,
@@ -99,11 +101,8 @@ export class IPCManager {
   });
   readonly #chat = openDesktopChat({
     userRequests: createUserRequests({ fetchJson, userToken: this.#userToken }),
-    session: { token: this.#userToken, user: () => this.#account.session.user() },
-    productContext: {
-      current: () => this.#account.productContext.currentProductContext(),
-      facts: () => this.#account.productContext.productContextFacts(),
-    },
+    session: this.#account.session,
+    productContext: this.#account.productContext,
     lifetime: this.#lifetime,
     sendToRenderer: this.sendToRenderer,
     inConversation: this.#events.inConversation,
@@ -168,18 +167,6 @@ export class IPCManager {
     this.#lifetime.generation = next;
   }
 
-  onSessionEnded(listener: SessionEndListener): () => void {
-    return this.#sessionEnd.onSessionEnded(listener);
-  }
-
-  notifySessionEnded(reason: SessionEndReason): Promise<void> {
-    return this.#sessionEnd.notifySessionEnded(reason);
-  }
-
-  handleDeepLink(link: string) {
-    return this.#account.handleDeepLink(link);
-  }
-
   #startTray(mainWindow: HubWindow) {
     const { trayChanges } = this.#preferences;
     this.#tray.setIconEnabledChangeCallback(trayChanges.iconEnabled);
@@ -202,14 +189,7 @@ export class IPCManager {
     const { handleGetIdentity, handleExportIdentity, handleImportIdentity } = this.#device.identityRequests;
     registerRequests(trustedIpcMain, {
       'app:getState': handleGetState,
-      'app:saveSettings': (_event, settings) => this.#preferences.handleSaveSettings(settings),
-      'appearance:setThemePreference': (event, theme) => this.#preferences.handleSetThemePreference(event, theme),
-      'app:setUiLocale': (_event, language) => {
-        if (!recordUiLocale(this.store, language)) return false;
-        applicationMenu.rebuild();
-        this.#tray.refreshMenu();
-        return true;
-      },
+      ...preferenceHandlers(this.#preferences),
       'identity:get': handleGetIdentity,
       'identity:export': handleExportIdentity,
       'identity:import': handleImportIdentity,

@@ -94,6 +94,13 @@ test('a theme counts although the system would not show it at once; an unknown o
   assert.deepEqual(done, ['background of w1']);
 });
 
+test('native menus speak as the window does', () => {
+  const { store, done, handleSetUiLocale } = desktop();
+  assert.deepEqual([handleSetUiLocale('fr'), handleSetUiLocale('zh')], [false, true]);
+  assert.equal(store.get('language'), 'zh');
+  assert.deepEqual(done, ['application menu', 'tray menu']);
+});
+
 test("the tray's own switches are stored and told to the window", () => {
   const { store, done, sent, trayChanges } = desktop();
   trayChanges.iconEnabled(true);

@@ -2,7 +2,9 @@
 import type { Log } from '../../shared/log.ts';
 import { ifReads, record } from '../../shared/reading/read.ts';
 import { bool, oneOf } from '../../shared/reading/values.ts';
+import { recordUiLocale } from '../shell/windowAppearance.ts';
 import type { KeyValueStore } from './keyValueStore.ts';
+import type { RequestHandlers } from './requestRegistrar.ts';
 import { DEFAULT_SETTINGS, type DesktopSettings } from './settingsStore.ts';
 
 const preferences = record({
@@ -39,8 +41,15 @@ export interface PreferencesOptions<Event> {
   log: Log;
 }
 
+export type Preferences<Event> = ReturnType<typeof createPreferences<Event>>;
+
 export function createPreferences<Event>(options: PreferencesOptions<Event>) {
   const { store, tray, appearance, sendToRenderer, log } = options;
+
+  function redrawMenus() {
+    options.rebuildApplicationMenu();
+    tray.refreshMenu();
+  }
 
   /** The system's login item wins over what was stored: people change it elsewhere. */
   function getSettings(): DesktopSettings {
@@ -61,10 +70,7 @@ export function createPreferences<Event>(options: PreferencesOptions<Event>) {
     if (patch.autoLaunch !== undefined) patch.autoLaunch = tray.setAutoLaunch(patch.autoLaunch);
     if (patch.showMenuBarIcon !== undefined) tray.setIconEnabled(patch.showMenuBarIcon);
     for (const [key, value] of Object.entries(patch)) store.set(key, value);
-    if (patch.language !== undefined) {
-      options.rebuildApplicationMenu();
-      tray.refreshMenu();
-    }
+    if (patch.language !== undefined) redrawMenus();
     const settings = announce();
     log.info('Settings saved', patch);
     return settings;
@@ -83,13 +89,19 @@ export function createPreferences<Event>(options: PreferencesOptions<Event>) {
     return true;
   }
 
+  /** The language that the window speaks: native menus and boxes follow. */
+  function handleSetUiLocale(language: unknown): boolean {
+    const isKnown = recordUiLocale(store, language);
+    if (isKnown) redrawMenus();
+    return isKnown;
+  }
+
   /** The settings were cleared: what had followed from them goes back to the defaults as well. */
   function settingsCleared(): void {
     tray.setAutoLaunch(store.get('autoLaunch') === true);
     tray.setIconEnabled(store.get('showMenuBarIcon') === true);
     tray.setTerminalSshAgent(false);
-    options.rebuildApplicationMenu();
-    tray.refreshMenu();
+    redrawMenus();
     const { theme } = announce();
     try {
       appearance.setThemeSource(theme);
@@ -115,5 +127,19 @@ export function createPreferences<Event>(options: PreferencesOptions<Event>) {
     },
   };
 
-  return { getSettings, handleSaveSettings, handleSetThemePreference, settingsCleared, trayChanges };
+  return {
+    getSettings,
+    handleSaveSettings,
+    handleSetThemePreference,
+    handleSetUiLocale,
+    settingsCleared,
+    trayChanges,
+  };
 }
+
+export const preferenceHandlers = <Event>(preferences: Preferences<Event>) =>
+  ({
+    'app:saveSettings': (_event, settings) => preferences.handleSaveSettings(settings),
+    'app:setUiLocale': (_event, language) => preferences.handleSetUiLocale(language),
+    'appearance:setThemePreference': (event, theme) => preferences.handleSetThemePreference(event, theme),
+  }) satisfies RequestHandlers<Event>;

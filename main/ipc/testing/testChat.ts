@@ -1,5 +1,6 @@
 /** The hub's chats, signed in to a local Core, with all that the window is told. */
 import type { TestContext } from 'node:test';
+import { EMPTY_PRODUCT_CONTEXT_FACTS } from '../../../core-adapter/core-access/productContextFacts.ts';
 import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
 import { systemClock } from '../../../shared/clock.ts';
 import { recordingLog } from '../../../shared/log.ts';
@@ -36,7 +37,7 @@ export async function startTestChat(
   const chat = openChat({
     ...{ bases, fetchJson, userRequests, lifetime, clock },
     session: { token: () => account.token, user: () => account.user },
-    productContext: { current: () => null, facts: () => null },
+    productContext: { currentProductContext: () => null, productContextFacts: () => EMPTY_PRODUCT_CONTEXT_FACTS },
     sendToRenderer(channel, payload) {
       // As it crosses to the page.
       told.push({ channel, payload: structuredClone(payload) } as Told);
