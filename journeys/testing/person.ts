@@ -12,8 +12,7 @@ export async function signIn(page: Page, { email, password }: { email: string; p
 }
 
 /** Waits until somebody can write. */
-export const isIn = (page: Page) =>
-  page.waitFor(() => document.querySelector('textarea[aria-label="Message"]') !== null);
+export const isIn = (page: Page): Promise<void> => page.click({ role: 'textbox', name: 'Message' });
 
 export async function signOut(page: Page): Promise<void> {
   await page.click('nav button[aria-haspopup="menu"]');
@@ -57,3 +56,6 @@ export async function answersSeen(page: Page): Promise<() => Promise<string[]>> 
   }, ANSWER);
   return () => page.evaluate(() => (window as unknown as { stages: string[] }).stages);
 }
+
+export const openConversation = (page: Page, title: string): Promise<void> =>
+  page.click({ role: 'button', name: title });

@@ -58,6 +58,7 @@ export async function startServer(of: {
   const seen: SeenRequest[] = [];
   const waiting = new Set<() => void>();
   const steers = new Set<{ route: AnyRoute; steer: Steer; left: number }>();
+  let isReachable = true;
 
   const answers = new Map<AnyRoute, Map<string, Served>>();
   for (const one of served) {
@@ -150,6 +151,7 @@ export async function startServer(of: {
         else void send(response, refuse(500, 'local_core_failed', 'The local Core failed.'), {});
       });
     });
+    server.on('connection', socket => void (isReachable || socket.destroy()));
     return { side, server };
   });
   const urls = {} as Record<Side, string>;
@@ -191,6 +193,11 @@ export async function startServer(of: {
       const one = { route, steer, left: steer.times ?? Number.POSITIVE_INFINITY };
       steers.add(one);
       return () => void steers.delete(one);
+    },
+    /** Cuts every connection, also those that are yet to come, until it can be reached again. */
+    setReachable(reachable: boolean) {
+      isReachable = reachable;
+      if (!reachable) for (const { server } of sides) server.closeAllConnections();
     },
     async close() {
       for (const { server } of sides) {

@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { authRoutes } from '../core-contracts/account/routes.ts';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+
+test('after a sign-out offline the next account sees nothing of the first, and Core hears of it later', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { core } = desk;
+  const { user, admin } = core.people;
+  const { page, electron } = application;
+  await signIn(page, user);
+  await say(page, 'A secret of Mia');
+  await wholeAnswer(page);
+  await page.type('And another one');
+  const before = core.accounts.sessionsOf(user.userId).length;
+
+  core.setReachable(false);
+  await electron.set({ online: false });
+  await signOut(page);
+  assert.equal(core.accounts.sessionsOf(user.userId).length, before);
+
+  core.setReachable(true);
+  await electron.set({ online: true });
+  await signIn(page, admin);
+  await page.waitForText('Your conversations will appear here.');
+  const shown = await page.evaluate(() => document.documentElement.outerHTML);
+  assert.match(shown, /Ada/);
+  assert.doesNotMatch(shown, /Mia|secret|another one|mia@/);
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), '');
+
+  assert.equal(await (await core.requestTo(authRoutes.logout)).end, 'answered');
+  assert.equal(core.accounts.sessionsOf(user.userId).length, before - 1);
+});

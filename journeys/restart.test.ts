@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { opening, reply } from '../stand-ins/core/runs/script.ts';
+import { setUpDesk } from './testing/desk.ts';
+import { answerText, say, signIn, wholeAnswer } from './testing/person.ts';
+
+const text = Array.from({ length: 60 }, (_, at) => `Sentence ${at + 1} of the answer.`).join(' ');
+
+test('after a restart during an answer the person is where they were, and the answer goes on', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  const before = await desk.start();
+  await signIn(before.page, core.people.user);
+  core.runs.playNext(function* (turn) {
+    yield* opening(turn);
+    yield* reply(text);
+  });
+  await say(before.page, 'Tell me more');
+  await before.page.waitForText('Sentence 10 of');
+  core.runs.pace(0);
+  await before.page.type('And then?');
+  await before.close();
+
+  await using after = await desk.start();
+  const { page } = after;
+  await page.waitForText('Sentence 10 of');
+  assert.ok((await answerText(page)).length < text.length);
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), 'And then?');
+  core.runs.pace(100);
+  assert.equal(await wholeAnswer(page), text);
+});
