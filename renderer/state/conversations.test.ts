@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
@@ -131,6 +132,16 @@ test('a conversation runs from the first to the last of its runs', async () => {
   assert.deepEqual([...running], ['1']);
   run('b', 'cancelled');
   assert.equal(conversations.get().running.size, 0);
+});
+
+test('a conversation without a title gets one after its first answer', async () => {
+  const { fake, labels } = await loaded({ 'conversation:list': () => [{ ...one, label: UNTITLED_CONVERSATION }] });
+  fake.answers['conversation:list'] = () => [{ ...one, label: 'Taxes' }];
+  for (const status of ['executing', 'succeeded']) {
+    fake.emit('runtime:run', { sessionId: '1', runId: 'a', messageId: '', requestId: '', run: { status } as never });
+  }
+  await settle();
+  assert.deepEqual(labels(), ['Taxes']);
 });
 
 test("Core's title is taken while there is none", async () => {

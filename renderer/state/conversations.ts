@@ -157,6 +157,12 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
     return isRefusal(answer) ? answer : null;
   }
 
+  /** Core names a conversation after its first exchange, and tells nobody. */
+  function nameFirst(id: string) {
+    const conversation = told.get(id);
+    if (conversation && isUntitled(conversation)) void load();
+  }
+
   const subscriptions = () => [
     api.on('conversation:metadata', ({ session }) => {
       if (told.has(session.id)) keep(session);
@@ -169,8 +175,8 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
     }),
     api.on('runtime:run', ({ sessionId, runId, run }) => {
       const held = runs.get(sessionId) ?? new Set();
-      if (isAssistantRunTerminalStatusV1(run.status)) held.delete(runId);
-      else held.add(runId);
+      if (!isAssistantRunTerminalStatusV1(run.status)) held.add(runId);
+      else if (held.delete(runId)) nameFirst(sessionId);
       if (held.size > 0) runs.set(sessionId, held);
       else runs.delete(sessionId);
       showRuns();
