@@ -1,9 +1,10 @@
-import assert from 'node:assert/strict';
+import assert, { partialDeepStrictEqual } from 'node:assert/strict';
 import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { ADMIN_TOKEN_HEADER, DEVICE_SIGNATURE_HEADERS } from '../core-contracts/headers.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import type { JsonRecord } from '../shared/reading/read.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { type WindowChannel, windowChannels } from '../window-contract/channels.ts';
 import { rendererEventChannels } from '../window-contract/events.ts';
@@ -56,6 +57,33 @@ const ask = (page: Page, channel: WindowChannel, args: unknown[] = []): Promise<
     channel,
     args,
   );
+
+test('a page sends a file, stops the answer, reads the run, and keeps its conversations', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  const asked = (channel: WindowChannel, ...args: unknown[]) => ask(page, channel, args) as Promise<JsonRecord>;
+
+  const { id } = await asked('conversation:create', 'Trip');
+  const file = { id: 'f1', name: 'bill.txt', type: 'file', mimeType: 'text/plain', base64: 'MTIgZXVyb3M=', size: 8 };
+  const { runId, success } = await asked('chat:send', 'How much is it?', id, [file]);
+  assert.equal(success, true);
+  partialDeepStrictEqual(await asked('chat:cancel', id), { success: true, cancelled: 1, results: [{ runId }] });
+  partialDeepStrictEqual(await asked('run:get', runId), { success: true, run: { status: 'cancelled' } });
+  const { events } = await asked('run:listEvents', runId, { afterSeq: 0 });
+  partialDeepStrictEqual(events, [{ type: 'run_created' }, { type: 'run_cancelled' }]);
+  const question = { role: 'user', content: 'How much is it?', attachments: [{ name: 'bill.txt', size: 8 }] };
+  partialDeepStrictEqual(await asked('conversation:loadMessages', id), [question]);
+
+  const title = 'Trip to the sea';
+  partialDeepStrictEqual(await asked('conversation:updateMetadata', id, { title }), { session: { label: title } });
+  partialDeepStrictEqual(await asked('conversation:list'), [{ id, label: title }]);
+  assert.deepEqual(await asked('conversation:delete', id), { success: true });
+  assert.equal(await asked('conversation:get', id), null);
+  // This Core has no Local Runner to relay to.
+  partialDeepStrictEqual(await asked('core:localRunnerRelayRequest', '/api/local-runner/runs/r1'), { status: 404 });
+});
 
 /** They would end what is looked at. */
 const ENDS: readonly WindowChannel[] = ['window:close', 'window:quit', 'auth:logout', 'auth:logoutAllSessions'];
