@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachment-model/attachmentDrafts.ts';
 import type { AttachmentPresentation } from '../../core-adapter/attachment-model/attachmentPresentation.ts';
-import { isAssistantRunContractFailure } from '../../core-adapter/run-stream/assistantRunErrors.ts';
 import type {
   AssistantRunCancelTarget,
   AssistantRunInFlightRegistry,
@@ -39,6 +38,7 @@ import {
   settleRunCreateFailure,
 } from './runCreateBody.ts';
 import type { ConversationScopes, RunStreamRelay } from './runStreamRelay.ts';
+import { failed, stoppedAnswer, unclearAnswer } from './sendAnswers.ts';
 
 export interface PreparedMessage {
   /** The text for Core. */
@@ -84,25 +84,6 @@ const CREATE_TIMEOUT_MS = 30_000;
 /** A request that nobody answered may still be on its way through Core. */
 const SECOND_LOOK_MS = 2_000;
 const readMessageId = like(ID_FORMS.runId);
-
-const failed = (errorCode: string, error: string): ChatSendAnswer => ({ success: false, errorCode, error });
-
-const STOPPED: Readonly<Record<string, ChatSendAnswer>> = {
-  replaced: failed('replaced', 'A newer message was sent before this one was on its way.'),
-  stopped: failed('stopped', 'The message was stopped before it was sent.'),
-  destroy: failed('destroy', 'VeskBrell is closing.'),
-};
-
-/** What the window is told of a send that was given up before Core had it. */
-const stoppedAnswer = ({ reason }: AbortSignal): ChatSendAnswer =>
-  STOPPED[String(reason)] ?? failed('conversation_ended', reason instanceof Error ? reason.message : String(reason));
-
-function unclearAnswer(error: unknown): ChatSendAnswer {
-  if (error instanceof RunCreateHttpError) return failed(error.code ?? `http_${error.status}`, error.message);
-  return isAssistantRunContractFailure(error)
-    ? failed('assistant_run_unreadable', 'The answer of VeskBrell could not be read.')
-    : failed('core_unreachable', 'VeskBrell could not be reached.');
-}
 
 /** A message on its way. */
 interface Sending {
