@@ -60,6 +60,12 @@ export const withoutTokens = (value: object): JsonRecord =>
 /** The user record of what may be one, else null. */
 export const userRecordOf = (value: unknown): UserRecord | null => (isRecord(value) ? normalizeUserInfo(value) : null);
 
+const ACCOUNT_KEYS = ['id', 'userId', 'user_id', 'sub', 'email'] as const;
+
+/** What tells the account of a record from others; the empty text when nothing does. */
+export const accountIdOf = (user: unknown): string =>
+  ACCOUNT_KEYS.map(key => (isRecord(user) ? asText(own(user, key) || '').trim() : '')).find(Boolean) ?? '';
+
 /** Whom a log line names. */
 export const userLabel = (user: UserRecord | null): string => user?.username || user?.email || 'unknown';
 

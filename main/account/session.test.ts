@@ -30,3 +30,20 @@ test('what the person decided last stands, whichever answer comes last', t => {
   assert.equal(session.begin(session.decide(), { token: 'three', user: null }), true);
   assert.equal(signOut.stands(), false);
 });
+
+test('what is kept for an account goes by a key of its own, which says nothing of whom it is', t => {
+  const { secrets, store } = openTestStore(t);
+  const session = () => createAccountSession({ secrets, store, lifetime: { generation: 0 }, onForgotten() {} });
+  const enter = (id: string) => session().begin(session().decide(), { token: `token of ${id}`, user: { id } as never });
+  assert.equal(session().accountOwnerKey('browser'), null);
+  enter('anna');
+  const key = session().accountOwnerKey('browser');
+  assert.match(String(key), /^[0-9a-f]{64}$/);
+  assert.notEqual(session().accountOwnerKey('folders'), key);
+  enter('ben');
+  assert.notEqual(session().accountOwnerKey('browser'), key);
+  enter('anna');
+  assert.equal(session().accountOwnerKey('browser'), key);
+  session().forget();
+  assert.equal(session().accountOwnerKey('browser'), null);
+});

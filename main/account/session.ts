@@ -2,7 +2,8 @@
  * Who is signed in on this computer. Sign-ins and sign-outs overlap and wait for Core, so whoever changes the session
  * says when the person decided it: what was decided last stands, whichever answer comes last.
  */
-import { type UserRecord, userRecordOf } from '../../core-adapter/account/userRecord.ts';
+import { createHash } from 'node:crypto';
+import { accountIdOf, type UserRecord, userRecordOf } from '../../core-adapter/account/userRecord.ts';
 import type { KeyValueStore } from '../ipc/keyValueStore.ts';
 import type { Secrets } from '../ipc/secrets.ts';
 
@@ -55,6 +56,12 @@ export function createAccountSession({ secrets, store, lifetime, onForgotten }: 
     holds,
     /** As stored, whoever is signed in. */
     user: () => userRecordOf(store.get('userInfo')),
+    /** Names what is kept for this account alone: the same offline and after a restart. Null when signed out. */
+    accountOwnerKey(purpose: string): string | null {
+      const account = accountIdOf(store.get('userInfo'));
+      if (account === '' || token() === '') return null;
+      return createHash('sha256').update(`${purpose}:${account}`).digest('hex');
+    },
 
     decide(): Decision {
       const order = ++decided;

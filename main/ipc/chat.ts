@@ -1,4 +1,5 @@
 /** Chats as one piece of the hub: their runs, messages and conversations, and what the pages read beside them. */
+import { accountIdOf } from '../../core-adapter/account/userRecord.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
 import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
@@ -7,7 +8,6 @@ import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
-import { isRecord, own } from '../../shared/reading/read.ts';
 import type { ProductContextHolder } from '../account/productContext.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { openAttachments } from '../attachments/attachments.ts';
@@ -59,13 +59,10 @@ export interface ChatOptions {
 }
 
 const NO_SCOPES: ConversationScopes = { headersFor: () => ({}), noteObjects() {} };
-const ACCOUNT_KEYS = ['id', 'userId', 'user_id', 'sub', 'email'] as const;
 
 /** What is begun under one of these keys is never settled under another. */
-export function assistantRunOwnerKey(user: unknown, contextId: string | null | undefined): string {
-  const found = ACCOUNT_KEYS.map(key => String((isRecord(user) && own(user, key)) || '').trim());
-  return `${found.find(Boolean) ?? 'unknown'}\0${contextId?.trim() || 'unbound'}`;
-}
+const assistantRunOwnerKey = (user: unknown, contextId: string | null | undefined): string =>
+  `${accountIdOf(user) || 'unknown'}\0${contextId?.trim() || 'unbound'}`;
 
 export type Chat = ReturnType<typeof openChat>;
 
