@@ -35,8 +35,12 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const canSend = state === 'ready' || state === 'asked';
   const canStop = !canSend && conversationId !== null;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the field belongs to another conversation then.
-  useLayoutEffect(() => offerFocus(field.current), [chatId]);
+  useLayoutEffect(() => {
+    const end = drafts.textOf(chatId).length;
+    // A draft goes on where it ended.
+    field.current?.setSelectionRange(end, end);
+    offerFocus(field.current);
+  }, [chatId, field]);
 
   const stop = () => void (conversationId !== null && !isStopping && sending.stop(conversationId));
   function send() {

@@ -119,6 +119,7 @@ function useSteadyEnd(scroller: RefObject<HTMLDivElement | null>) {
     observer.observe(element);
     element.addEventListener('scroll', note);
     return () => {
+      observer.disconnect();
       element.removeEventListener('scroll', note);
     };
   }, [scroller]);
@@ -152,7 +153,11 @@ function usePlace(chatId: string, list: List, messages: readonly ChatMessage[]):
     const onSettled = () => setPlaced(true);
     if (!place || index < 0) list.scrollToEnd({ onSettled });
     else {
-      const exactly = () => list.scrollBy(place.offset, { onSettled });
+      // It may be called twice: a scroll that is replaced by the next one counts as settled.
+      const exactly = () => {
+        const [start] = list.getOffsetForIndex(index, 'start') ?? [0];
+        list.scrollToOffset(start + place.offset, { onSettled });
+      };
       list.scrollToIndex(index, { align: 'start', onSettled: exactly });
     }
   }, [chatId, list, messages, isPlaced, isEmpty, hasOlder]);

@@ -95,7 +95,14 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
-  'chat-long-question': chat([...say(LONG), { wait: 300 }], { pace: 0 }),
+  'chat-long-question': chat([], {
+    history: [
+      LONG,
+      'That is a long one.',
+      LONG.slice(0, 300).replaceAll(' ', ''),
+      `\`${LONG.slice(0, 400).replaceAll(' ', '')}\``,
+    ],
+  }),
   'chat-many': chat([], { history: MANY }),
   /** Left in the middle of a message of the second page. */
   'chat-left': chat(
@@ -103,7 +110,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
     { history: MANY },
     { kept: { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] } },
   ),
-  'chat-draft': chat([{ click: '.Composer-field' }, { type: LONG.slice(0, 1_800) }]),
+  'chat-draft': chat([], {}, { kept: { ...open, 'drafts.lena': [['c0', { text: LONG, onTheWay: [] }]] } }),
   'chat-model': chat([{ click: '.ModelMenu-trigger' }]),
   'chat-line-away': chat([
     ...say('How do I write a good text?'),
