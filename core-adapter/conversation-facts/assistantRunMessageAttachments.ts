@@ -16,7 +16,7 @@ import { decodeBase64 } from '../../shared/base64.ts';
 import { exact, isRecord, type JsonRecord, type Read, type Reader, record, where } from '../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
-import { attachmentId, tolerant } from './forms.ts';
+import { attachmentId, CONTROL, tolerant } from './forms.ts';
 import { withMessageFacts, withoutMessageKeys } from './messageExtras.ts';
 
 export {
@@ -58,7 +58,7 @@ const desktopDetail = where(
 );
 
 const readState = oneOf(ASSISTANT_ATTACHMENT_READ_STATES);
-const readReason = where(text(200), value => value.trim() !== '' && !/[\u0000-\u001f\u007f]/.test(value));
+const readReason = where(text(200), value => value.trim() !== '' && !CONTROL.test(value));
 export interface AssistantAttachmentReadFacts {
   readState?: (typeof ASSISTANT_ATTACHMENT_READ_STATES)[number];
   readReason?: string;

@@ -5,12 +5,10 @@ import {
   NAMED_AGENT_ID,
 } from '../../core-contracts/conversation-facts/messages.ts';
 import {
-  defaulted,
   exact,
   isRecord,
   type JsonRecord,
   list,
-  nullable,
   type Read,
   type Reader,
   record,
@@ -18,7 +16,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, code, is, like, text } from '../../shared/reading/values.ts';
-import { tolerant } from './forms.ts';
+import { CONTROL, orNone, tolerant } from './forms.ts';
 import { withMessageFacts, withoutMessageKeys } from './messageExtras.ts';
 
 export { ASSISTANT_MESSAGE_VESK_LIST_LIMIT };
@@ -53,7 +51,6 @@ export const readAssistantMessageVeskList = (value: unknown, idKeys: readonly st
 /** Measured as sent, kept without white space at its ends. */
 const filled = (max: number, without = /[^\s\S]/): Reader<string> =>
   to(text(max), value => (without.test(value) ? undefined : value.trim() || undefined));
-const orNone = <T>(read: Reader<T>): Reader<T | null> => defaulted(nullable(read), () => null);
 
 const labelText = filled(64, /[\r\n]/);
 const label = to(record({ zh: labelText, en: labelText }), Object.freeze);
@@ -62,7 +59,7 @@ export const readSurfaceSelectionLabel = tolerant(label);
 const editedBy = exact({
   kind: is('vesk'),
   veskId: orNone(like(NAMED_AGENT_ID)),
-  veskName: orNone(filled(ASSISTANT_VESK_NAME_MAX, /[\u0000-\u001f\u007f]/)),
+  veskName: orNone(filled(ASSISTANT_VESK_NAME_MAX, CONTROL)),
   veskDeleted: bool,
 });
 export type AssistantArtifactCardEditedBy = Read<typeof editedBy>;

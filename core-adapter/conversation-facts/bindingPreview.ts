@@ -8,28 +8,26 @@ import {
 } from '../../core-contracts/conversation-facts/projectFolder.ts';
 import { ifReads, or, orNull, type Read, record, self, to, where } from '../../shared/reading/read.ts';
 import { bool, count, int, like, oneOf, text } from '../../shared/reading/values.ts';
-import { flag, tolerant } from './forms.ts';
+import { flag, httpStatus, tolerant } from './forms.ts';
 
 export { LOCAL_RUNNER_PREVIEW_START_FOR_BINDING_METHOD };
 
-const status = int(100, 599);
 const probeReason = oneOf(LOCAL_RUNNER_PREVIEW_PROBE_REASONS);
 /** Measured as sent, and shown without white space at its ends. */
 const label = orNull(to(text(120), sent => sent.trim() || undefined));
 
-const readiness = where(
-  record({
-    ok: bool,
-    status: orNull(status),
-    durationMs: orNull(int(0, 600_000)),
-    reason: orNull(self(probe => (status(probe.status) === undefined ? probeReason(probe.reason) : undefined))),
-    contentType: label,
-    title: label,
-    bytes: orNull(count),
-  }),
-  // A page that is said to be ready has answered so.
-  probe => !probe.ok || (probe.status !== null && probe.status < 400),
-);
+/** How a preview answered when it was tried. */
+export const PROBE = {
+  ok: bool,
+  status: orNull(httpStatus),
+  durationMs: orNull(int(0, 600_000)),
+  reason: orNull(self(({ status, reason }) => (httpStatus(status) === undefined ? probeReason(reason) : undefined))),
+};
+/** A page that is said to be ready has answered so. */
+export const agreesWithStatus = ({ ok, status }: { ok: boolean; status: number | null }) =>
+  !ok || (status !== null && status < 400);
+
+const readiness = where(record({ ...PROBE, contentType: label, title: label, bytes: orNull(count) }), agreesWithStatus);
 export type LocalRunnerPreviewReadiness = Read<typeof readiness>;
 export const readLocalRunnerPreviewReadiness = tolerant(readiness);
 

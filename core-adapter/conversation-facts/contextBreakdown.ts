@@ -21,17 +21,14 @@ import {
   type Read,
   type Reader,
   record,
-  self,
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, int, is, number, oneOf } from '../../shared/reading/values.ts';
 import { type AssistantContextBudget, tokens } from './contextBudget.ts';
+import { nothing, orNone } from './forms.ts';
 
-const nothing = self((): null => null);
-/** What may be missing or null. */
-const maybe = <T>(read: Reader<T>) => defaulted(nullable(read), () => null);
-/** The same for what is empty then. */
-const orNone =
+/** What is empty when it is missing or null. */
+const orElse =
   <T>(read: Reader<T>, none: unknown): Reader<T> =>
   (value, issues) =>
     read(value ?? none, issues);
@@ -43,8 +40,8 @@ const keyed = <T extends { key: string }>(entry: Reader<T>, max: number) =>
 const name = canonical(300);
 const deferred = exact({ key: oneOf(ASSISTANT_CONTEXT_BREAKDOWN_DEFERRED_KEYS), tokens, items: int(0, 100_000) });
 
-const looseList = maybe(
-  list(record({ name, tokens: maybe(tokens), deferred: defaulted(bool, () => false) }), BREAKDOWN_LIST_MAX),
+const looseList = orNone(
+  list(record({ name, tokens: orNone(tokens), deferred: defaulted(bool, () => false) }), BREAKDOWN_LIST_MAX),
 );
 const first = record({
   version: is(1),
@@ -54,9 +51,9 @@ const first = record({
     exact({ key: oneOf(ASSISTANT_CONTEXT_BREAKDOWN_ROW_KEYS), tokens, layer: nothing, cache: nothing }),
     ASSISTANT_CONTEXT_BREAKDOWN_ROW_KEYS.length,
   ),
-  deferred: orNone(keyed(deferred, ASSISTANT_CONTEXT_BREAKDOWN_DEFERRED_KEYS.length), []),
-  autocompactBufferTokens: maybe(tokens),
-  lists: orNone(record({ mcpTools: looseList, memoryFiles: looseList, skills: nothing }), {}),
+  deferred: orElse(keyed(deferred, ASSISTANT_CONTEXT_BREAKDOWN_DEFERRED_KEYS.length), []),
+  autocompactBufferTokens: orNone(tokens),
+  lists: orElse(record({ mcpTools: looseList, memoryFiles: looseList, skills: nothing }), {}),
   budget: nothing,
   cacheReceipt: nothing,
 });

@@ -6,7 +6,7 @@ import {
 } from '../../core-contracts/conversation-facts/displayTier.ts';
 import { ASSISTANT_RUN_INCIDENT_STEP_ID } from '../../core-contracts/conversation-facts/stepIds.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { typeOf } from './timelineAnomalies.ts';
+import { typeOf } from './forms.ts';
 
 export type RunTimelineDisplayTier = 'timeline' | 'detail';
 

@@ -11,16 +11,19 @@ import {
   TASK_ID,
 } from '../../core-contracts/conversation-facts/values.ts';
 import {
+  defaulted,
   either,
   isRecord,
   type JsonRecord,
   list,
+  nullable,
   or,
   type ReadableOptions,
   type Reader,
   readable,
   record,
   refuse,
+  self,
   where,
 } from '../../shared/reading/read.ts';
 import { canonical, code, digest, int, is, like, time } from '../../shared/reading/values.ts';
@@ -31,6 +34,22 @@ export const tolerant =
   <T>(read: Reader<T>) =>
   (value: unknown): T | null =>
     read(value) ?? null;
+
+export const passes =
+  (read: Reader<unknown>) =>
+  (value: unknown): boolean =>
+    read(value) !== undefined;
+
+/** Whether a value is one of these. */
+export function among<const Member>(members: readonly Member[]) {
+  const known = new Set<unknown>(members);
+  return (value: unknown): value is Member => known.has(value);
+}
+
+/** Null, as the missing key is. */
+export const orNone = <T>(read: Reader<T>): Reader<T | null> => defaulted(nullable(read), () => null);
+/** What this form of a fact does not have. */
+export const nothing = self((): null => null);
 
 /** Reads the payload of this one step; any other step costs a look at its id. */
 export const ofStep =
@@ -49,6 +68,18 @@ export function items<T>(item: Reader<T>, options?: ReadableOptions<T>): Reader<
 /** The record cut down to these of its own keys, in their order and with their values as sent. */
 export const keptKeys = (record: JsonRecord, keys: readonly string[]): JsonRecord =>
   Object.fromEntries(keys.filter(key => Object.hasOwn(record, key)).map(key => [key, record[key]]));
+
+/** The number of a durable event in its run, or of a row that stands for one. */
+export const sequenceOf = ({ seq, sequence }: JsonRecord): number | null =>
+  ([seq, sequence].find(Number.isSafeInteger) as number | undefined) ?? null;
+/** The type of a durable event, or of a row that stands for one. */
+export const typeOf = ({ type, eventType }: JsonRecord): string | null =>
+  [type, eventType].find(one => typeof one === 'string') ?? null;
+
+/** Characters that would end the line or change how it shows. */
+export const CONTROL = /[\u0000-\u001f\u007f]/;
+/** Canonical text that Core shows on one line. */
+export const shownLine = (max: number): Reader<string> => where(canonical(max), value => !CONTROL.test(value));
 
 /** A text in both languages of the program. */
 export interface Bilingual {
@@ -72,6 +103,7 @@ export const msTime = where(time, value => /:\d\d\.\d{3}Z$/.test(value));
 export const flag = or(is(true), false);
 export const duration = int(0, RUN_DURATION_MAX_MS);
 export const byteCount = int(0);
+export const httpStatus = int(100, 599);
 
 export const stepId = code(160);
 export const stepKey = like(STEP_KEY);

@@ -1,7 +1,10 @@
 /** Finds where the order of a run's facts contradicts itself. */
+import {
+  ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS,
+  type AssistantRunToolStepStatus,
+} from '../../core-contracts/run-step-facts/toolStep.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-
-const TOOL_STATUS_RANK = { started: 0, awaiting_confirmation: 1, completed: 2, failed: 2 };
+import { sequenceOf, typeOf } from './forms.ts';
 
 export type TimelineAnomalyCode =
   | 'seq_missing'
@@ -34,17 +37,6 @@ const against = (mark: Mark | undefined, seq: number, value: number) => ({
 
 const timeOf = (value: unknown) => (typeof value === 'string' ? Date.parse(value) : Number.NaN);
 
-/** The sequence of a durable event, or of a row that stands for one. */
-export const sequenceOf = (fact: Record<string, unknown>): number | null => {
-  for (const seq of [fact.seq, fact.sequence]) if (Number.isSafeInteger(seq)) return seq as number;
-  return null;
-};
-/** The type of a durable event, or of a row that stands for one. */
-export const typeOf = (fact: Record<string, unknown>): string | null => {
-  for (const type of [fact.type, fact.eventType]) if (typeof type === 'string') return type;
-  return null;
-};
-
 export function detectTimelineAnomalies(facts: readonly unknown[]): TimelineAnomaly[] {
   const anomalies: TimelineAnomaly[] = [];
   const seen = new Set<number>();
@@ -52,7 +44,7 @@ export function detectTimelineAnomalies(facts: readonly unknown[]): TimelineAnom
   let latest: Mark | undefined;
   let occurred: Mark | undefined;
   const sources = new Map<string, Mark>();
-  const statuses = new Map<string, keyof typeof TOOL_STATUS_RANK>();
+  const statuses = new Map<string, AssistantRunToolStepStatus>();
 
   for (const fact of facts) {
     if (!isRecord(fact)) continue;
@@ -109,11 +101,12 @@ export function detectTimelineAnomalies(facts: readonly unknown[]): TimelineAnom
 
     const { toolCallId } = payload;
     if (typeof toolCallId === 'string' && typeof payload.status === 'string') {
-      const rank = own(TOOL_STATUS_RANK, payload.status);
+      const rank = own(ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS, payload.status);
       if (typeof rank !== 'number') continue;
       const held = statuses.get(toolCallId);
-      if (held && TOOL_STATUS_RANK[held] > rank) note('status_regressed', `${toolCallId}: ${held} → ${payload.status}`);
-      else statuses.set(toolCallId, payload.status as keyof typeof TOOL_STATUS_RANK);
+      if (held && ASSISTANT_RUN_TOOL_STEP_STATUS_RANKS[held] > rank)
+        note('status_regressed', `${toolCallId}: ${held} → ${payload.status}`);
+      else statuses.set(toolCallId, payload.status as AssistantRunToolStepStatus);
     }
   }
   return anomalies;

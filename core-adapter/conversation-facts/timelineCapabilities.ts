@@ -33,7 +33,7 @@ import {
   CONTENT_PROVENANCE_STEP_ID,
 } from '../../core-contracts/conversation-facts/stepIds.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { sequenceOf, typeOf } from './timelineAnomalies.ts';
+import { sequenceOf, typeOf } from './forms.ts';
 
 export interface CapabilityFact {
   type: string | null;

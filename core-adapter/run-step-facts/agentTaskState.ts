@@ -6,6 +6,7 @@ import {
 } from '../../core-contracts/run-step-facts/agentTask.ts';
 import { ASSISTANT_AGENT_STEP_ATTEMPT_V2_CODES } from '../../core-contracts/run-step-facts/agentTaskSteps.ts';
 import type { Bilingual } from '../conversation-facts/forms.ts';
+import { among } from '../conversation-facts/forms.ts';
 import type { AssistantAgentNextAction } from './agentNextActions.ts';
 import type {
   AssistantAgentChecksReplaced,
@@ -112,9 +113,9 @@ export const emptyView = (runId: string, taskId: string): AssistantAgentTaskView
   plan: null,
 });
 
-const terminalStates: ReadonlySet<unknown> = new Set(ASSISTANT_AGENT_TASK_TERMINAL_STATES);
+const isTerminalState = among(ASSISTANT_AGENT_TASK_TERMINAL_STATES);
 export const isAssistantAgentTaskTerminal = (view: Pick<AssistantAgentTaskView, 'state'> | null): boolean =>
-  terminalStates.has(view?.state);
+  isTerminalState(view?.state);
 
 /** Whether the task waits for the user to answer its question. */
 export const agentTaskAwaitsAnswer = (view: AssistantAgentTaskView): boolean =>

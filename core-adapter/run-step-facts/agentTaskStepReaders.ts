@@ -30,26 +30,20 @@ import {
   orNull,
   own,
   type Read,
-  type Reader,
   readable,
   record,
   to,
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, int, is, oneOf, text } from '../../shared/reading/values.ts';
-import { type Bilingual, digestOrLocalRevision, stepKey } from '../conversation-facts/forms.ts';
+import { type Bilingual, CONTROL, digestOrLocalRevision, passes, stepKey } from '../conversation-facts/forms.ts';
 import { readAssistantAgentVerificationGaps } from './agentNextActions.ts';
 import { orEmpty } from './forms.ts';
-
-const passes =
-  (read: Reader<unknown>) =>
-  (value: unknown): boolean =>
-    read(value) !== undefined;
 
 /** The trimmed text of one line; the empty text for anything else. */
 function lineOf(value: unknown, max: number): string {
   const line = typeof value === 'string' ? value.trim() : '';
-  return line.length <= max && !/[\u0000-\u001f\u007f]/.test(line) ? line : '';
+  return line.length <= max && !CONTROL.test(line) ? line : '';
 }
 
 /** One unreadable side drops the pair: half of it would leave a language without words. */

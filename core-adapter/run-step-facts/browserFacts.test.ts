@@ -26,6 +26,8 @@ test('a browser action reads whole or not at all', () => {
   const readable: object[] = [
     {},
     { url: null, tabRef: null },
+    // An old page's apostrophe, in the name of its button.
+    { label: 'Click Sam\u0092s shop' },
     { point, targetRef: 'e12', category: 'payment', confirmed: true, confirmedBy: 'judge' },
     { rect, page, reasonCode: 'tab_limit', outcome: 'failed' },
     { outcome: 'sensitive_field', sensitiveField: 'password' },

@@ -21,13 +21,12 @@ import {
 } from '../../core-contracts/run-step-facts/browserAction.ts';
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
 import { defaulted, exact, nullable, optional, orNull, type Read, record, where } from '../../shared/reading/read.ts';
-import { bool, count, int, is, like, line, number, oneOf, text } from '../../shared/reading/values.ts';
-import { msTime } from '../conversation-facts/forms.ts';
+import { bool, count, int, is, like, number, oneOf, text } from '../../shared/reading/values.ts';
+import { among, httpStatus, msTime, shownLine } from '../conversation-facts/forms.ts';
 
 export const ASSISTANT_RUN_BROWSER_CURSOR_FRAME_TYPE = RUN_FRAME_TYPES.browserCursor;
 
-const toolStepIds: ReadonlySet<unknown> = new Set(IN_APP_BROWSER_TOOL_NAMES.map(name => `tool.${name}`));
-export const isAssistantRunBrowserToolStepId = (value: unknown): value is string => toolStepIds.has(value);
+export const isAssistantRunBrowserToolStepId = among(IN_APP_BROWSER_TOOL_NAMES.map(name => `tool.${name}`));
 
 const tabRef = exact({ tabId: like(IN_APP_BROWSER_TAB_ID), groupId: nullable(like(ID_FORMS.conversationId)) });
 export type InAppBrowserTabRef = Read<typeof tabRef>;
@@ -41,14 +40,14 @@ const rect = exact({ x: number(-1e4, 1e4), y: number(-1e4, 1e4), width: number(0
 /** What sort of page an action left behind, never its text. */
 export const browserPageShape = {
   class: oneOf(IN_APP_BROWSER_PAGE_CLASSES),
-  httpStatus: nullable(int(100, 599)),
+  httpStatus: nullable(httpStatus),
   suggestedAction: nullable(oneOf(IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS)),
 };
 const page = exact(browserPageShape);
 export type InAppBrowserActionPage = Read<typeof page>;
 
 const seq = int(1, IN_APP_BROWSER_FACT_LIMITS.seqMax);
-const label = line(IN_APP_BROWSER_FACT_LABEL_MAX);
+const label = shownLine(IN_APP_BROWSER_FACT_LABEL_MAX);
 
 const action = where(
   exact({

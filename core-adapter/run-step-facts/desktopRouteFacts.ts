@@ -19,7 +19,6 @@ import {
   ASSISTANT_RUN_DESKTOP_STEP_IDS,
   ASSISTANT_RUN_DESKTOP_STEP_PHASE,
   ASSISTANT_RUN_DESKTOP_STEP_STATUSES,
-  type AssistantRunDesktopStepId,
 } from '../../core-contracts/run-step-facts/desktopControl.ts';
 import {
   exact,
@@ -39,7 +38,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, digest, int, is, number, oneOf, text, time } from '../../shared/reading/values.ts';
-import { bilingual } from '../conversation-facts/forms.ts';
+import { among, bilingual, flag } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { commandId, commandPlanId, deviceAttachmentId, deviceConfirmationId, deviceTaskId, orEmpty } from './forms.ts';
 
@@ -47,7 +46,6 @@ const limits = ASSISTANT_DESKTOP_CONTROL_LIMITS;
 const ordinal = int(1, limits.steps);
 const stage = int(1, limits.stages);
 const fraction = number(0, 1);
-const flag = or(is(true), false);
 const failureCode = orNull(code(160));
 
 const stepSummary = record({
@@ -203,8 +201,7 @@ const fact = variants('stepId', { 'desktop.plan': plan, 'desktop.step': step });
 export type AssistantRunDesktopPlanView = Read<typeof plan>;
 export type AssistantRunDesktopStepView = Read<typeof step>;
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_DESKTOP_STEP_IDS);
-export const isAssistantRunDesktopStepId = (value: unknown): value is AssistantRunDesktopStepId => stepIds.has(value);
+export const isAssistantRunDesktopStepId = among(ASSISTANT_RUN_DESKTOP_STEP_IDS);
 
 export const readAssistantRunDesktopStep = (
   payload: unknown,

@@ -4,10 +4,10 @@ import {
   ASSISTANT_DOCUMENT_SPEC_FILE_PATH,
   ASSISTANT_RUN_DOCUMENT_STEP_IDS,
   ASSISTANT_RUN_DOCUMENT_STEP_STATUSES,
-  type AssistantRunDocumentStepId,
 } from '../../core-contracts/run-step-facts/document.ts';
 import { isRecord, orNull, type Read, record, variants } from '../../shared/reading/read.ts';
 import { canonical, code, int, is, oneOf } from '../../shared/reading/values.ts';
+import { among } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { stepRows } from './stepRows.ts';
 
@@ -64,8 +64,7 @@ export interface AssistantRunDocumentSummary {
   preview: Read<typeof preview> | null;
 }
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_DOCUMENT_STEP_IDS);
-export const isAssistantRunDocumentStepId = (value: unknown): value is AssistantRunDocumentStepId => stepIds.has(value);
+export const isAssistantRunDocumentStepId = among(ASSISTANT_RUN_DOCUMENT_STEP_IDS);
 
 export const readAssistantRunDocumentStep = (payload: unknown): AssistantRunDocumentStep | null =>
   isRecord(payload) && payload.phase === 'document' ? (step(payload) ?? null) : null;

@@ -35,20 +35,20 @@ import {
   to,
   where,
 } from '../../shared/reading/read.ts';
-import { bool, count, digest, is, like, line, number, oneOf, text } from '../../shared/reading/values.ts';
+import { bool, count, digest, is, like, number, oneOf, text } from '../../shared/reading/values.ts';
 import {
   readActionResultEnvelope,
   readActionResultState,
   readWorkTargetRef,
 } from '../artifact-workspace/workTargetV1.ts';
-import { items, safeCode } from '../conversation-facts/forms.ts';
+import { CONTROL, items, safeCode, shownLine } from '../conversation-facts/forms.ts';
 import { deviceNodeId } from './forms.ts';
 import { readAssistantRunBinaryFact, readAssistantRunDependencyFact } from './kernelToolFacts.ts';
 import { readAssistantRunSshFact, readAssistantRunVpnFact } from './networkSessionFacts.ts';
 
 const limits = ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS;
 const path = orNull(text(limits.path));
-const gapText = line(limits.gapText);
+const gapText = shownLine(limits.gapText);
 const deliverable = record({
   status: oneOf(['passed', 'failed']),
   path,
@@ -69,7 +69,6 @@ const deliverable = record({
 export type AssistantRunKernelDeliverableVerification = Read<typeof deliverable>;
 export const readAssistantRunKernelDeliverableVerification = orNull(deliverable);
 
-const CONTROL = /[\u0000-\u001f\u007f]/;
 /** Both languages, trimmed; their length counts characters, not code units. */
 function shownLines(max: number) {
   const shown = to(text(), sent => {

@@ -29,7 +29,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { code, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
-import { items } from '../conversation-facts/forms.ts';
+import { among, items } from '../conversation-facts/forms.ts';
 import { deviceNodeId } from './forms.ts';
 import { isAssistantRunKernelTemplateKey } from './kernelTemplates.ts';
 
@@ -135,10 +135,7 @@ const refusal = to(byCode, ({ outcome: _, ...refused }) => refused);
 export type AssistantRunKernelRefusal = Read<typeof refusal>;
 export const readAssistantRunKernelRefusal = orNull(refusal);
 
-const availabilityCodes: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_KERNEL_AVAILABILITY_CODES);
-export const isAssistantRunKernelAvailabilityCode = (
-  value: unknown,
-): value is (typeof ASSISTANT_RUN_KERNEL_AVAILABILITY_CODES)[number] => availabilityCodes.has(value);
+export const isAssistantRunKernelAvailabilityCode = among(ASSISTANT_RUN_KERNEL_AVAILABILITY_CODES);
 
 const forTheModel: ReadonlySet<string> = new Set(ASSISTANT_RUN_KERNEL_NO_LOCAL_PROJECT_TEMPLATES);
 /** By the code and its reason, or by the code alone. */

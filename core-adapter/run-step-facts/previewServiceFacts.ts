@@ -23,7 +23,6 @@ import {
   isRecord,
   type JsonRecord,
   list,
-  nullable,
   or,
   orNull,
   type Read,
@@ -35,7 +34,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, count, cut, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
-import { bilingual, keptKeys, ofStep, safeCode, tolerant } from '../conversation-facts/forms.ts';
+import { bilingual, keptKeys, ofStep, orNone, safeCode, tolerant } from '../conversation-facts/forms.ts';
 
 export * from '../../core-contracts/run-step-facts/previewService.ts';
 
@@ -66,7 +65,7 @@ const proposed = where(
     consent: oneOf(ASSISTANT_RUN_PREVIEW_SERVICE_CONSENT),
     outcome: oneOf(ASSISTANT_RUN_PREVIEW_SERVICE_OUTCOMES),
     verification: oneOf(ASSISTANT_RUN_PREVIEW_SERVICE_VERIFICATION),
-    failureCode: defaulted(nullable(safeCode), () => null),
+    failureCode: orNone(safeCode),
     decisionPath: orNull(from('decision', decisionPath)),
     command: orNull(command),
     port: orNull(int(1_024, 65_535)),

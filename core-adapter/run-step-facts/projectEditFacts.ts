@@ -21,7 +21,6 @@ import {
   isRecord,
   type JsonRecord,
   nullable,
-  or,
   orNull,
   own,
   type Read,
@@ -46,6 +45,7 @@ import {
   time,
 } from '../../shared/reading/values.ts';
 import { readDeviceProjectEditWriteState } from '../artifact-workspace/deviceProjectEditWriteState.ts';
+import { flag } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { readAssistantAgentNextActions, readAssistantAgentVerificationGaps } from './agentNextActions.ts';
 import {
@@ -158,7 +158,7 @@ const tail = orNull(text(limits.tail));
 const verifyBlock = record({
   command: orNull(canonical(limits.command)),
   exitCode: orNull(exitCode),
-  timedOut: or(is(true), false),
+  timedOut: flag,
   stdoutTail: tail,
   stderrTail: tail,
 });

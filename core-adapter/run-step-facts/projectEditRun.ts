@@ -3,6 +3,7 @@ import {
   ASSISTANT_PROJECT_EDIT_REJECTED_CODES,
   type AssistantRunProjectEditStepId,
 } from '../../core-contracts/run-step-facts/projectEdit.ts';
+import { among } from '../conversation-facts/forms.ts';
 import {
   type AssistantProjectEditDeviceProgress,
   type AssistantProjectEditFile,
@@ -35,14 +36,14 @@ export interface AssistantRunProjectEditSummary {
   rejected: boolean;
 }
 
-const rejectedCodes: ReadonlySet<unknown> = new Set(ASSISTANT_PROJECT_EDIT_REJECTED_CODES);
+const refuses = among(ASSISTANT_PROJECT_EDIT_REJECTED_CODES);
 
 /** Whether a stage says that the user refused the change. */
 const isRejection = ({ stepId, status, decision, resultCode, safeCode }: AssistantProjectEditStage) =>
   decision === 'rejected' ||
   (stepId === 'project.edit.awaiting_confirmation' && status === 'cancelled') ||
-  rejectedCodes.has(resultCode) ||
-  rejectedCodes.has(safeCode);
+  refuses(resultCode) ||
+  refuses(safeCode);
 
 function previewOf(stage: AssistantProjectEditStage): AssistantProjectEditPreview {
   const { status, checkpointId, runtimeBindingId, runtimeLifecycle, failureDetail, failureCode, runtimeFailureCode } =

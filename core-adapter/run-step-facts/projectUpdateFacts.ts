@@ -5,14 +5,12 @@ import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import {
   ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS,
-  type AssistantRunProjectUpdateStepId,
   PROJECT_APPLY_FILES_MEDIA_KINDS,
   PROJECT_UPDATE_COUNT_KEYS,
   PROJECT_UPDATE_LIMITS,
   PROJECT_UPDATE_PLACEMENTS,
 } from '../../core-contracts/run-step-facts/projectUpdate.ts';
 import {
-  defaulted,
   either,
   ifReads,
   isRecord,
@@ -27,7 +25,7 @@ import {
   variants,
 } from '../../shared/reading/read.ts';
 import { any, bool, canonical, code, count, int, is, like, oneOf } from '../../shared/reading/values.ts';
-import { bilingual, digestOrLocalRevision } from '../conversation-facts/forms.ts';
+import { among, bilingual, digestOrLocalRevision, orNone } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { commandId, deviceNodeId } from './forms.ts';
 
@@ -39,7 +37,7 @@ const path = projectPath(limits.path);
 /** The readable entries of a list that is not too long. */
 const entries = <T>(item: Reader<T>, max: number): Reader<T[]> => to(list(any, max), readable(item));
 
-const revision = defaulted(nullable(digestOrLocalRevision), () => null);
+const revision = orNone(digestOrLocalRevision);
 const file = record({
   path,
   op: oneOf(['write', 'delete']),
@@ -95,9 +93,7 @@ const update = record({
 export type AssistantRunProjectUpdate = Read<typeof update>;
 export const readAssistantRunProjectUpdatePayload = orNull(update);
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS);
-export const isAssistantRunProjectUpdateStepId = (value: unknown): value is AssistantRunProjectUpdateStepId =>
-  stepIds.has(value);
+export const isAssistantRunProjectUpdateStepId = among(ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS);
 
 export const parseAssistantRunProjectUpdateEvent = observation({
   stepIds: ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS,

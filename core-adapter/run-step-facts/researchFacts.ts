@@ -26,6 +26,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { code, int, is, like, microUsd, oneOf, text } from '../../shared/reading/values.ts';
+import { among, httpStatus } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { browserTaskId, orEmpty, unlessNull } from './forms.ts';
 import { assistantResearchPublicUrl } from './runProgressFacts.ts';
@@ -94,7 +95,7 @@ const steps = variants('stepId', {
       to(text(limits.title), sent => sent.trim() || undefined),
     ),
     fetchedAt: ofSource('fetchedAt', instant),
-    httpStatus: ofSource('httpStatus', int(100, 599)),
+    httpStatus: ofSource('httpStatus', httpStatus),
     engine: ofSource('engine', oneOf(['browser', 'http'])),
     textChars: ofSource('textChars', int(0, limits.textChars)),
     failureCode: orNull(code(160)),
@@ -110,8 +111,7 @@ const steps = variants('stepId', {
 export type AssistantRunResearchStep = Read<typeof steps>;
 type StepOf<Id extends AssistantRunResearchStepId> = Extract<AssistantRunResearchStep, { stepId: Id }>;
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_RESEARCH_STEP_IDS);
-export const isAssistantRunResearchStepId = (value: unknown): value is AssistantRunResearchStepId => stepIds.has(value);
+export const isAssistantRunResearchStepId = among(ASSISTANT_RUN_RESEARCH_STEP_IDS);
 
 export const readAssistantRunResearchStep = (payload: unknown): AssistantRunResearchStep | null =>
   (isRecord(payload) && payload.phase === 'research' && steps(payload)) || null;

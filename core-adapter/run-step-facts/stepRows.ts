@@ -1,5 +1,6 @@
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
+import { sequenceOf, typeOf } from '../conversation-facts/forms.ts';
 
 export interface StepRow<View> {
   view: View;
@@ -26,12 +27,9 @@ export function stepRows<View>(events: readonly unknown[], { runId, read }: Step
       continue;
     }
     index++;
-    if ((event.type ?? event.eventType) !== PROGRESS_STEP_EVENT) continue;
+    if (typeOf(event) !== PROGRESS_STEP_EVENT) continue;
     const view = read(event.payload);
     if (view !== null && view !== undefined) rows.push({ view, event, index, seq: sequenceOf(event) });
   }
   return rows.every(row => row.seq !== null) ? rows.sort((a, b) => Number(a.seq) - Number(b.seq)) : rows;
 }
-
-const sequenceOf = ({ seq, sequence }: JsonRecord) =>
-  Number.isSafeInteger(seq) ? (seq as number) : Number.isSafeInteger(sequence) ? (sequence as number) : null;

@@ -20,22 +20,20 @@ import {
   type AssistantRunSurfaceEditStepId,
 } from '../../core-contracts/run-step-facts/surfaceEdit.ts';
 import {
-  defaulted,
   either,
   isRecord,
-  nullable,
   or,
   orNull,
   own,
   type Read,
   record,
   self,
-  to,
   variants,
   where,
 } from '../../shared/reading/read.ts';
 import { count, cut, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
-import { ofStep } from '../conversation-facts/forms.ts';
+import { readSurfaceSelectionLabel as selectionLabel } from '../conversation-facts/assistantRunMessageVesk.ts';
+import { among, nothing, ofStep, orNone, typeOf } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 
 export {
@@ -53,11 +51,7 @@ const id = orNull(like(ID_FORMS.artifactId));
 const failureCode = orNull(oneOf(ASSISTANT_SURFACE_EDIT_FAILURE_CODES_V1));
 const attemptGeneration = or(int(1), 1);
 /** A reason that is new to this build makes the fact unusable; none does not. */
-const reasonOf = <const Reason extends string>(reasons: readonly Reason[]) =>
-  defaulted<Reason | null>(nullable(oneOf(reasons)), () => null);
-
-const labelText = to(text(64), label => (/[\r\n]/.test(label) ? undefined : label.trim() || undefined));
-const selectionLabel = orNull(record({ zh: labelText, en: labelText }));
+const reasonOf = <const Reason extends string>(reasons: readonly Reason[]) => orNone(oneOf(reasons));
 
 const scope = record({
   editScope: oneOf(ASSISTANT_SURFACE_EDIT_SCOPES_V1),
@@ -98,7 +92,6 @@ const ofRegion = {
     return closed !== null && closed > (regionHit(total) ?? closed) ? null : closed;
   }),
 };
-const nothing = self(() => null);
 const fragment = variants('status', {
   in_progress: record({ status: is('in_progress'), final: is(false), ...anyFragment, ...ofRegion, htmlSoFar: nothing }),
   completed: record({
@@ -129,13 +122,12 @@ export const parseAssistantRunSurfaceEditEvent = observation({
   time: text(undefined, 0),
 });
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_SURFACE_EDIT_STEP_IDS);
+const isStepId = among(ASSISTANT_SURFACE_EDIT_STEP_IDS);
 /** The step that an event is, in its durable or its projected form; null when it is none of an edit. */
 export function assistantRunSurfaceEditStepId(event: unknown): AssistantRunSurfaceEditStepId | null {
-  if (!isRecord(event) || (event.type ?? event.eventType) !== PROGRESS_STEP_EVENT || !isRecord(event.payload))
-    return null;
+  if (!isRecord(event) || typeOf(event) !== PROGRESS_STEP_EVENT || !isRecord(event.payload)) return null;
   const stepId = own(event.payload, 'stepId');
-  return stepIds.has(stepId) ? (stepId as AssistantRunSurfaceEditStepId) : null;
+  return isStepId(stepId) ? stepId : null;
 }
 
 type Fragment = AssistantRunSurfaceEditFragment;

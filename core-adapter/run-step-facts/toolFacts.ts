@@ -11,7 +11,6 @@ import {
   ASSISTANT_RUN_TOOL_DOCUMENT_FORMATS,
   ASSISTANT_RUN_TOOL_DOCUMENT_OPERATIONS,
   ASSISTANT_RUN_TOOL_LIMITS,
-  ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS,
   ASSISTANT_RUN_TOOL_READ_COVERAGE_UNIT,
   ASSISTANT_RUN_TOOL_READ_RANGE_UNITS,
   ASSISTANT_RUN_TOOL_SCREENSHOT_UNAVAILABLE_REASONS,
@@ -36,11 +35,12 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, count, int, is, like, number, oneOf, text } from '../../shared/reading/values.ts';
+import { agreesWithStatus, PROBE } from '../conversation-facts/bindingPreview.ts';
 import {
   readAssistantRunDocumentCoverage,
   readAssistantRunDocumentSource,
 } from '../conversation-facts/documentCoverage.ts';
-import { flag, fullTime } from '../conversation-facts/forms.ts';
+import { flag, fullTime, httpStatus } from '../conversation-facts/forms.ts';
 import { readRunTimelineCommandOutput, readRunTimelineWebPage } from '../conversation-facts/runTimelineFacts.ts';
 import {
   browserTaskId,
@@ -54,7 +54,6 @@ import {
 } from './forms.ts';
 
 const limits = ASSISTANT_RUN_TOOL_LIMITS;
-const httpStatus = int(100, 599);
 
 /** The network that a policy leaves to a command; null for a policy that this build does not know. */
 export function assistantRunToolNetworkOfPolicyId(value: unknown): AssistantRunToolCommandNetwork | null {
@@ -191,16 +190,7 @@ const documentFacts = where(
     (localRevision(sourceRevision) !== undefined) === (revisionKind === 'device_local'),
 );
 
-const probeReason = oneOf(ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS);
-const previewProbe = where(
-  record({
-    ok: bool,
-    status: orNull(httpStatus),
-    durationMs: orNull(int(0, 600_000)),
-    reason: orNull(self(({ status, reason }) => (httpStatus(status) === undefined ? probeReason(reason) : undefined))),
-  }),
-  ({ ok, status }) => !ok || (status !== null && status < 400),
-);
+const previewProbe = where(record(PROBE), agreesWithStatus);
 export type AssistantRunToolPreviewProbe = Read<typeof previewProbe>;
 
 const unavailable = oneOf(ASSISTANT_RUN_TOOL_SCREENSHOT_UNAVAILABLE_REASONS);

@@ -8,7 +8,6 @@ import {
   ASSISTANT_RUN_TOOL_RELAYS,
   ASSISTANT_RUN_TOOL_STEP_IDS,
   ASSISTANT_RUN_TOOL_STEP_STATUSES,
-  type AssistantRunToolStepId,
 } from '../../core-contracts/run-step-facts/toolStep.ts';
 import {
   exact,
@@ -25,6 +24,7 @@ import {
   to,
 } from '../../shared/reading/read.ts';
 import { canonical, code, count, is, oneOf } from '../../shared/reading/values.ts';
+import { among } from '../conversation-facts/forms.ts';
 import { readAssistantRunToolNextAction } from '../conversation-facts/progressFacts.ts';
 import {
   readRunTimelineApprovalDecision,
@@ -161,8 +161,7 @@ const toolStep = to(
 );
 export type AssistantRunToolStepView = Read<typeof toolStep>;
 
-const stepIds: ReadonlySet<unknown> = new Set(ASSISTANT_RUN_TOOL_STEP_IDS);
-export const isAssistantRunToolStepId = (value: unknown): value is AssistantRunToolStepId => stepIds.has(value);
+export const isAssistantRunToolStepId = among(ASSISTANT_RUN_TOOL_STEP_IDS);
 
 export const readAssistantRunToolStep = (payload: unknown): AssistantRunToolStepView | null =>
   isRecord(payload) && payload.phase === 'tool' ? (toolStep(payload) ?? null) : null;
