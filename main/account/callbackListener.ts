@@ -1,5 +1,5 @@
 /** Where the browser comes back to on this computer. It listens only while a sign-in is pending; any page can call it. */
-import { createServer, type Server } from 'node:http';
+import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { SIGN_IN_DEEP_LINK, SIGN_IN_LISTENER } from '../../core-contracts/account/values.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
@@ -33,6 +33,8 @@ export function createCallbackListener(options: CallbackListenerOptions) {
   /** Answers where the browser may come back to; rejects when nothing can listen there. */
   function startOAuthCallbackServer(): Promise<string> {
     if (listening) return listening.returnTo;
+    // An import would load all of Node's own HTTP at each start, for the few that sign in by browser.
+    const { createServer } = process.getBuiltinModule('node:http');
     const server = createServer((request, response) => {
       const url = URL.parse(request.url ?? '', 'http://listener');
       // Each connection carries one answer, so that none outlives the listener.

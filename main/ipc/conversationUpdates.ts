@@ -1,6 +1,6 @@
 /**
- * Tells the window what changes in a conversation's runs. Frames come by the hundred, so what changed within a moment
- * goes out together, in a fixed order and each thing once.
+ * Tells the window what changes in a conversation's runs. What comes after a pause goes out at once. Frames come by the
+ * hundred, though, so what changes within a moment goes out together, in a fixed order and each thing once.
  */
 import { presentAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
 import type { AssistantRunState } from '../../core-adapter/run-stream/runState.ts';
@@ -35,6 +35,7 @@ export function createConversationUpdates(of: {
   /** Runs that changed, with the id of their question where the state lacks it. */
   const runs = new Map<string, string>();
   let cancel: Cancel | null = null;
+  let toldAt = 0;
 
   function tellLive(before: AssistantRunState | null, now: AssistantRunState) {
     for (const runId of now.pendingRunIds) {
@@ -52,6 +53,7 @@ export function createConversationUpdates(of: {
   function flush() {
     cancel?.();
     cancel = null;
+    toldAt = clock.now();
     const [before, now] = [told, of.state()];
     told = now;
     if (now) tellLive(before, now);
@@ -76,7 +78,8 @@ export function createConversationUpdates(of: {
   }
 
   const soon = () => {
-    cancel ??= clock.after(MOMENT_MS, flush);
+    const passed = Math.max(0, clock.now() - toldAt);
+    cancel ??= clock.after(Math.max(0, MOMENT_MS - passed), flush);
   };
 
   return {
