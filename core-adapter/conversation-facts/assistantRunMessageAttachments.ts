@@ -1,6 +1,5 @@
 /** The files that Core itself wrote into a conversation: what a run captured on a device, and the pages it crawled. */
 import {
-  AGENT_TOOL_CALL_ID,
   ASSISTANT_ATTACHMENT_READ_STATES,
   ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS,
   ASSISTANT_MESSAGE_ATTACHMENT_KINDS,
@@ -9,13 +8,14 @@ import {
   ASSISTANT_MESSAGE_ATTACHMENT_MIME_TYPES,
   ASSISTANT_MESSAGE_WEB_CRAWL_MAX_BYTES,
   ATTACHMENT_FILE_NAME,
-  DEVICE_ATTACHMENT_ID,
-  WEB_CRAWL_ID,
 } from '../../core-contracts/conversation-facts/messages.ts';
+import { WEB_CRAWL_ID } from '../../core-contracts/run-step-facts/networkSession.ts';
 import { decodeBase64 } from '../../shared/base64.ts';
 import { exact, isRecord, type JsonRecord, type Read, type Reader, record, where } from '../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
 import { sha256Hex } from '../../shared/sha256.ts';
+import { deviceAttachmentId, toolCallId } from '../run-step-facts/forms.ts';
+import { webCrawlPages } from '../run-step-facts/networkSessionFacts.ts';
 import { attachmentId, CONTROL, tolerant } from './forms.ts';
 import { withMessageFacts, withoutMessageKeys } from './messageExtras.ts';
 
@@ -50,7 +50,7 @@ const desktopDetail = where(
     source: exact({
       kind: is('desktop_control'),
       stepOrdinal: int(1, 64),
-      deviceAttachmentId: like(DEVICE_ATTACHMENT_ID),
+      deviceAttachmentId,
     }),
   }),
   it =>
@@ -79,7 +79,6 @@ export function parseAssistantMessageAttachmentDetail(value: unknown): Assistant
   return read ? { ...read, ...readAssistantAttachmentReadFacts(value) } : null;
 }
 
-const pageCount = int(0, 100_000);
 const webCrawlDetail = where(
   record({
     ...identity,
@@ -90,10 +89,10 @@ const webCrawlDetail = where(
     readPath: text(),
     source: exact({
       kind: is('web_crawl'),
-      toolCallId: like(AGENT_TOOL_CALL_ID),
+      toolCallId,
       crawlId: like(WEB_CRAWL_ID),
       startUrl: like(/^https?:\/\//i, 2_048),
-      pages: exact({ total: pageCount, fetched: pageCount, blocked: pageCount, failed: pageCount }),
+      pages: webCrawlPages,
     }),
   }),
   it => it.readPath === `${READ_PATH}${it.attachmentId}/content`,

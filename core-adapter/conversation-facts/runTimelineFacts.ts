@@ -1,4 +1,6 @@
 /** Small facts that the steps of a run carry for its timeline. One bad field costs that field, never the fact. */
+
+import { PREVIEW_SESSION_ID } from '../../core-contracts/conversation-facts/projectFolder.ts';
 import {
   AGENT_RUN_PLAN_STEPS_LIMITS,
   AGENT_RUN_VERIFICATION_LIMITS,
@@ -12,7 +14,6 @@ import {
   RUN_TIMELINE_SOURCE_SEQ_SPACES,
   RUN_TIMELINE_TARGET_KINDS,
 } from '../../core-contracts/conversation-facts/values.ts';
-import { hexId } from '../../core-contracts/ids.ts';
 import {
   either,
   exact,
@@ -86,7 +87,7 @@ const port = either(
   record({
     port: portNumber,
     processId: orNull(runnerProcessId),
-    previewId: orNull(like(hexId('preview_session'))),
+    previewId: orNull(like(PREVIEW_SESSION_ID)),
   }),
   to(portNumber, number => ({ port: number, processId: null, previewId: null })),
 );

@@ -30,15 +30,13 @@ import {
   orNull,
   own,
   type Read,
-  readable,
   record,
   to,
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, int, is, oneOf, text } from '../../shared/reading/values.ts';
-import { type Bilingual, CONTROL, digestOrLocalRevision, passes, stepKey } from '../conversation-facts/forms.ts';
+import { type Bilingual, CONTROL, digestOrLocalRevision, items, passes, stepKey } from '../conversation-facts/forms.ts';
 import { readAssistantAgentVerificationGaps } from './agentNextActions.ts';
-import { orEmpty } from './forms.ts';
 
 /** The trimmed text of one line; the empty text for anything else. */
 function lineOf(value: unknown, max: number): string {
@@ -137,8 +135,8 @@ const checkRef = record({
 export type AssistantAgentStepCheckRef = Read<typeof checkRef>;
 export const readAssistantAgentStepCheckRef = orNull(checkRef);
 
-const checkRefs = readable(checkRef, { look: 16, keep: checks });
-export const checksReplaced = where(record({ from: orEmpty(checkRefs), to: checkRefs }), side => side.to.length > 0);
+const checkRefs = items(checkRef, { look: 16, keep: checks });
+export const checksReplaced = where(record({ from: checkRefs, to: checkRefs }), side => side.to.length > 0);
 export type AssistantAgentChecksReplaced = Read<typeof checksReplaced>;
 export const readAssistantAgentChecksReplaced = orNull(checksReplaced);
 

@@ -30,7 +30,6 @@ import {
   orNull,
   own,
   type Read,
-  readable,
   record,
   self,
   to,
@@ -38,9 +37,9 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, digest, int, is, number, oneOf, text, time } from '../../shared/reading/values.ts';
-import { among, bilingual, flag } from '../conversation-facts/forms.ts';
+import { among, bilingual, flag, items } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
-import { commandId, commandPlanId, deviceAttachmentId, deviceConfirmationId, deviceTaskId, orEmpty } from './forms.ts';
+import { commandId, commandPlanId, deviceAttachmentId, deviceConfirmationId, deviceTaskId } from './forms.ts';
 
 const limits = ASSISTANT_DESKTOP_CONTROL_LIMITS;
 const ordinal = int(1, limits.steps);
@@ -53,7 +52,7 @@ const stepSummary = record({
   stage: orNull(stage),
   capability: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_CAPABILITIES)),
   risk: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS)),
-  riskReasons: orEmpty(readable(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_REASONS), { by: reason => reason })),
+  riskReasons: items(oneOf(ASSISTANT_DESKTOP_CONTROL_RISK_REASONS), { by: reason => reason }),
   label: orNull(canonical(limits.label)),
   coreInserted: flag,
   relativeTarget: orNull(
@@ -115,7 +114,7 @@ const outcome = record({
   failed: stepCount,
   notRun: stepCount,
   failureCode,
-  attachments: orEmpty(readable(attachment, { look: limits.steps * 4 })),
+  attachments: items(attachment, { look: limits.steps * 4 }),
   verification: orNull(verification),
 });
 
@@ -174,7 +173,7 @@ const plan = record({
   status,
   mode: orNull(oneOf(ASSISTANT_DESKTOP_CONTROL_MODES)),
   stage: orNull(stage),
-  steps: orEmpty(readable(stepSummary, { look: limits.steps, by: step => step.ordinal })),
+  steps: items(stepSummary, { look: limits.steps, by: step => step.ordinal }),
   confirmation: orNull(planConfirmation),
   outcome: orNull(outcome),
   browser: readAssistantDesktopBrowserFacts,

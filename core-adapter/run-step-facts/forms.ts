@@ -1,6 +1,5 @@
 /** Forms that several of the step facts share. */
 import { STEP_FACT_IDS } from '../../core-contracts/run-step-facts/ids.ts';
-import type { Reader } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 
 export const agentTaskId = like(STEP_FACT_IDS.agentTask);
@@ -16,12 +15,6 @@ export const documentRepresentationId = like(STEP_FACT_IDS.documentRepresentatio
 export const runnerApprovalId = like(STEP_FACT_IDS.runnerApproval);
 export const runnerProcessId = like(STEP_FACT_IDS.runnerProcess);
 export const toolCallId = like(STEP_FACT_IDS.toolCall);
-
-/** A list that is empty when there is none. */
-export const orEmpty =
-  <T>(read: Reader<T[]>) =>
-  (value: unknown): T[] =>
-    read(value) ?? [];
 
 /** Makes a reader of a function that answers null for what it refuses. */
 export const unlessNull =

@@ -65,11 +65,16 @@ export type AssistantRunSshFact = Read<typeof ssh>;
 const crawlLimits = ASSISTANT_RUN_WEB_CRAWL_LIMITS;
 const url = like(WEB_CRAWL_URL, crawlLimits.url);
 const pageCount = int(0, crawlLimits.pages);
-const pages = exact({ total: pageCount, fetched: pageCount, blocked: pageCount, failed: pageCount });
-export type AssistantRunWebCrawlPages = Read<typeof pages>;
+export const webCrawlPages = exact({ total: pageCount, fetched: pageCount, blocked: pageCount, failed: pageCount });
+export type AssistantRunWebCrawlPages = Read<typeof webCrawlPages>;
 
 const blockedPage = exact({ url, ...browserPageShape });
-const crawl = { crawlId: nullable(like(WEB_CRAWL_ID)), attachmentId: nullable(attachmentId), startUrl: url, pages };
+const crawl = {
+  crawlId: nullable(like(WEB_CRAWL_ID)),
+  attachmentId: nullable(attachmentId),
+  startUrl: url,
+  pages: webCrawlPages,
+};
 
 const crawlFacts = where(
   exact({
@@ -104,7 +109,7 @@ export type AssistantRunWebCrawlTakeover = Read<typeof crawlTakeover>;
 
 export const readAssistantRunVpnFact = orNull(vpn);
 export const readAssistantRunSshFact = orNull(ssh);
-export const readAssistantRunWebCrawlPages = orNull(pages);
+export const readAssistantRunWebCrawlPages = orNull(webCrawlPages);
 export const readAssistantRunWebCrawlFacts = orNull(crawlFacts);
 /** The pages at which a crawl stopped because only the user gets past them. */
 export const readAssistantRunWebCrawlTakeover = orNull(crawlTakeover);

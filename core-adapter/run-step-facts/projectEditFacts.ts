@@ -45,18 +45,10 @@ import {
   time,
 } from '../../shared/reading/values.ts';
 import { readDeviceProjectEditWriteState } from '../artifact-workspace/deviceProjectEditWriteState.ts';
-import { flag } from '../conversation-facts/forms.ts';
+import { flag, items } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
 import { readAssistantAgentNextActions, readAssistantAgentVerificationGaps } from './agentNextActions.ts';
-import {
-  checkpointId,
-  commandId,
-  commandPlanId,
-  deviceConfirmationId,
-  deviceNodeId,
-  deviceTaskId,
-  orEmpty,
-} from './forms.ts';
+import { checkpointId, commandId, commandPlanId, deviceConfirmationId, deviceNodeId, deviceTaskId } from './forms.ts';
 
 const limits = ASSISTANT_PROJECT_EDIT_LIMITS;
 const path = projectPath(limits.path);
@@ -88,7 +80,7 @@ function fileList(value: unknown): AssistantProjectEditFile[] | null {
 const consistency = record({
   passed: bool,
   repair: orNull(oneOf(ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS)),
-  issues: orEmpty(readable(canonical(600), { look: 40 })),
+  issues: items(canonical(600), { look: 40 }),
 });
 
 const confirmationId = like(ID_FORMS.pendingConfirmationId);
@@ -137,7 +129,7 @@ const localSync = record({
   skipped: olderCount('skipped'),
   nodeId: orNull(deviceNodeId),
   confirmation: orNull(localSyncConfirmation),
-  conflicts: orEmpty(readable(path, { look: limits.files, by: conflict => conflict })),
+  conflicts: items(path, { look: limits.files, by: conflict => conflict }),
   counts: orNull(receiptCounts),
   localFailureCode: orNull(code(160)),
   summary: ofLocalSync('summary', orNull(canonical(500))),

@@ -18,7 +18,6 @@ import {
   own,
   type Read,
   type Reader,
-  readable,
   record,
   self,
   to,
@@ -26,9 +25,9 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { code, int, is, like, microUsd, oneOf, text } from '../../shared/reading/values.ts';
-import { among, httpStatus } from '../conversation-facts/forms.ts';
+import { among, httpStatus, items } from '../conversation-facts/forms.ts';
 import { observation } from '../run-stream/observation.ts';
-import { browserTaskId, orEmpty, unlessNull } from './forms.ts';
+import { browserTaskId, unlessNull } from './forms.ts';
 import { assistantResearchPublicUrl } from './runProgressFacts.ts';
 import { stepRows } from './stepRows.ts';
 
@@ -83,7 +82,7 @@ const steps = variants('stepId', {
   'research.plan': record({
     ...step('research.plan'),
     maxPages: orNull(int(1, limits.pages)),
-    candidates: orEmpty(readable(record({ url, title }), { look: limits.candidates })),
+    candidates: items(record({ url, title }), { look: limits.candidates }),
     selectedCount: orNull(int(0, limits.pages)),
   }),
   'research.read': record({
@@ -105,7 +104,7 @@ const steps = variants('stepId', {
   'research.synthesize': record({
     ...step('research.synthesize'),
     sourceCount: orNull(int(0, limits.citations)),
-    citations: orEmpty(to(readable(citation, { look: limits.citations }), dedupeAssistantResearchCitations)),
+    citations: to(items(citation, { look: limits.citations }), dedupeAssistantResearchCitations),
   }),
 });
 export type AssistantRunResearchStep = Read<typeof steps>;

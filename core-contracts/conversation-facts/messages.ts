@@ -18,9 +18,6 @@ export const ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS = [
   'assistant_desktop_clipboard',
 ] as const;
 export const ASSISTANT_ATTACHMENT_READ_STATES = ['full', 'partial', 'not_read'] as const;
-export const DEVICE_ATTACHMENT_ID = hexId('device_attachment');
-export const AGENT_TOOL_CALL_ID = hexId('agent_tool_call');
-export const WEB_CRAWL_ID = /^crawl-[a-f0-9]{16}$/;
 /** The name of a file, which is no path. */
 export const ATTACHMENT_FILE_NAME = /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,255}$/; // Core's contract
 
