@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { AssistantRunDurableEventV1 } from '../../core-contracts/assistant-run/events.ts';
 import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   AssistantDocumentRouteDecisionContractError,
   additiveRouteCanonicalStandIn,
@@ -17,16 +18,6 @@ import {
   withholdConversationDocumentRouteDecisions,
 } from './additiveRoutes.ts';
 
-const event = (type: string, payload: object) => ({
-  eventId: 'e',
-  seq: 3,
-  conversationId: 'c',
-  runId: 'r',
-  messageId: 'm',
-  type,
-  createdAt: '2026-01-01T00:00:00Z',
-  payload,
-});
 const decision = (route: { route: string; operation: string }, more: object = {}) => ({
   decisionId: 'r:route',
   route: route.route,
@@ -38,9 +29,9 @@ const decision = (route: { route: string; operation: string }, more: object = {}
   ...more,
 });
 const decided = (route: { route: string; operation: string }, more?: object) =>
-  event('route_decision', decision(route, more));
+  stepEvent(decision(route, more), { type: 'route_decision' });
 const started = (route: { providerStart: object }, more: object = {}) =>
-  event('run_progress_step', { ...route.providerStart, modelProfileId: 'profile', provider: 'maker', ...more });
+  stepEvent({ ...route.providerStart, modelProfileId: 'profile', provider: 'maker', ...more });
 
 const { document, desktop, projectEdit, kernel } = ADDITIVE_ROUTES;
 const decider = { mode: 'shadow', primary: 'llm', fallbackReason: null, shadow: null };

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   parseAssistantRunDesktopEvent,
   readAssistantDesktopBrowserFacts,
@@ -125,18 +126,8 @@ test('every other fact of a plan or a step degrades alone', () => {
 });
 
 test('the identity of a plan or a step is strict', () => {
-  const event = (payload: object) => ({
-    eventId: 'e',
-    seq: 1,
-    conversationId: 'c',
-    runId: 'r',
-    messageId: 'm',
-    type,
-    createdAt: expiresAt,
-    payload,
-  });
   for (const good of [planned({}), stepped({})]) {
-    const input = event(good);
+    const input = stepEvent(good);
     assert.equal(parseAssistantRunDesktopEvent(input), input);
   }
   const refused = [
@@ -147,7 +138,7 @@ test('the identity of a plan or a step is strict', () => {
     stepped({ stepId: 'desktop.step.refused' }),
   ];
   for (const payload of refused) {
-    assert.equal(parseAssistantRunDesktopEvent(event(payload)), null);
+    assert.equal(parseAssistantRunDesktopEvent(stepEvent(payload)), null);
     assert.equal(readAssistantRunDesktopStep(payload), null);
   }
 });

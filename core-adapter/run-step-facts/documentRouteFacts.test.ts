@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   parseAssistantRunDocumentEvent,
   readAssistantRunDocumentStep,
@@ -50,16 +51,7 @@ test('a document step keeps its identity strictly and each fact alone', () => {
   ];
   for (const [payload, view] of cases) {
     assert.deepEqual(readAssistantRunDocumentStep(payload), view);
-    const event = {
-      eventId: 'e',
-      seq: 1,
-      conversationId: 'c',
-      runId: 'r',
-      messageId: 'm',
-      type: 'run_progress_step',
-      createdAt: '2026-01-01T00:00:00Z',
-      payload,
-    };
+    const event = stepEvent(payload);
     assert.equal(parseAssistantRunDocumentEvent(event), view && event);
   }
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   isAssistantProjectEditPath,
   parseAssistantRunProjectEditEvent,
@@ -93,19 +94,9 @@ test('the verification takes its exit code from either place', () => {
 });
 
 test('a stage is refused for its identity only', () => {
-  const event = (payload: object) => ({
-    eventId: 'e',
-    seq: 1,
-    conversationId: 'c',
-    runId: 'r',
-    messageId: 'm',
-    type: 'run_progress_step',
-    createdAt: '2026-01-01T00:00:00Z',
-    payload,
-  });
-  const odd = event({ stepId: 'project.edit.plan', status: 7, changes: 'none', deviceProgress: [] });
+  const odd = stepEvent({ stepId: 'project.edit.plan', status: 7, changes: 'none', deviceProgress: [] });
   assert.equal(parseAssistantRunProjectEditEvent(odd), odd);
-  assert.equal(parseAssistantRunProjectEditEvent(event({ stepId: 'project.edit.other' })), null);
+  assert.equal(parseAssistantRunProjectEditEvent(stepEvent({ stepId: 'project.edit.other' })), null);
   assert.equal(parseAssistantRunProjectEditEvent({ ...odd, ninth: 1 }), null);
 });
 

@@ -3,18 +3,10 @@ import { test } from 'node:test';
 import { record } from '../../shared/reading/read.ts';
 import { count } from '../../shared/reading/values.ts';
 import { observation } from './observation.ts';
+import { stepEvent } from './testing/stepEvent.ts';
 
-const event = (payload: object, more: object = {}) => ({
-  eventId: 'e',
-  seq: 1,
-  conversationId: 'c',
-  runId: 'r',
-  messageId: 'm',
-  type: 'run_progress_step',
-  createdAt: '2026-01-01T00:00:00Z',
-  payload: { stepId: 's', phase: 'p', status: 'done', n: 1, ...payload },
-  ...more,
-});
+const event = (payload: object, more?: object) =>
+  stepEvent({ stepId: 's', phase: 'p', status: 'done', n: 1, ...payload }, more);
 const rules = { stepIds: ['s'], phase: 'p', statuses: ['done'], payload: record({ n: count }) } as const;
 
 test('a step is read by its id, phase, status, envelope and payload', () => {
