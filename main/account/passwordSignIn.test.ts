@@ -43,13 +43,21 @@ test('a refused password leaves the one who is signed in alone', async t => {
 });
 
 test('an account is opened under a name, be it from its address', async t => {
-  const { account, core } = await accountOnCore(t);
+  const { account, core, disk, log, told } = await accountOnCore(t);
   core.admin.set('beta', { emailCodeRequired: false });
   const opened = await account.passwordSignIn.handleAuthRegister({ email: 'new@b.test', password: ' long enough ' });
   assert.deepEqual([opened.success, opened.user?.name], [true, 'new']);
   const [request] = core.requests(authRoutes.register);
   assert.equal(request?.text, '{"email":"new@b.test","password":" long enough ","name":"new"}');
   assert.equal(request?.headers['x-korrant-client-id'], 'veskbrell-desktop');
+
+  const secrets = { password: 'another long one', emailCode: '314159', inviteCode: 'INVITE-1234' };
+  const other = await account.passwordSignIn.handleAuthRegister({ email: 'other@b.test', ...secrets });
+  core.steer(authRoutes.register, { status: 502, body: '<html>', times: 1 });
+  const failed = await account.passwordSignIn.handleAuthRegister({ email: 'third@b.test', ...secrets });
+  assert.deepEqual([other.success, failed.success], [true, false]);
+  const everything = [disk.filesAsText(), log.lines, JSON.stringify([told, other, failed])].join('\n');
+  for (const secret of Object.values(secrets)) assert.equal(everything.includes(secret), false);
 });
 
 test('what Core accepted and could not complete leaves nobody signed in', async t => {

@@ -7,6 +7,7 @@ import { deviceBffRoutes } from '../../core-contracts/device-node/routes.ts';
 import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../core-contracts/device-node/values.ts';
 import { type Clock, pause, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
+import { DEVICE_MODEL_COARSE_FIELD } from '../account/coarseDeviceModel.ts';
 import { describeAuthFailurePayload } from '../account/desktopAuthIdentity.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
 import { retryAfterOf } from '../ipc/userRequests.ts';
@@ -75,7 +76,7 @@ export function createDesktopDevice(options: DesktopDeviceOptions) {
       client_mode: 'desktop',
       gateway_connected: true,
       gateway_session_id: options.getIdentity().deviceId,
-      ...(deviceModel && { deviceModel }),
+      ...(deviceModel && { [DEVICE_MODEL_COARSE_FIELD]: deviceModel }),
     };
   }
 
