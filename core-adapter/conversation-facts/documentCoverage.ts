@@ -1,4 +1,5 @@
 /** Reads how much of a document reached the model, for one read of it and for each attachment of a turn. */
+
 import {
   ASSISTANT_RUN_ATTACHMENT_COVERAGE_LIMITS,
   ASSISTANT_RUN_ATTACHMENT_COVERAGE_VIA,
@@ -10,6 +11,7 @@ import {
   RANGE_UNITS,
   SHEET_RANGE,
 } from '../../core-contracts/conversation-facts/documentCoverage.ts';
+import { sameJson } from '../../shared/json.ts';
 import {
   either,
   exact,
@@ -107,4 +109,4 @@ export const readAssistantRunDocumentCoverageSummary = tolerant(summary);
 type Summary = readonly AssistantRunAttachmentCoverage[] | null | undefined;
 /** Equal by value: the reader writes the keys of every record in one order. */
 export const sameAssistantRunDocumentCoverageSummary = (left: Summary, right: Summary): boolean =>
-  left === right || JSON.stringify(left ?? null) === JSON.stringify(right ?? null);
+  sameJson(left ?? null, right ?? null);

@@ -1,5 +1,7 @@
 /** Which of the timeline's capabilities a run used, judged by the facts that it left. */
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
+import { ASSISTANT_RUN_COMMENTARY_EVENT_TYPE } from '../../core-contracts/conversation-facts/commentary.ts';
+import { ASSISTANT_USER_INTERJECTION_EVENT_TYPE } from '../../core-contracts/conversation-facts/fullDuplex.ts';
 import {
   ASSISTANT_RUN_AGENT_VERIFICATION_STEP_ID,
   ASSISTANT_RUN_ATTACHMENT_READ_STEP_ID,
@@ -32,6 +34,7 @@ import {
   ASSISTANT_RUN_WEB_SEARCH_STEP_ID,
   CONTENT_PROVENANCE_STEP_ID,
 } from '../../core-contracts/conversation-facts/stepIds.ts';
+import { ASSISTANT_RUN_COMMAND_OUTCOME_CODES } from '../../core-contracts/run-step-facts/toolStep.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { sequenceOf, typeOf } from './forms.ts';
 
@@ -145,8 +148,8 @@ export const RUN_TIMELINE_CAPABILITY_MATRIX: readonly CapabilityRow[] = [
     'Model delegated',
     stepIs(ASSISTANT_RUN_MODEL_ROUTED_STEP_ID, ASSISTANT_RUN_IMAGE_DELEGATED_STEP_ID),
   ),
-  shown('commentary', 'Commentary', typeIs('assistant_commentary')),
-  shown('interjection', 'Interjections of the user', typeIs('assistant_user_interjection')),
+  shown('commentary', 'Commentary', typeIs(ASSISTANT_RUN_COMMENTARY_EVENT_TYPE)),
+  shown('interjection', 'Interjections of the user', typeIs(ASSISTANT_USER_INTERJECTION_EVENT_TYPE)),
   shown(
     'agent_steps',
     'Steps of the agent',
@@ -199,11 +202,7 @@ export const RUN_TIMELINE_CAPABILITY_MATRIX: readonly CapabilityRow[] = [
   shown('screenshots', 'Screenshots', stepIs(ASSISTANT_RUN_SCREENSHOT_STEP_ID)),
   shown('files', 'File changes', carries('file'), some(stepIs('tool.project.write_file', 'tool.project.file_batch'))),
   shown('commands', 'Commands', stepIs('tool.project.run_command', 'tool.sandbox.run_check')),
-  shown(
-    'command_failures',
-    'Commands that failed',
-    resultIs('command_exit_nonzero', 'command_timeout', 'command_spawn_failed'),
-  ),
+  shown('command_failures', 'Commands that failed', resultIs(...ASSISTANT_RUN_COMMAND_OUTCOME_CODES)),
   shown('approvals', 'Decisions of the user', carries('approvalDecision')),
   shown('confirmations', 'Step stopped for a confirmation', carries('confirmation')),
   shown('previews', 'Previews', stepIs('preview.ready', 'tool.app.preview.start', 'tool.app.preview.open_file')),

@@ -187,7 +187,8 @@ test('a verified deliverable keeps the checks and gaps that read', () => {
 test('lines and offers read whole or not at all', () => {
   const long = '😀'.repeat(160);
   assert.deepEqual(readAssistantRunKernelToolErrorReason({ ...errorReason, text: { zh: ' 完成\n', en: long } }), {
-    ...{ ...errorReason, text: { zh: '完成', en: long } },
+    ...errorReason,
+    text: { zh: '完成', en: long },
   });
   for (const more of [
     { text: { ...lines, fr: 'Fini' } },

@@ -20,7 +20,6 @@ export const IN_APP_BROWSER_TOOL_NAMES = [
   'browser.hover',
   'browser.wait',
 ] as const;
-export type InAppBrowserToolName = (typeof IN_APP_BROWSER_TOOL_NAMES)[number];
 
 /** `in_app` is the browser of this application, `cloud` one that Core runs. */
 export const IN_APP_BROWSER_PLANES = ['in_app', 'cloud'] as const;

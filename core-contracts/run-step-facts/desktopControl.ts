@@ -1,7 +1,6 @@
 /** What Core reports of a run that controls the paired desktop. */
 
 export const ASSISTANT_RUN_DESKTOP_STEP_IDS = ['desktop.plan', 'desktop.step'] as const;
-export type AssistantRunDesktopStepId = (typeof ASSISTANT_RUN_DESKTOP_STEP_IDS)[number];
 export const ASSISTANT_RUN_DESKTOP_STEP_PHASE = 'desktop'; // Core's contract
 /** Of a plan and of a step alike. */
 export const ASSISTANT_RUN_DESKTOP_STEP_STATUSES = [

@@ -6,7 +6,6 @@ export const ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS = [
   'project.update.failed',
   'project.update.conflict',
 ] as const;
-export type AssistantRunProjectUpdateStepId = (typeof ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS)[number];
 
 /** What the user may do after an update; readers take any code, so that a later Core can offer more. */
 export const ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS = ['retry_apply', 'move_to_root'] as const; // Core's contract
