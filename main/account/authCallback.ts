@@ -216,7 +216,7 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     let adopted = false;
     try {
       // Another decision has taken effect: who is signed in by now is not to be asked about this one.
-      if (!returned.decision.stands()) throw adoption.overtaken(token);
+      if (!returned.decision.stands()) throw adoption.discard(token);
       await adoptAuthCallbackToken(token, callbackUser, {
         current: () => ({ signedIn: session.token() !== '', user: session.user() }),
         fetchProfile: fetchUserProfile,

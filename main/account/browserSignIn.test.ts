@@ -92,7 +92,15 @@ test('a failure in the browser, or at Core, is shown and changes nothing', async
   core.steer(authRoutes.deviceCodeExchange, { status: 502, body: '<html>', times: 1 });
   account.handleDeepLink(asDeepLink(await fromBrowser()));
   await hears(update => /did not complete/.test(update.error ?? '') && update.source === 'veskbrell://auth/callback');
+
+  const [mine, other] = [asDeepLink(await fromBrowser()), asDeepLink(await fromBrowser())];
+  account.handleDeepLink(mine.replace(valueIn(mine, 'code'), valueIn(other, 'code')));
+  await hears(update => /was not started by this app/.test(update.error ?? ''));
   assert.equal(account.session.token(), token);
+  told.length = 0;
+  account.handleDeepLink(other);
+  await hears(update => update.productContext !== undefined);
+  assert.notEqual(account.session.token(), token, 'a code serves the sign-in for which it was made');
 });
 
 test('another account takes over only when the person agrees', async t => {

@@ -38,20 +38,20 @@ export type SessionAdoption = ReturnType<typeof createSessionAdoption>;
 export function createSessionAdoption(options: SessionAdoptionOptions) {
   const { session, productContext, registerDesktopDevice, notifySessionEnded, queueSignOut } = options;
 
-  /** For a token that came too late to be stored: Core has opened a session for it all the same. */
-  function overtaken(token: string): SignInOvertaken {
+  /** A token came too late to be stored, but Core has opened a session for it. Gives the error to throw. */
+  function discard(token: string): SignInOvertaken {
     queueSignOut(token);
     return new SignInOvertaken();
   }
 
   /** Stores the token. Another account's session ends first, with all that was allowed under it. */
   async function store({ token, user, decision }: NewSession): Promise<void> {
-    if (!decision.settle()) throw overtaken(token);
+    if (!decision.settle()) throw discard(token);
     const previous = session.token();
     // A session that the person is leaving is over, even when they come back to the same account.
     const switching = previous !== '' && (session.signOutInFlight || !sameAccount(session.user(), user));
     if (switching) await notifySessionEnded('account_switch');
-    if (!decision.stands()) throw overtaken(token);
+    if (!decision.stands()) throw discard(token);
     if (switching) {
       session.forget();
       queueSignOut(previous);
@@ -93,5 +93,5 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
     await notifySessionEnded('logout');
   }
 
-  return { store, complete, rollBack, overtaken };
+  return { store, complete, rollBack, discard };
 }
