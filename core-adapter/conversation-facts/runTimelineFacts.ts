@@ -19,7 +19,6 @@ import {
   exact,
   from,
   ifReads,
-  or,
   orNull,
   type Read,
   readable,
@@ -72,10 +71,7 @@ const commandOutput = where(
   record({
     lines: orNull(from('outputLines', int(0, 100_000_000))),
     bytes: orNull(from('outputBytes', byteCount)),
-    truncated: or(
-      self(command => command.outputTruncated === true),
-      false,
-    ),
+    truncated: self(({ outputTruncated }) => outputTruncated === true),
     processId: orNull(runnerProcessId),
   }),
   output => output.lines !== null || output.bytes !== null || output.processId !== null,

@@ -10,7 +10,7 @@ import {
 } from '../../core-contracts/conversation-facts/stepFeedback.ts';
 import { exact, list, nullable, optional, type Read, type Reader, where } from '../../shared/reading/read.ts';
 import { bool, int, oneOf, text } from '../../shared/reading/values.ts';
-import { tolerant } from './forms.ts';
+import { passes, tolerant } from './forms.ts';
 
 export { ASSISTANT_RUN_TOOL_STEP_FEEDBACK_KEYS } from '../../core-contracts/conversation-facts/stepFeedback.ts';
 
@@ -49,4 +49,4 @@ export const readStepFeedbackFact = tolerant(feedback);
 
 const writeStepId = oneOf(STEP_FEEDBACK_TOOL_STEP_IDS);
 /** Whether this step writes files, and may carry feedback on them. */
-export const isAssistantRunStepFeedbackToolStepId = (stepId: unknown): boolean => writeStepId(stepId) !== undefined;
+export const isAssistantRunStepFeedbackToolStepId = passes(writeStepId);

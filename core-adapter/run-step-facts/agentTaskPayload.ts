@@ -40,7 +40,7 @@ import {
   time,
 } from '../../shared/reading/values.ts';
 import { readAssistantRunDeliveryFacts } from '../conversation-facts/assistantRunDelivery.ts';
-import { duration, stepKey } from '../conversation-facts/forms.ts';
+import { duration, passes, stepKey } from '../conversation-facts/forms.ts';
 import {
   readAgentRunCheckResult,
   readAgentRunPlanSteps,
@@ -211,7 +211,7 @@ export const strictPayload: Reader<JsonRecord> = value => {
   if (!isRecord(value) || !step?.identity(value)) return undefined;
   return Object.keys(value).every(key => step.keys.has(key)) ? value : undefined;
 };
-export const isAssistantRunAgentTaskPayload = (payload: unknown): boolean => strictPayload(payload) !== undefined;
+export const isAssistantRunAgentTaskPayload = passes(strictPayload);
 
 /** A strict payload with whatever can be missing alone as it reads; the very same when all of it reads as it came. */
 export const restoreOptionalPayloadKeys = (payload: JsonRecord) =>

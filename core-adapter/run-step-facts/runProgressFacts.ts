@@ -13,6 +13,7 @@ import {
 import { exact, nullable, optional, orNull, variants, where } from '../../shared/reading/read.ts';
 import { code, count, int, is, oneOf } from '../../shared/reading/values.ts';
 import { compaction, contextBudget, contextStepShape } from '../conversation-facts/contextBudget.ts';
+import { passes } from '../conversation-facts/forms.ts';
 import { brandText } from '../run-stream/brandText.ts';
 import { observation } from '../run-stream/observation.ts';
 
@@ -43,7 +44,7 @@ const heartbeat = exact({
 });
 
 export const readAssistantRunProviderHeartbeatStream = orNull(heartbeatStream);
-export const isAssistantRunProviderHeartbeatPayload = (payload: unknown): boolean => heartbeat(payload) !== undefined;
+export const isAssistantRunProviderHeartbeatPayload = passes(heartbeat);
 export const parseAssistantRunProviderHeartbeatEvent = observation({
   stepIds: [ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID],
   payload: heartbeat,
@@ -70,7 +71,7 @@ const contextStep = variants('stepId', {
     compaction: where(compaction, ({ created }) => created),
   }),
 });
-export const isAssistantRunContextStepPayload = (payload: unknown): boolean => contextStep(payload) !== undefined;
+export const isAssistantRunContextStepPayload = passes(contextStep);
 export const parseAssistantRunContextStepEvent = observation({
   stepIds: [ASSISTANT_RUN_CONTEXT_ASSEMBLED_STEP_ID, ASSISTANT_RUN_CONTEXT_COMPACTED_STEP_ID],
   payload: contextStep,
