@@ -146,8 +146,48 @@ test('messages stand where their run stands', () => {
 test('nothing new leaves the list as it is, and something new the other messages', () => {
   const list = [{ conversationSeq: 2 }, { conversationSeq: 1 }].map(normalizeStableChatMessage);
   assert.equal(mergeStableChatMessages(list, []), list);
+  const run = { runId: 'r', status: 'succeeded', events: [{ seq: 1 }] };
+  const told = () => [{ messageId: 'a', role: 'user', runId: 'r', durableRun: structuredClone(run) }, stored];
+  const all = merged(told());
+  assert.equal(mergeStableChatMessages(all, told()), all);
+  assert.equal(mergeStableChatMessages(all, [{ role: 'user', messageId: 'a', content: null }]), all);
   const [first, second] = mergeStableChatMessages(list, [{ conversationSeq: 1, note: 1 }]);
   assert.equal(first?.note, 1);
   assert.equal(second, list[0]);
   assert.deepEqual(ids(mergeStableChatMessages([], [null, 7])).length, 2);
+});
+
+test('a chat that grew message by message is the one that is merged anew each time', () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 1_103_515_245 + 12_345) & 0x7fffffff;
+    return (seed >> 8) % below;
+  };
+  /** Half of the time nothing, else one of a few, so that the messages meet. */
+  const some = <Value>(key: string, values: readonly Value[]) => {
+    const value = values[random(values.length * 2)];
+    return value === undefined ? {} : { [key]: value };
+  };
+  const message = () => ({
+    role: ['user', 'assistant'][random(2)],
+    ...some('messageId', ['a', 'b', 'c', 'd', 'e']),
+    ...some('conversationSeq', [1, 2, 3, 4, 5]),
+    ...some('runId', ['r', 's', 't']),
+    ...some('id', ['a', 'b', 'x']),
+    ...some('clientMessageId', ['a', 'b', 'x']),
+    ...some('chatPresentationRunId', ['r', 's']),
+    ...some('timestamp', [1e12, 2e12]),
+    ...some('content', ['', 'Hello', 'Hello there']),
+  });
+  for (let chat = 0; chat < 300; chat++) {
+    let grown: ReturnType<typeof mergeStableChatMessages> = [];
+    let anew = grown;
+    for (let step = 0; step < 8; step++) {
+      const incoming = Array.from({ length: 1 + random(3) }, message);
+      grown = mergeStableChatMessages(grown, incoming);
+      // A copy of the list has no past.
+      anew = mergeStableChatMessages([...anew], incoming);
+      assert.deepEqual(grown, anew, `chat ${chat}, step ${step}`);
+    }
+  }
 });
