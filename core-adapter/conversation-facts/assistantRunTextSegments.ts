@@ -134,9 +134,11 @@ const heldAt = (segments: Segments, segmentSeq: number) =>
 
 /** The list with this segment in its place. */
 function placed(segments: Segments, at: number, next: AssistantRunTextSegment): Segments {
-  if (at >= 0) return segments.with(at, next);
-  const last = segments.at(-1);
-  return !last || last.segmentSeq < next.segmentSeq ? [...segments, next] : [...segments, next].sort(bySeq);
+  const isInOrder = at >= 0 || (segments.at(-1)?.segmentSeq ?? 0) < next.segmentSeq;
+  // There may be hundreds, and `with` takes longer for them.
+  const copy = segments.slice();
+  copy[at >= 0 ? at : copy.length] = next;
+  return isInOrder ? copy : copy.sort(bySeq);
 }
 
 type Piece = Omit<AssistantRunTextSegmentFrame, 'type' | 'runId' | 'messageId'>;

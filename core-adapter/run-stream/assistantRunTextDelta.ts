@@ -23,6 +23,8 @@ export type LiveTextStream = {
   readonly deltaBase: number | null;
   /** How much this connection has brought. */
   readonly deltaChars: number;
+  /** The reply that is held is exactly what the run's text segments make up. */
+  readonly isOfSegments?: boolean;
 };
 
 /** The reply after one plain piece that follows held text: what a new connection repeats is not written twice. */

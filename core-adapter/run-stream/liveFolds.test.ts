@@ -126,6 +126,36 @@ test('the reply is made of its answer segments, and never shrinks by what a stre
   const ended = after(held, { ...text, delta: 'Hel', endedAt: at });
   assert.deepEqual([answerOf(ended), ended.textSegmentsByRunId?.get(RUN)?.[0]?.endedAt], ['Hello you', at]);
   assert.equal(answerOf(after(held, { ...text, delta: 'Bye' })), 'Bye you');
+
+  // Pieces at the end are added to the reply as long as nothing else changed it.
+  const more = { ...text, segmentSeq: 3, offset: 4, delta: '!' };
+  assert.equal(answerOf(after(held, more)), 'Hello you!');
+  assert.equal(answerOf(after(held, { ...delta, delta: '?' }, more)), 'Hello you!');
+  assert.equal(
+    answerOf(after(held, { ...thinking, segmentSeq: 3, offset: 4 }, { ...text, segmentSeq: 4 })),
+    'HelloHello',
+  );
+});
+
+test('a run may leave many drafts behind while it writes the next', () => {
+  const drafts = Array.from({ length: 20 }, (_, at) => ({ ...commentary, segmentId: `s${at}`, text: `${at}` }));
+  const many = after(liveState(), ...drafts);
+  const held = many.commentaryDraftsByRunId?.get(RUN);
+  const again = after(
+    many,
+    { ...commentary, segmentId: 's4', textOffset: 9, text: '!' },
+    { ...drafts[19]!, text: '?' },
+  );
+  const texts = (map = held) => [...(map?.values() ?? [])].map(draft => draft.text);
+  const plain = drafts.map(draft => draft.text);
+  assert.deepEqual([held?.size, texts()], [20, plain]);
+  const changed = plain.with(4, '4!').with(19, '?');
+  assert.deepEqual(texts(again.commentaryDraftsByRunId?.get(RUN)), changed);
+  assert.deepEqual(texts(), plain);
+
+  const commits = [runEvent(9, 'assistant_commentary', { segmentId: 's19' })];
+  const committed = pruneLivePreviews(again, withRun(again, { events: commits }));
+  assert.deepEqual(texts(committed.commentaryDraftsByRunId?.get(RUN)), changed.slice(0, -1));
 });
 
 test('text that Core read out fills what the stream left open', () => {
@@ -155,6 +185,7 @@ test('a new connection repeats the plain reply from its beginning', () => {
   assert.deepEqual(again.replySegmentsByRunId?.get(RUN), []);
   assert.equal(answerOf(after(again, delta)), 'Hello world');
   assert.equal(answerOf(after(again, delta, { ...delta, delta: ' world!' })), 'Hello world!');
+  assert.equal(answerOf(after(again, { ...delta, delta: '' }, delta)), 'Hello world');
   assert.deepEqual(after(again, delta).liveTextStreamByRunId?.get(RUN), {
     mode: 'text-v1',
     deltaBase: 0,

@@ -64,29 +64,39 @@ function writingRun(state: AssistantRunState, runId: string, messageId: string):
 }
 
 const NO_SEGMENTS: readonly AssistantRunTextSegment[] = [];
+const NEW_STREAM: LiveTextStream = { mode: 'text-v1', deltaBase: null, deltaChars: 0 };
 
-function withTextSegments(
-  state: AssistantRunState,
-  { runId, assistantMessageId }: AssistantRunRecord,
-  segments: readonly AssistantRunTextSegment[],
-  answers: boolean,
-): AssistantRunState {
-  const textSegmentsByRunId = withEntry(state.textSegmentsByRunId, runId, segments);
-  if (!answers) return { ...state, textSegmentsByRunId };
-  const answer = assistantRunAnswerText(segments);
-  const ephemeralDeltasByMessageId = withEntry(state.ephemeralDeltasByMessageId, assistantMessageId, answer);
-  return { ...state, textSegmentsByRunId, ephemeralDeltasByMessageId };
+/** Whether the piece goes on where the text of these segments ends. */
+function goesOn(segments: readonly AssistantRunTextSegment[], piece: AssistantRunTextSegmentFrame): boolean {
+  const last = segments.at(-1);
+  if (last?.segmentSeq !== piece.segmentSeq) return !last || last.segmentSeq < piece.segmentSeq;
+  return last.kind === piece.kind && last.text?.length === piece.offset;
 }
 
 export function applyTextSegmentFrame(
   state: AssistantRunState,
   frame: AssistantRunTextSegmentFrame,
 ): AssistantRunState {
-  const run = writingRun(state, frame.runId, frame.messageId);
-  if (!run) return state;
-  const held = state.textSegmentsByRunId?.get(frame.runId) ?? NO_SEGMENTS;
+  const { runId, messageId, kind, delta } = frame;
+  if (!writingRun(state, runId, messageId)) return state;
+  const held = state.textSegmentsByRunId?.get(runId) ?? NO_SEGMENTS;
   const segments = continueAssistantRunTextSegments(held, frame);
-  return segments === held ? state : withTextSegments(state, run, segments, frame.kind === 'answer');
+  if (segments === held) return state;
+
+  const { ephemeralDeltasByMessageId: replies } = state;
+  const stream = state.liveTextStreamByRunId?.get(runId) ?? NEW_STREAM;
+  const { isOfSegments: wasOfSegments = false } = stream;
+  const grows = wasOfSegments && goesOn(held, frame);
+  const isOfSegments = kind === 'answer' || grows;
+  const next = { ...state, textSegmentsByRunId: withEntry(state.textSegmentsByRunId, runId, segments) };
+  if (kind === 'answer') {
+    // A reply comes in thousands of pieces, and may have hundreds of segments.
+    const reply = grows ? (replies.get(messageId) ?? '') + delta : assistantRunAnswerText(segments);
+    next.ephemeralDeltasByMessageId = withEntry(replies, messageId, reply);
+  }
+  if (isOfSegments === wasOfSegments) return next;
+  const liveTextStreamByRunId = withEntry(state.liveTextStreamByRunId, runId, { ...stream, isOfSegments });
+  return { ...next, liveTextStreamByRunId };
 }
 
 const sameSegment = (left: AssistantRunTextSegment, right: AssistantRunTextSegment | undefined) =>
@@ -106,17 +116,21 @@ export function applyReadTextSegments(
   const held = state.textSegmentsByRunId?.get(runId) ?? NO_SEGMENTS;
   const merged = mergeAssistantRunTextSegments(held, read);
   const isKnown = merged.length === held.length && merged.every((segment, at) => sameSegment(segment, held[at]));
-  return !run || isKnown ? state : withTextSegments(state, run, merged, true);
+  if (!run || isKnown) return state;
+  const reply = assistantRunAnswerText(merged);
+  return {
+    ...state,
+    textSegmentsByRunId: withEntry(state.textSegmentsByRunId, runId, merged),
+    ephemeralDeltasByMessageId: withEntry(state.ephemeralDeltasByMessageId, run.assistantMessageId, reply),
+  };
 }
-
-const NEW_STREAM: LiveTextStream = { mode: 'text-v1', deltaBase: null, deltaChars: 0 };
 
 export function applyTextDeltaFrame(state: AssistantRunState, frame: AssistantRunDeltaFrame): AssistantRunState {
   const { runId, messageId, delta } = frame;
-  if (!writingRun(state, runId, messageId)) return state;
+  // An empty piece does not tell whether this connection begins anew, and the next one does.
+  if (delta === '' || !writingRun(state, runId, messageId)) return state;
   const held = state.ephemeralDeltasByMessageId.get(messageId) ?? '';
   const heldStream = state.liveTextStreamByRunId?.get(runId) ?? NEW_STREAM;
-  if (delta === '' && heldStream.deltaBase !== null) return state;
   const { text, stream } = applyAssistantRunDeltaAfterSegments(held, delta, heldStream);
   return {
     ...state,

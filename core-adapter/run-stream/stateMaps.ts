@@ -1,5 +1,59 @@
 /** Maps of the run state, which are never changed: a step that changes nothing keeps the very same map. */
 
+/** A copy of up to so many entries costs next to nothing. */
+const SHORT = 8;
+
+/** A long map with one entry changed. To change the same one again copies nothing. */
+class ChangedMap<Key, Value> implements ReadonlyMap<Key, Value> {
+  readonly size: number;
+  readonly #key: Key;
+  readonly #value: Value;
+  /** Where the key may still have an older value. */
+  readonly #others: ReadonlyMap<Key, Value>;
+  #whole: ReadonlyMap<Key, Value> | null = null;
+
+  constructor(map: ReadonlyMap<Key, Value>, key: Key, value: Value) {
+    const others = map instanceof ChangedMap ? (map.#key === key ? map.#others : map.#all()) : map;
+    this.size = others.size + (others.has(key) ? 0 : 1);
+    this.#key = key;
+    this.#value = value;
+    this.#others = others;
+  }
+
+  #all(): ReadonlyMap<Key, Value> {
+    this.#whole ??= new Map(this.#others).set(this.#key, this.#value);
+    return this.#whole;
+  }
+
+  has(key: Key): boolean {
+    return key === this.#key || this.#others.has(key);
+  }
+
+  get(key: Key): Value | undefined {
+    return key === this.#key ? this.#value : this.#others.get(key);
+  }
+
+  entries(): MapIterator<[Key, Value]> {
+    return this.#all().entries();
+  }
+
+  [Symbol.iterator](): MapIterator<[Key, Value]> {
+    return this.entries();
+  }
+
+  keys(): MapIterator<Key> {
+    return this.#all().keys();
+  }
+
+  values(): MapIterator<Value> {
+    return this.#all().values();
+  }
+
+  forEach(work: (value: Value, key: Key, map: ReadonlyMap<Key, Value>) => void): void {
+    this.#all().forEach(work);
+  }
+}
+
 /** The map with this value under the key; the map itself when that is its value already. */
 export function withEntry<Key, Value>(
   map: ReadonlyMap<Key, Value> | undefined,
@@ -8,7 +62,9 @@ export function withEntry<Key, Value>(
 ): ReadonlyMap<Key, Value> {
   const isHeld = map?.has(key) ?? false;
   if (map && isHeld && map.get(key) === value) return map;
-  // Mostly one run is under way, and its live frames come by the thousand: there is nothing else to copy then.
+  // Live texts are written one after another, each in thousands of pieces.
+  if (map && map.size > SHORT) return new ChangedMap(map, key, value);
+  // Mostly one run is under way: there is nothing else to copy then.
   const others = isHeld && map?.size === 1 ? undefined : map;
   return new Map(others).set(key, value);
 }
