@@ -105,7 +105,8 @@ const delegationChange = where(
 );
 export const delegationSettingsPutBody = orNull(delegationChange);
 
-export interface ModelPreferenceCall {
+/** A request about models, as it goes to Core. */
+export interface ModelRoutingCall {
   method: Method;
   /** At the BFF. */
   path: string;
@@ -115,7 +116,7 @@ export interface ModelPreferenceCall {
 const { preferences: all, newChatDefault, conversationPreference: ofChat, delegation: subtasks } = modelRoutes;
 
 /** What the window asks about preferences, as the request that Core takes; null for anything else. */
-export function modelRoutingPreferenceBffRequest(request: unknown): ModelPreferenceCall | null {
+export function modelRoutingPreferenceBffRequest(request: unknown): ModelRoutingCall | null {
   if (!isRecord(request)) return null;
   const { method, scope, body } = request;
   const ids = { conversationId: own(request, 'conversationId') };
@@ -147,7 +148,7 @@ function preferenceIn(body: unknown) {
 }
 
 /** Only a PUT has a body, and none goes without. */
-function call(route: AnyRoute, ids: object, sent: unknown, body: object | null): ModelPreferenceCall | null {
+function call(route: AnyRoute, ids: object, sent: unknown, body: object | null): ModelRoutingCall | null {
   const method = route.methods.find(one => one === sent);
   const path = route.pathOrNull({ ...ids });
   if (!method || path === null || (method === 'PUT' && !body)) return null;

@@ -6,6 +6,8 @@ import {
   VESKBRELL_USER_MODEL_ORIGINS,
   VESKBRELL_USER_MODELS_TYPE,
 } from '../../core-contracts/account/modelValues.ts';
+import { modelRoutes } from '../../core-contracts/account/routes.ts';
+import { hasDotSegment } from '../../core-contracts/routes.ts';
 import {
   ifReads,
   isRecord,
@@ -21,6 +23,7 @@ import {
 } from '../../shared/reading/read.ts';
 import { bool, int, is, like, object, oneOf, text, time } from '../../shared/reading/values.ts';
 import { modelKind, parseAvailability, parsePricing, userModelId } from './modelFacts.ts';
+import type { ModelRoutingCall } from './modelRoutingPreferences.ts';
 
 const LIMITS = VESKBRELL_USER_MODEL_LIMITS;
 
@@ -162,6 +165,37 @@ export function buildVeskBrellCatalogSearchQuery(
   const from = cursor(asked.cursor);
   if (from !== undefined) query.set('cursor', from);
   return query.toString();
+}
+
+const userModelChange = record({ displayLabel: ifReads(label), kind: ifReads(modelKind) });
+/** What the person calls one of their models, and takes it for. Nothing of it is needed to add one. */
+export const buildVeskBrellUserModelPutBody = (change: unknown) => userModelChange(change) ?? {};
+
+/** What the window asks about the person's own models, as the request that Core takes; null for anything else. */
+export function userModelBffRequest(request: unknown): ModelRoutingCall | null {
+  if (!isRecord(request)) return null;
+  const { operation } = request;
+  if (operation === 'list') return { method: 'GET', path: modelRoutes.userModels.path() };
+  if (operation === 'search') {
+    return { method: 'GET', path: `${modelRoutes.catalogSearch.path()}?${buildVeskBrellCatalogSearchQuery(request)}` };
+  }
+  const modelId = userModelId(own(request, 'modelId'));
+  // Its slashes go out escaped, and a server may take them for real ones.
+  if (modelId === undefined || hasDotSegment(modelId)) return null;
+  switch (operation) {
+    case 'availability':
+      return { method: 'GET', path: modelRoutes.userModelAvailability.path({ modelId }) };
+    case 'save':
+      return {
+        method: 'PUT',
+        path: modelRoutes.userModel.path({ modelId }),
+        body: buildVeskBrellUserModelPutBody(request),
+      };
+    case 'remove':
+      return { method: 'DELETE', path: modelRoutes.userModel.path({ modelId }) };
+    default:
+      return null;
+  }
 }
 
 /** The person's own models in the order that they want; null when the list is of no use. */

@@ -65,6 +65,8 @@ export const modelRoutes = routes('bff', {
   // The rest of the area is Core's contract.
   select: { methods: ['POST'], path: '/api/model-routing/selections' },
   userModels: { methods: ['GET'], path: '/api/model-routing/user-models' },
+  userModel: { methods: ['PUT', 'DELETE'], path: '/api/model-routing/user-models/:modelId' },
+  userModelAvailability: { methods: ['GET'], path: '/api/model-routing/user-models/:modelId/availability' },
   userModelOrder: { methods: ['PUT'], path: '/api/model-routing/user-models/order' },
   catalogSearch: {
     methods: ['GET'],

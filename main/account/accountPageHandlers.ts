@@ -28,6 +28,7 @@ export function accountPageHandlers(
     'modelSelection:getOptions': () => modelRequests.handleModelSelectionGetOptions(),
     'modelSelection:getAvailability': (_event, limit) => modelRequests.handleModelSelectionGetAvailability(limit),
     'modelSelection:reorderUserModels': (_event, modelIds) => modelRequests.reorderUserModels(modelIds),
+    'modelSelection:userModels': (_event, request) => modelRequests.userModels(request),
     'modelSelection:preference': (_event, request) => modelRequests.modelPreference(request),
   } satisfies RequestHandlers<unknown>;
 }

@@ -1,5 +1,11 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import {
+  type CatalogSearchItem,
+  parseVeskBrellCatalogSearchResponse,
+  parseVeskBrellUserModelAvailabilityResponse,
+  parseVeskBrellUserModelsResponse,
+} from '../../core-adapter/account/userModels.ts';
 import { accountRoutes, modelRoutes } from '../../core-contracts/account/routes.ts';
 import type { ModelSelectionOptions } from '../../window-contract/requests/accountPages.ts';
 import { accountPages } from './testing/accountPages.ts';
@@ -114,4 +120,31 @@ test('what a person prefers goes to Core when it makes sense', async t => {
   core.steer(modelRoutes.newChatDefault, { status: 409, body: { error: 'Changed elsewhere.' }, times: 1 });
   const refused = { success: false, status: 409, error: 'Changed elsewhere.' };
   assert.deepEqual(await ask('modelSelection:preference', preference), refused);
+});
+
+test('a person finds models in the catalog, and keeps those that they want', async t => {
+  const { core, ask } = await accountPages(t);
+  const about = (operation: string, more: object = {}) => ask('modelSelection:userModels', { operation, ...more });
+  for (const wrong of [
+    null,
+    { operation: 'buy' },
+    { operation: 'save' },
+    { operation: 'remove', modelId: 'a/b/../c' },
+  ]) {
+    assert.equal((await ask('modelSelection:userModels', wrong)).code, 'user_model_request_invalid');
+  }
+  assert.deepEqual(core.requests(), []);
+
+  const found = parseVeskBrellCatalogSearchResponse((await about('search', { q: 'model 42' })).payload);
+  const [{ modelId, added }] = found.items as [CatalogSearchItem];
+  assert.equal(added, false);
+  const kept = async (answer: Promise<{ payload: unknown }>) =>
+    parseVeskBrellUserModelsResponse((await answer).payload).items.map(item => item.displayLabel);
+  const before = await kept(about('list'));
+  assert.deepEqual(await kept(about('save', { modelId, displayLabel: ' My 42 ', origin: 'x' })), [...before, 'My 42']);
+  assert.equal(core.requests(modelRoutes.userModel)[0]?.text, '{"displayLabel":"My 42"}');
+  const { payload } = await about('availability', { modelId });
+  assert.equal(parseVeskBrellUserModelAvailabilityResponse(payload, modelId).availability.state, 'available');
+  assert.deepEqual(await kept(about('remove', { modelId })), before);
+  assert.equal((await about('remove', { modelId })).code, 'model_unavailable');
 });

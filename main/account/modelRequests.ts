@@ -2,7 +2,7 @@
 import { modelRoutingRoute, parseVeskBrellModelRoutingResponse } from '../../core-adapter/account/modelRouting.ts';
 import { modelRoutingPreferenceBffRequest } from '../../core-adapter/account/modelRoutingPreferences.ts';
 import { parseVeskBrellModelSelectionOptionsResponse } from '../../core-adapter/account/modelSelection.ts';
-import { buildVeskBrellUserModelOrderBody } from '../../core-adapter/account/userModels.ts';
+import { buildVeskBrellUserModelOrderBody, userModelBffRequest } from '../../core-adapter/account/userModels.ts';
 import { coreTargetOfUrl } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { modelRoutes } from '../../core-contracts/account/routes.ts';
 import type { Method } from '../../core-contracts/routes.ts';
@@ -100,6 +100,15 @@ export function createModelRequests(options: ModelRequestsOptions) {
     return modelRoutingUserRequest('PUT', modelRoutes.userModelOrder.path(), order);
   }
 
+  async function userModels(request: unknown): Promise<IpcAnswer> {
+    const call = userModelBffRequest(request);
+    if (!call) {
+      const error = 'Own model request is invalid.';
+      return { success: false, code: 'user_model_request_invalid', error };
+    }
+    return modelRoutingUserRequest(call.method, call.path, call.body);
+  }
+
   async function modelPreference(request: unknown): Promise<IpcAnswer> {
     const call = modelRoutingPreferenceBffRequest(request);
     if (!call) {
@@ -114,6 +123,7 @@ export function createModelRequests(options: ModelRequestsOptions) {
     handleModelSelectionGetOptions,
     handleModelSelectionGetAvailability,
     reorderUserModels,
+    userModels,
     modelPreference,
   };
 }

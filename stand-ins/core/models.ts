@@ -5,6 +5,7 @@ import {
   ASSISTANT_PROVIDER_POLICY_VERSION,
   VESKBRELL_CATALOG_SEARCH_TYPE,
   VESKBRELL_MODEL_CATALOG_SCHEMA_VERSION,
+  VESKBRELL_USER_MODEL_AVAILABILITY_TYPE,
   VESKBRELL_USER_MODEL_LIMITS,
   VESKBRELL_USER_MODELS_TYPE,
 } from '../../core-contracts/account/modelValues.ts';
@@ -54,6 +55,7 @@ export function modelHandlers({ accounts, clock, records }: Core) {
   const preferences = records.listed<Preference>('model-preferences');
   const delegations = records.listed<Delegation>('model-delegation');
   const orders = records.listed<string[]>('model-orders');
+  const labels = records.listed<string>('model-labels');
 
   const binding = ({ account, session }: AskedByUser) => ({
     product: PRODUCT,
@@ -61,10 +63,24 @@ export function modelHandlers({ accounts, clock, records }: Core) {
     contextId: account.contextId,
   });
   const available = () => ({ state: 'available', latencyMs: 420, checkedAt: iso(clock.now()) });
+  const labelKey = (userId: string, modelId: string) => `${userId} ${modelId}`;
   const userModels = (userId: string) =>
     (orders.get(userId) ?? CATALOG.slice(0, 3).map(one => one.modelId)).flatMap(modelId => {
       const found = CATALOG.find(one => one.modelId === modelId);
-      return found ? [found] : [];
+      return found ? [{ ...found, displayLabel: labels.get(labelKey(userId, modelId)) ?? found.name }] : [];
+    });
+
+  const toldUserModels = ({ account }: AskedByUser) =>
+    new Reply(200, {
+      type: VESKBRELL_USER_MODELS_TYPE,
+      items: userModels(account.userId).map(({ modelId, displayLabel, kind, origin, ...metadata }) => ({
+        modelId,
+        displayLabel,
+        metadata,
+        createdAt: account.createdAt,
+        kind,
+        origin,
+      })),
     });
 
   const preferenceKey = ({ account }: AskedByUser, conversationId = '') => `${account.userId} ${conversationId}`;
@@ -139,9 +155,9 @@ export function modelHandlers({ accounts, clock, records }: Core) {
         defaultEffortTier: 'standard',
         availability: available(),
       }));
-      const own = userModels(request.account.userId).map(({ modelId, name }) => ({
+      const own = userModels(request.account.userId).map(({ modelId, displayLabel }) => ({
         modelId,
-        displayLabel: name,
+        displayLabel,
         category: 'chat',
         source: 'user',
       }));
@@ -194,17 +210,44 @@ export function modelHandlers({ accounts, clock, records }: Core) {
       });
     },
 
-    userModels: ({ account }) =>
+    userModels: toldUserModels,
+    userModel: {
+      PUT(request) {
+        const { userId } = request.account;
+        const { modelId } = request.values;
+        const held = userModels(userId).map(one => one.modelId);
+        if (!CATALOG.some(one => one.modelId === modelId)) {
+          return refuse(404, 'model_unavailable', 'The catalog has no such model.');
+        }
+        if (!held.includes(modelId)) {
+          if (held.length >= VESKBRELL_USER_MODEL_LIMITS.myModels) {
+            return refuse(409, 'user_model_limit', 'The account has as many models as it can have.');
+          }
+          orders.put(userId, [...held, modelId]);
+        }
+        const { displayLabel } = request.body;
+        if (typeof displayLabel === 'string') labels.put(labelKey(userId, modelId), displayLabel);
+        return toldUserModels(request);
+      },
+      DELETE(request) {
+        const { userId } = request.account;
+        const { modelId } = request.values;
+        const held = userModels(userId).map(one => one.modelId);
+        if (!held.includes(modelId)) return refuse(404, 'model_unavailable', 'The account has no such model.');
+        orders.put(
+          userId,
+          held.filter(one => one !== modelId),
+        );
+        labels.delete(labelKey(userId, modelId));
+        return toldUserModels(request);
+      },
+    },
+    userModelAvailability: ({ values }) =>
       new Reply(200, {
-        type: VESKBRELL_USER_MODELS_TYPE,
-        items: userModels(account.userId).map(({ modelId, name, kind, origin, ...metadata }) => ({
-          modelId,
-          displayLabel: name,
-          metadata: { name, ...metadata },
-          createdAt: account.createdAt,
-          kind,
-          origin,
-        })),
+        type: VESKBRELL_USER_MODEL_AVAILABILITY_TYPE,
+        modelId: values.modelId,
+        availability: available(),
+        probeQueued: false,
       }),
     userModelOrder({ account, body }) {
       const { modelIds } = body;

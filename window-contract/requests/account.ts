@@ -76,6 +76,13 @@ export interface UsageExport {
 
 type AdminCall = [method: string, path: string, body?: unknown];
 
+/** About the models that a person adds from the catalog. To save one adds it, or changes what it is called. */
+export type UserModelRequest =
+  | { operation: 'search'; q?: string; limit?: number; cursor?: string }
+  | { operation: 'list' }
+  | { operation: 'availability' | 'remove'; modelId: string }
+  | { operation: 'save'; modelId: string; displayLabel?: string; kind?: string };
+
 export const accountRequests = {
   'auth:login': request<[username: string, password: string], SignInAnswer>()(unread, unread),
   'auth:register': request<[registration: Registration], SignInAnswer>()(unread),
@@ -118,6 +125,8 @@ export const accountRequests = {
   'modelSelection:getOptions': rejecting(request<[], ModelSelectionOptions>()()),
   'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
   'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(unread),
+  /** The payload is Core's, to be read with the functions of `userModels`. */
+  'modelSelection:userModels': request<[request: UserModelRequest], IpcAnswer>()(unread),
   'modelSelection:preference': request<[request: unknown], IpcAnswer>()(unread),
 
   'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(unread, unread),
