@@ -10,7 +10,10 @@ import type { AssistantRunAction } from './assistantRunReducer.ts';
 import type { AssistantRunState } from './runState.ts';
 
 /** The versions that cards name and no snapshot is held of: their cards cannot be shown yet. */
-export function artifactVersionsToRead({ messages, artifactState }: AssistantRunState): AssistantArtifactReferenceV1[] {
+export function artifactVersionsToRead(
+  { messages: held, artifactState }: AssistantRunState,
+  messages: AssistantRunState['messages'] = held,
+): AssistantArtifactReferenceV1[] {
   const missing = new Map<string, AssistantArtifactReferenceV1>();
   for (const { artifactCard } of messages) {
     const version = artifactCard && AssistantArtifactReferenceV1(artifactCard);
