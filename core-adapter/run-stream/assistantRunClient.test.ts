@@ -116,6 +116,7 @@ test('what Core refuses ends it with a code, or is tried again when Core says so
   const cases: [Response, number][] = [
     [refuse(429, 'slow_down', { 'retry-after': '7' }), 7_000],
     [refuse(429, 'slow_down'), 15_000],
+    [refuse(429, 'slow_down', { 'retry-after': '0' }), 250],
     [refuse(503, 'core_restarting', { 'retry-after': '2' }), 2_000],
     [refuse(408, 'late'), 250],
     [refuse(500, 'broken'), 250],
@@ -196,6 +197,18 @@ test('a frame that breaks the contract ends it at once, and one that only does n
   ]) {
     assert.equal(shown((await follow(told(frame as object))).state), REPLY);
   }
+});
+
+test('a stream that fails leaves nothing waiting for Core', async () => {
+  const core = memoryCore({ frames: [...RECORDED.slice(0, 6), { ...RECORDED[3]!, runId: 'other' }] });
+  let reads = 0;
+  const fetch: MemoryCore['fetch'] = (input, init) => {
+    // The first read only asks whether Core has segments.
+    if (!`${input}`.includes('text-segments') || reads++ === 0) return core.fetch(input, init);
+    return new Promise((_, reject) => init?.signal?.addEventListener('abort', reject));
+  };
+  await assert.rejects(follow(core, { fetch }), isAssistantRunContractFailure);
+  assert.equal(reads, 2);
 });
 
 test('who aborts gets the newest state, also while the line is away', async () => {

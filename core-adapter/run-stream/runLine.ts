@@ -113,8 +113,7 @@ export async function followRunLine(
       else if (frame.kind === 'live' && frame.live.frame.runId === runId) takeFrame(frame.live);
       if (run.isOver()) line.abort();
     },
-  });
-  line.abort();
+  }).finally(() => line.abort());
   if (failure !== undefined) throw failure;
   return { end, heard };
 }

@@ -2,7 +2,7 @@
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { coreErrorCode, coreErrorMessage } from '../../shared/coreErrorBody.ts';
 import { retryAfterMsFromCoreBody } from '../../shared/retryAfter.ts';
-import { coreReconnectDelayMs, readCoreUnavailable } from '../core-access/coreReconnect.ts';
+import { CORE_RECONNECT, coreReconnectDelayMs, readCoreUnavailable } from '../core-access/coreReconnect.ts';
 import type { EventStreamEnd } from '../core-access/eventStream.ts';
 
 const TOLD_AFTER_MS = 2_000;
@@ -70,8 +70,9 @@ export function watchOutages({ onLine, clock = systemClock, random = Math.random
       const { status, body, retryAfter } = end;
       if (status < 500 && status !== 429 && !RETRIED.has(status)) throw new AssistantRunStreamError(status, body);
       lostWith(coreErrorCode(body) ?? `http_${status}`);
-      if (status === 429) return end.retryAfterMs ?? retryAfterMsFromCoreBody(body) ?? TOO_MANY_REQUESTS_MS;
-      return nextDelay(readCoreUnavailable(status, body, retryAfter)?.retryAfterMs);
+      if (status !== 429) return nextDelay(readCoreUnavailable(status, body, retryAfter)?.retryAfterMs);
+      // "0" would ask again and again without a breath.
+      return Math.max(CORE_RECONNECT.minMs, end.retryAfterMs ?? retryAfterMsFromCoreBody(body) ?? TOO_MANY_REQUESTS_MS);
     },
   };
 }
