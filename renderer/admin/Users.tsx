@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { isRefusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
@@ -6,6 +6,7 @@ import { Card } from '../design/Card.tsx';
 import { SearchIcon } from '../design/icons.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing } from '../settings/Answered.tsx';
+import { useSearch } from '../settings/useSearch.ts';
 import { useAnswer } from '../state/useAnswer.ts';
 import { adminWords } from '../words/admin.ts';
 import { useWords } from '../words/useWords.ts';
@@ -13,17 +14,10 @@ import { findUsers, told } from './adminCalls.ts';
 import { UserPage } from './UserPage.tsx';
 import './Users.css';
 
-const TYPING_MS = 250;
-
 export function Users() {
   const t = useWords(adminWords);
-  const [typed, setTyped] = useState('');
-  const [query, setQuery] = useState('');
+  const { typed, setTyped, query } = useSearch();
   const [open, setOpen] = useState<string | null>(null);
-  useEffect(() => {
-    const timer = setTimeout(() => setQuery(typed.trim()), TYPING_MS);
-    return () => clearTimeout(timer);
-  }, [typed]);
   if (open !== null) return <UserPage userId={open} onBack={() => setOpen(null)} />;
   return (
     <>

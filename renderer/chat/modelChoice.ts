@@ -90,6 +90,11 @@ export function createModelChoice(api: Pick<WindowApi, 'modelSelection'>) {
       return choice?.effortTier ? { effortTier: choice.effortTier } : {};
     },
 
+    /** The person has other models of their own now: the chat that opens next asks again. */
+    renew() {
+      isAsked = false;
+    },
+
     reset() {
       identity++;
       isAsked = false;

@@ -115,6 +115,25 @@ test('the models are put in order by keyboard and by dragging, and go back when 
   await page.close();
 });
 
+test('models are added from the catalog, and taken away again', async () => {
+  const page = await pages.open({ scene: 'settings-models', height: 1_000 });
+  await page.waitForText('Add models');
+  await page.click(button('Add models…'));
+  await page.waitForText('Studio 4 Model 5');
+  await page.click(button('Add Studio 4 Model 5'));
+  await asksFor(page, 'modelSelection:getOptions', 2);
+  await page.answer('modelSelection:userModels', { success: false });
+  await page.click(button('Add Studio 5 Model 6'));
+  await page.waitForText('The model wasn’t added');
+  await page.press('Escape');
+  await page.click(button('Remove Studio 1 Model 2'));
+  await page.waitForText('The model wasn’t removed');
+  const [, added, , removed] = await page.asked('modelSelection:userModels');
+  assert.deepEqual(added, [{ operation: 'save', modelId: 'studio-4/model-5' }]);
+  assert.deepEqual(removed, [{ operation: 'remove', modelId: 'studio-1/model-2' }]);
+  await page.close();
+});
+
 test('the year is read day by day with the keyboard', async () => {
   const page = await pages.open({ scene: 'settings-usage' });
   const said = () => page.evaluate(() => document.querySelector('[type="range"]')?.getAttribute('aria-valuetext'));

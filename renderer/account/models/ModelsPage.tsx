@@ -1,5 +1,6 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
 import { api } from '../../bridge.ts';
+import { modelChoice } from '../../chat/stores.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Answered, Nothing } from '../../settings/Answered.tsx';
 import { part } from '../../settings/answers.ts';
@@ -14,6 +15,10 @@ import { Subtasks } from './Subtasks.tsx';
 export function ModelsPage() {
   const t = useWords(modelWords);
   const options = useAnswer(() => api.modelSelection.getOptions());
+  const ownChanged = () => {
+    modelChoice.renew();
+    options.again();
+  };
   return (
     <>
       <Card title={t.choice}>
@@ -29,7 +34,9 @@ export function ModelsPage() {
           }}
         </Answered>
       </Card>
-      {options.answer && <OwnModels models={options.answer.options.filter(({ source }) => source === 'user')} />}
+      {options.answer && (
+        <OwnModels models={options.answer.options.filter(({ source }) => source === 'user')} onChanged={ownChanged} />
+      )}
       <Availability />
     </>
   );

@@ -1,12 +1,15 @@
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
 import { api } from '../../bridge.ts';
+import { Button } from '../../design/Button.tsx';
 import { Card } from '../../design/Card.tsx';
-import { GripIcon } from '../../design/icons.tsx';
-import { Refused } from '../../settings/Answered.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { GripIcon, PlusIcon, TrashIcon } from '../../design/icons.tsx';
+import { Nothing, Refused } from '../../settings/Answered.tsx';
 import { useAction } from '../../settings/answers.ts';
 import { modelWords } from '../../words/models.ts';
 import { useWords } from '../../words/useWords.ts';
+import { Catalog } from './Catalog.tsx';
 import './OwnModels.css';
 import { useOrder } from './useOrder.ts';
 
@@ -19,8 +22,40 @@ interface Drag {
   rowHeight: number;
 }
 
-/** The models that the person added, in the order in which they are offered. */
-export function OwnModels({ models }: { models: readonly ModelOption[] }) {
+export interface OwnModelsProps {
+  models: readonly ModelOption[];
+  /** One was added or taken away. */
+  onChanged(): void;
+}
+
+/** The models that the person added. */
+export function OwnModels({ models, onChanged }: OwnModelsProps) {
+  const t = useWords(modelWords);
+  const [isOpen, setIsOpen] = useState(false);
+  const removing = useAction((modelId: string) => api.modelSelection.userModels({ operation: 'remove', modelId }));
+  const remove = async (modelId: string) => {
+    if (await removing.run(modelId)) onChanged();
+  };
+  return (
+    <Card title={t.ownModels} about={models.length > 1 && t.ownModelsAbout}>
+      {models.length > 0 ? (
+        <Order key={models.map(({ modelId }) => modelId).join()} models={models} onRemove={id => void remove(id)} />
+      ) : (
+        <Nothing>{t.noOwnModels}</Nothing>
+      )}
+      <Refused refusal={removing.refusal}>{t.notRemoved}</Refused>
+      <div className="OwnModels-add">
+        <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => setIsOpen(true)}>
+          {t.addModels}
+        </Button>
+      </div>
+      <Catalog open={isOpen} onClose={() => setIsOpen(false)} onAdded={onChanged} />
+    </Card>
+  );
+}
+
+/** In the order in which they are offered. */
+function Order({ models, onRemove }: { models: readonly ModelOption[]; onRemove(modelId: string): void }) {
   const t = useWords(modelWords);
   const saving = useAction(api.modelSelection.reorderUserModels);
   const { order, move } = useOrder(
@@ -29,7 +64,6 @@ export function OwnModels({ models }: { models: readonly ModelOption[] }) {
   );
   const [drag, setDrag] = useState<Drag | null>(null);
   const [told, setTold] = useState('');
-  if (models.length < 2) return null;
   const nameOf = (id: string) => models.find(({ modelId }) => modelId === id)?.displayLabel ?? id;
 
   const place = (from: number, to: number) => {
@@ -72,7 +106,7 @@ export function OwnModels({ models }: { models: readonly ModelOption[] }) {
   };
 
   return (
-    <Card title={t.ownModels} about={t.ownModelsAbout}>
+    <>
       <ol className="OwnModels" data-dragging={drag ? '' : undefined}>
         {order.map((id, at) => (
           <li key={id} data-dragged={drag?.from === at || undefined} style={{ translate: `0 ${shiftOf(at)}px` }}>
@@ -90,6 +124,7 @@ export function OwnModels({ models }: { models: readonly ModelOption[] }) {
               <GripIcon />
             </button>
             <span className="OwnModels-name">{nameOf(id)}</span>
+            <IconButton icon={TrashIcon} label={t.remove(nameOf(id))} size="small" onClick={() => onRemove(id)} />
           </li>
         ))}
       </ol>
@@ -97,6 +132,6 @@ export function OwnModels({ models }: { models: readonly ModelOption[] }) {
         {told}
       </p>
       <Refused refusal={saving.refusal}>{t.notOrdered}</Refused>
-    </Card>
+    </>
   );
 }

@@ -257,6 +257,21 @@ const answers = {
     models: [state(0, 'available', 420), state(1, 'degraded', 5_300), state(2, 'unavailable', null)],
   }),
   'modelSelection:reorderUserModels': told({}),
+  'modelSelection:userModels': ({ operation }: { operation: string }) =>
+    told(
+      operation === 'search'
+        ? {
+            type: 'model_routing.catalog_search.v1',
+            items: Array.from({ length: 9 }, (_, at) => ({
+              modelId: `studio-${at}/model-${at + 1}`,
+              name: `Studio ${at} Model ${at + 1}`,
+              provider: `studio-${at}`,
+              added: at < 3,
+            })),
+            nextCursor: '9',
+          }
+        : {},
+    )(),
   'modelSelection:preference': ({ scope, method, body }: { scope: string; method: string; body?: object }) => {
     if (scope === 'subtask') {
       const account = { subtaskModel: null, subtaskEffort: null, revision: 0, modelAvailable: true, ...body };
@@ -329,6 +344,7 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
     'auth:getAccountBilling': () => ({ success: true, accountBilling: nothingToBuy() }),
   }),
   'settings-models': at('models'),
+  'settings-models-catalog': at('models', [{ click: '.OwnModels-add button' }]),
   'settings-devices': at('devices', [{ click: '.Card:nth-child(2) .Button' }]),
   'settings-support': at('support', [{ click: '.Card:last-child .Button' }]),
   'settings-coming': at('models', [{ wait: 300 }], all(never)),
