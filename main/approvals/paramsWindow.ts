@@ -1,6 +1,9 @@
 /** The read-only window with all that a high-risk approval would run. */
+import type { mainWindow } from '../shell/processWide.ts';
 import { enforceSandboxedWebPreferences } from '../shell/sandboxPolicy.ts';
 import { PARAMS_WINDOW_CLOSE_URL, type ParamsDocument } from './nativeReviewDialog.ts';
+
+type AppWindow = NonNullable<ReturnType<typeof mainWindow>>;
 
 /** In memory, and shared with nothing. */
 export const APPROVAL_PARAMS_PARTITION = 'approval-review-readonly';
@@ -9,10 +12,7 @@ export const APPROVAL_PARAMS_PARTITION = 'approval-review-readonly';
  * Not modal: the system shows no further box on a window with a modal child, and on macOS such a child could not be
  * closed.
  */
-export const approvalParamsWindowOptions = (
-  title: string,
-  parent: Electron.BrowserWindow | null,
-): Electron.BrowserWindowConstructorOptions => ({
+export const approvalParamsWindowOptions = (title: string, parent: AppWindow | null) => ({
   title,
   width: 760,
   height: 640,
@@ -28,8 +28,8 @@ export const approvalParamsWindowOptions = (
 });
 
 export interface ParamsWindowOptions {
-  createWindow(options: Electron.BrowserWindowConstructorOptions): Electron.BrowserWindow;
-  getParent(): Electron.BrowserWindow | null;
+  createWindow(options: ReturnType<typeof approvalParamsWindowOptions>): AppWindow;
+  getParent(): AppWindow | null;
 }
 
 /** Resolves once the window is closed: true when the person had the whole document before them. */

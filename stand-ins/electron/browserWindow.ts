@@ -7,6 +7,9 @@ import { WebContents } from './webContents.ts';
 import { windows } from './windows.ts';
 
 type Rectangle = Electron.Rectangle;
+export type BrowserWindowConstructorOptions = Omit<Electron.BrowserWindowConstructorOptions, 'parent'> & {
+  parent?: BrowserWindow;
+};
 
 export interface WindowEvents {
   close: [event: PlatformEvent];
@@ -36,7 +39,7 @@ export function connectReadiness(ready: () => boolean) {
 export class BrowserWindow extends Emitter<WindowEvents> {
   readonly id = ++lastId;
   readonly webContents: WebContents;
-  readonly #options: Electron.BrowserWindowConstructorOptions;
+  readonly #options: BrowserWindowConstructorOptions;
   readonly #parent: BrowserWindow | null;
   /** For the stand-in itself: the child windows. */
   readonly family = new Set<BrowserWindow>();
@@ -50,11 +53,11 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #isEnabled = true;
   #isDestroyed = false;
 
-  constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+  constructor(options: BrowserWindowConstructorOptions = {}) {
     super();
     if (!isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
     this.#options = options;
-    this.#parent = (options.parent as unknown as BrowserWindow | undefined) ?? null;
+    this.#parent = options.parent ?? null;
     this.#title = options.title ?? '';
     this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
     this.webContents = new WebContents(options.webPreferences ?? {}, this.#bounds);
@@ -272,7 +275,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   }
 }
 
-function openingBounds(options: Electron.BrowserWindowConstructorOptions): Rectangle {
+function openingBounds(options: BrowserWindowConstructorOptions): Rectangle {
   const { workArea } = screen.getPrimaryDisplay();
   const { width = DEFAULT_SIZE.width, height = DEFAULT_SIZE.height } = options;
   const x = options.x ?? workArea.x + (workArea.width - width) / 2;

@@ -5,7 +5,7 @@ import { registerSchemesAsPrivileged } from './protocol.ts';
 import { session } from './session.ts';
 
 export { app } from './app.ts';
-export { BrowserWindow } from './browserWindow.ts';
+export { BrowserWindow, type BrowserWindowConstructorOptions } from './browserWindow.ts';
 export { ipcMain } from './ipcMain.ts';
 export { session } from './session.ts';
 export * from './surfaces/index.ts';
@@ -24,7 +24,6 @@ export type { WebFrameMain } from './frames.ts';
 export type { IpcMainEvent, IpcMainInvokeEvent } from './ipcMain.ts';
 export type { DownloadItem, Session } from './session.ts';
 export type { WebContents } from './webContents.ts';
-export type BrowserWindowConstructorOptions = Electron.BrowserWindowConstructorOptions;
 export type CustomScheme = Electron.CustomScheme;
 export type Input = Electron.Input;
 export type MenuItemConstructorOptions = Electron.MenuItemConstructorOptions;
