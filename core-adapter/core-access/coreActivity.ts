@@ -1,4 +1,5 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
 
 export const CORE_ACTIVITY_WINDOW_MS = 90_000;
 
@@ -11,26 +12,17 @@ export interface CoreActivity {
 }
 
 export function createCoreActivity(clock: Clock = systemClock): CoreActivity {
-  const listeners = new Set<{ hear: () => void }>();
+  // A chat send must not fail because a listener did.
+  const listeners = createListeners();
   let last: number | null = null;
   return {
     note() {
       last = clock.now();
-      for (const { hear } of [...listeners]) {
-        try {
-          hear();
-        } catch {
-          // A chat send must not fail because a listener did.
-        }
-      }
+      listeners.tell();
     },
     // A clock set far back makes the pulse an old one, not one that lasts until the clock catches up.
     active: (windowMs = CORE_ACTIVITY_WINDOW_MS) => last !== null && Math.abs(clock.now() - last) < windowMs,
-    subscribe(listener) {
-      const entry = { hear: listener };
-      listeners.add(entry);
-      return () => void listeners.delete(entry);
-    },
+    subscribe: listeners.add,
   };
 }
 

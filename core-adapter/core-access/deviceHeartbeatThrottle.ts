@@ -1,6 +1,7 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Deadline, deadlineIn, later, timeLeft } from '../../shared/deadline.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 import { RATE_LIMIT_DEFAULT_RETRY_MS } from './rateLimitCircuit.ts';
 
@@ -75,7 +76,7 @@ export class DeviceHeartbeatThrottle {
     try {
       answer = await send();
     } catch (error) {
-      answer = { ok: false, status: 0, error: error instanceof Error ? error.message : String(error) };
+      answer = { ok: false, status: 0, error: messageOf(error) };
     }
     schedule.inFlight = null;
     if (schedule !== this.#schedule) return 'skipped';

@@ -1,5 +1,6 @@
 import { createParser } from 'eventsource-parser';
 import { type Clock, systemClock } from '../../shared/clock.ts';
+import { parsedJson } from '../../shared/json.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 import type { Fetch } from './clientContractFetch.ts';
 
@@ -85,7 +86,7 @@ export async function readEventStream(options: EventStreamOptions): Promise<Even
       if (line.signal.aborted) return dropped('closed');
       const retryAfter = answer.headers.get('retry-after');
       const retryAfterMs = parseRetryAfterMs(retryAfter, clock.now());
-      return { end: 'refused', status: answer.status, body: parsed(text), retryAfterMs, retryAfter };
+      return { end: 'refused', status: answer.status, body: parsedJson(text) ?? null, retryAfterMs, retryAfter };
     }
     if (!/^text\/event-stream\b/i.test(answer.headers.get('content-type') ?? '')) {
       return { end: 'dropped', why: 'not_a_stream' };
@@ -134,12 +135,4 @@ async function readText(next: () => Promise<Uint8Array | null>) {
     text += decoder.decode(bytes, { stream: true });
   }
   return text;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

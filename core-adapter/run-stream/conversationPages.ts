@@ -6,6 +6,7 @@ import {
   type AssistantConversationMessageV1,
   type AssistantConversationRouteDecisionV1,
 } from '../../core-contracts/conversations/pages.ts';
+import { withFields } from '../../shared/json.ts';
 import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
 import {
   mergeAssistantArtifactReferencedSnapshot,
@@ -37,7 +38,7 @@ import { AssistantRunStateConflictError, isAssistantRunContractFailure } from '.
 import { type AssistantRunRelation, withholdAssistantRunRelation } from './assistantRunRelation.ts';
 import { checkArtifactCard, withArtifacts, withRouteDecision } from './durableEvents.ts';
 import { parsePinnedForwardCompatible } from './pinnedParse.ts';
-import { applySnapshot, withFields } from './runSnapshots.ts';
+import { applySnapshot } from './runSnapshots.ts';
 import type { AssistantRunMessage, AssistantRunState } from './runState.ts';
 import { restoreSnapshotActivity, type SnapshotFacts, withholdRunFacts } from './snapshotFacts.ts';
 

@@ -4,6 +4,7 @@ import {
   ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
   ASSISTANT_RUN_WAITING_USER_STEP_ID,
 } from '../../core-contracts/conversation-facts/stepIds.ts';
+import { withFields } from '../../shared/json.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
 import {
   AssistantArtifactStateConflictError,
@@ -20,7 +21,7 @@ import {
   isAssistantRunTerminalStatusV1,
 } from './assistantRunStatus.ts';
 import { runWithCursor } from './runCursor.ts';
-import { withFields, withRun } from './runSnapshots.ts';
+import { withRun } from './runSnapshots.ts';
 import {
   type AssistantRunEvent,
   type AssistantRunMessage,

@@ -15,6 +15,7 @@ import { hasCurrentBrandText, withLegacyBrandText } from './brandText.ts';
 import { readLocalFact } from './eventReaders.ts';
 import { hasPinnedAdditions, withholdPinnedAdditions } from './pinnedAdditions.ts';
 import { runWithCursor } from './runCursor.ts';
+import { withRun } from './runSnapshots.ts';
 import type { AssistantRunEvent, AssistantRunState } from './runState.ts';
 
 export { withholdRouteDecisionAdditiveKeys } from './pinnedAdditions.ts';
@@ -67,7 +68,7 @@ export function withholdSkippedEvents(body: unknown): { body: unknown; skipped: 
 export function advanceOverSkippedSeq(state: AssistantRunState, runId: string, seq: number): AssistantRunState {
   const run = state.runs.get(runId);
   if (run?.lastContiguousSeq !== seq - 1) return state;
-  return { ...state, runs: new Map(state.runs).set(runId, runWithCursor(run, seq)) };
+  return withRun(state, runWithCursor(run, seq));
 }
 
 /** The shape of an answer without the rules about its page, for readings that take its events one by one. */

@@ -2,7 +2,6 @@ import { RUN_STREAM_HEARTBEAT } from '../../core-contracts/run-stream/frameTypes
 import { isRecord } from '../../shared/reading/read.ts';
 import { parseDurableEvent } from './assistantRunEventReader.ts';
 import type { RunStreamFrame } from './assistantRunReducer.ts';
-import { KNOWN_TRANSPORT_TYPES } from './assistantRunTolerance.ts';
 import { hasDurableFrameIdentity, skipAssistantRunStreamFrame } from './frameSkip.ts';
 import { readLiveFrame } from './liveFrames.ts';
 
@@ -14,7 +13,6 @@ export function classifyAssistantRunFrame(sent: unknown): RunStreamFrame | { kin
   if (hasDurableFrameIdentity(sent)) return { kind: 'event', event: parseDurableEvent(sent) };
   const live = readLiveFrame(sent);
   if (live) return { kind: 'live', live };
-  const type = isRecord(sent) ? sent.type : null;
-  if (type === RUN_STREAM_HEARTBEAT) return { kind: 'ignored' };
-  return skipAssistantRunStreamFrame(sent, typeof type === 'string' && KNOWN_TRANSPORT_TYPES.has(type) ? 1 : 0);
+  const isHeartbeat = isRecord(sent) && sent.type === RUN_STREAM_HEARTBEAT;
+  return isHeartbeat ? { kind: 'ignored' } : skipAssistantRunStreamFrame(sent, 0);
 }

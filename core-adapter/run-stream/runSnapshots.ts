@@ -7,8 +7,6 @@ import { runWithCursor } from './runCursor.ts';
 import { type AssistantRunRecord, type AssistantRunState, emptyRun } from './runState.ts';
 import { withEntry } from './stateMaps.ts';
 
-export { withFields };
-
 /** The id that both name, or the one that is known. */
 function sameId(held: string, next: string, what: string): string {
   if (held && next && held !== next) throw new AssistantRunStateConflictError(`Assistant run has another ${what}.`);

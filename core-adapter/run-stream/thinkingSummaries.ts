@@ -5,7 +5,8 @@ import {
 } from '../../core-contracts/assistant-run/terminal.ts';
 import { RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
 import { or, orNull, type Read, readable, record, to } from '../../shared/reading/read.ts';
-import { count, is, oneOf, text } from '../../shared/reading/values.ts';
+import { count, oneOf, text } from '../../shared/reading/values.ts';
+import { flag } from '../conversation-facts/forms.ts';
 
 export { ASSISTANT_RUN_THINKING_SUMMARIES_KEY, ASSISTANT_RUN_THINKING_SUMMARY_BLOCK_SOURCES };
 /** Only a request that carries it is answered with summaries. */
@@ -15,7 +16,6 @@ const MAX_BLOCKS = 64;
 /** 1,200 code points, and no code point of Core's summaries takes more than four units. */
 const MAX_TEXT = 4_800;
 
-const truly = or(is(true), false);
 const block = record({
   blockIndex: count,
   callIndex: count,
@@ -26,8 +26,8 @@ const block = record({
   }),
   source: oneOf(ASSISTANT_RUN_THINKING_SUMMARY_BLOCK_SOURCES),
   chars: or(count, 0),
-  truncated: truly,
-  redacted: truly,
+  truncated: flag,
+  redacted: flag,
   durationMs: orNull(count),
 });
 export type AssistantRunThinkingSummary = Read<typeof block>;
