@@ -10,12 +10,13 @@ import { useSpeech } from './useSpeech.ts';
 export interface MessageDetailsProps {
   chatId: string;
   message: ChatMessage;
+  onReport(): void;
 }
 
 const messageFacts = later(() => import('./MessageFacts.tsx'));
 
 /** Where a reply comes from, what it read and what it took. */
-export function MessageDetails({ chatId, message }: MessageDetailsProps) {
+export function MessageDetails({ chatId, message, onReport }: MessageDetailsProps) {
   const { t } = useSpeech();
   const [isOpen, setOpen] = useState(false);
   const facts = useLater(messageFacts, isOpen);
@@ -26,6 +27,9 @@ export function MessageDetails({ chatId, message }: MessageDetailsProps) {
         <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
           <Popover.Popup className="MessageDetails" aria-label={t.details}>
             {facts && <facts.MessageFacts chatId={chatId} message={message} />}
+            <Popover.Close className="MessageDetails-report" onClick={onReport}>
+              {t.report}
+            </Popover.Close>
           </Popover.Popup>
         </Popover.Positioner>
       </Popover.Portal>

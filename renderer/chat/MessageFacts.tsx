@@ -1,12 +1,19 @@
 import { useEffect } from 'react';
+import type { AssistantMessageProvenance } from '../../core-adapter/conversation-facts/contentProvenance.ts';
+import { readKernelRunProvenanceResponse } from '../../core-adapter/conversation-facts/kernelRunProvenance.ts';
+import { ASSISTANT_KERNEL_ROUTE } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
+import { api } from '../bridge.ts';
 import { Link } from '../markdown/Markdown.tsx';
 import { useStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
+import { useAnswer } from '../state/useAnswer.ts';
+import type { ChatMessage } from './chatState.ts';
 import { type FactValue, messageFacts } from './facts.ts';
 import type { MessageDetailsProps } from './MessageDetails.tsx';
 import { chats, modelChoice } from './stores.ts';
 import { useSpeech } from './useSpeech.ts';
 
-export function MessageFacts({ chatId, message }: MessageDetailsProps) {
+export function MessageFacts({ chatId, message }: Omit<MessageDetailsProps, 'onReport'>) {
   const speech = useSpeech();
   const runId = message.runId ?? '';
   const live = useStore(chats, held => held.get(chatId)?.runs.get(runId));
@@ -16,7 +23,8 @@ export function MessageFacts({ chatId, message }: MessageDetailsProps) {
   }, [chatId, runId, isKnown]);
   const options = useStore(modelChoice, one => one.options);
   const nameOf = (id: string) => options.find(({ modelId }) => modelId === id)?.displayLabel ?? id;
-  const facts = messageFacts(message, live, speech, nameOf);
+  const contentProvenance = useKernelProvenance(message, live?.run?.route) ?? message.contentProvenance;
+  const facts = messageFacts({ ...message, ...(contentProvenance && { contentProvenance }) }, live, speech, nameOf);
   if (facts.length === 0) return <p>{speech.t.noDetails}</p>;
   return (
     <dl>
@@ -28,6 +36,16 @@ export function MessageFacts({ chatId, message }: MessageDetailsProps) {
       ))}
     </dl>
   );
+}
+
+/** The agent kernel keeps it in records of its own. */
+function useKernelProvenance({ runId, messageId }: ChatMessage, route: unknown): AssistantMessageProvenance | null {
+  const isGiven = useStore(session, held => Boolean(held.productContextFacts?.catalog?.kernelReadRoutes));
+  const asked = isGiven && runId && route === ASSISTANT_KERNEL_ROUTE ? runId : null;
+  const { answer } = useAnswer(async () => (asked ? api.assistantRun.getKernelProvenance(asked) : null), asked);
+  const read = readKernelRunProvenanceResponse(answer?.payload);
+  const records = read?.provenance === 'recorded' ? read.record.records : [];
+  return records.find(({ target }) => target.kind === 'final_reply' && target.messageId === messageId)?.text ?? null;
 }
 
 const factValue = (value: FactValue, at: number) => (

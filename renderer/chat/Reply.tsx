@@ -5,11 +5,12 @@ import { Markdown } from '../markdown/Markdown.tsx';
 import { useStore } from '../state/createStore.ts';
 import { later, useLater } from '../state/later.ts';
 import { ArtifactCard } from './ArtifactCard.tsx';
-import type { ChatMessage } from './chatState.ts';
+import { type ChatMessage, SEARCH_ROUTE } from './chatState.ts';
 import { committedCommentaries } from './commentaries.ts';
 import { Ending } from './Ending.tsx';
 import { liveReply } from './liveRun.ts';
 import { MessageDetails } from './MessageDetails.tsx';
+import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
 import { chats, sending } from './stores.ts';
@@ -27,7 +28,8 @@ const isBlank = (text: string | undefined) => !text?.trim();
 
 /** The readers of all that a run can do are many, and the first picture does without them. */
 const runWork = later(() => import('./work/RunWork.tsx'));
-requestIdleCallback(() => void runWork.load());
+const afterReply = later(() => import('./work/AfterReply.tsx'));
+requestIdleCallback(() => void Promise.all([runWork.load(), afterReply.load()]));
 
 /** One answer, from its first sign of life to its end. */
 export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
@@ -40,19 +42,24 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const isOver = !run?.pending;
   const hasFailed = run?.status === 'failed' || run?.status === 'timed_out';
   const isCutOff = run?.status === 'cancelled' && isBlank(content);
+  const hasMore = isOver && (hasFailed || isCutOff || run?.route === SEARCH_ROUTE);
   useEffect(() => {
-    // What it had written, and why it ended, is not in the pages of the history.
-    if (runId && (hasFailed || isCutOff)) void chats.readRun(chatId, runId);
-  }, [hasFailed, isCutOff, chatId, runId]);
+    // What it had written, why it ended, and on what it rests is not in the pages of the history.
+    if (runId && hasMore) void chats.readRun(chatId, runId);
+  }, [hasMore, chatId, runId]);
 
   // One that was stopped keeps the form that it had while it grew.
   const text = isBlank(content) && held ? liveReply(held) : content;
   const work = useLater(runWork);
+  const after = useLater(afterReply, isOver);
+  const { report, dialog } = useReport(message);
+  const offerMenu = useAnswerMenu(text, report);
   return (
-    <article className="Reply" aria-label={t.assistant} aria-busy={!isOver}>
+    <article className="Reply" aria-label={t.assistant} aria-busy={!isOver} onContextMenu={offerMenu}>
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
       {!isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />}
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
+      {after && isOver && <after.AfterReply message={message} live={held} />}
       {deviceSummaryAfterStop?.text && <p className="Reply-note">{deviceSummaryAfterStop.text}</p>}
       {held && !isOver && (
         <WaitCard live={held} said={(committedCommentaries(held.run?.events ?? []).at(-1) ?? '') + text} />
@@ -67,12 +74,13 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
             {run?.status === 'cancelled' && <span className="Reply-stopped">{t.stopped}</span>}
             <div className="Reply-actions">
               {!isBlank(text) && <CopyButton text={() => text} label={t.copyMessage} />}
-              <MessageDetails chatId={chatId} message={message} />
+              <MessageDetails chatId={chatId} message={message} onReport={report} />
             </div>
           </>
         )}
       </div>
       {isLast && isOver && <FollowUps chatId={chatId} message={message} />}
+      {dialog}
     </article>
   );
 });

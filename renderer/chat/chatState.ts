@@ -1,4 +1,7 @@
-import type { AssistantMessageProvenance } from '../../core-adapter/conversation-facts/contentProvenance.ts';
+import type {
+  AssistantMessageProvenance,
+  ContentProvenanceFact,
+} from '../../core-adapter/conversation-facts/contentProvenance.ts';
 import type { StableChatMessage } from '../../core-adapter/conversation-facts/messageStability.ts';
 import type { AssistantRunFollowUp } from '../../core-adapter/run-stream/assistantRunTerminalParts.ts';
 import type {
@@ -24,6 +27,8 @@ export interface ChatMessage extends StableChatMessage {
   readonly assistantArtifact?: OfWindow<'assistantArtifact'>;
   readonly deviceSummaryAfterStop?: OfWindow<'deviceSummaryAfterStop'>;
   readonly contentProvenance?: AssistantMessageProvenance;
+  /** Of whatever the run wrote. */
+  readonly runProvenance?: readonly ContentProvenanceFact[];
   readonly followUps?: readonly AssistantRunFollowUp[];
   /** As they were presented, each at least with a name. */
   readonly attachments?: readonly unknown[];
@@ -59,6 +64,9 @@ export const EMPTY_CHAT: Chat = {
   isStopping: false,
   problem: null,
 };
+
+/** The way of an answer that rests on pages of the web. */
+export const SEARCH_ROUTE = 'web_search';
 
 /** The run that still goes on, the newest one where there are several. */
 export const runningIn = ({ runs }: Chat): LiveRun | null => [...runs.values()].findLast(isRunning) ?? null;

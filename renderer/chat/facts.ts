@@ -1,22 +1,21 @@
 /** What is known of how a reply came to be: rows for its details. */
-import { latestAssistantBillingEffort } from '../../core-adapter/account/billingEffort.ts';
 import { readAssistantRunStepModelUsedPayload } from '../../core-adapter/conversation-facts/assistantRunModelFacts.ts';
 import {
   readAssistantRunConclusionVerifiedPayload,
   readAssistantRunDocumentParsedPayload,
 } from '../../core-adapter/conversation-facts/assistantRunSourceFacts.ts';
-import { isAssistantContextBudget } from '../../core-adapter/conversation-facts/contextBudget.ts';
 import type { AssistantRunAttachmentCoverage } from '../../core-adapter/conversation-facts/documentCoverage.ts';
 import { ROUTE_DECISION_EVENT } from '../../core-adapter/run-step-facts/routeDecisionExtras.ts';
-import { summarizeAssistantRunToolSteps } from '../../core-adapter/run-step-facts/toolActivity.ts';
 import type { AssistantRunEvent } from '../../core-adapter/run-stream/runState.ts';
-import { isRecord, own } from '../../shared/reading/read.ts';
-import { number } from '../../shared/reading/values.ts';
+import { own } from '../../shared/reading/read.ts';
 import type { ChatMessage } from './chatState.ts';
-import { EFFORT_WORDS } from './effortWords.ts';
-import { duration, figure } from './figures.ts';
+import { duration } from './figures.ts';
 import type { LiveRun } from './liveRun.ts';
-import type { ChatWords, Speech } from './work/lines.ts';
+import { drawnOnRow, rememberedRow } from './memories.ts';
+import { provenanceOf, unregisteredIn } from './provenance.ts';
+import { sourcesOf } from './sources.ts';
+import { contextRow, costRow } from './usage.ts';
+import { type ChatWords, type Speech, siteOf } from './work/lines.ts';
 
 export type FactValue = string | { href: string; text: string };
 export interface Fact {
@@ -38,30 +37,6 @@ function models(events: Events): string[] {
   return typeof model === 'string' ? [model] : [];
 }
 
-function cost(runId: string, events: Events, speech: Speech): string[] {
-  const { t } = speech;
-  const charge = events.findLast(({ type }) => type === 'billing_usage_committed');
-  const summary = charge ? own(charge.payload, 'billingSummary') : undefined;
-  const credits = isRecord(summary) ? number(0)(own(summary, 'credits')) : undefined;
-  const { reasoningTokens, effortTier } = latestAssistantBillingEffort(runId, events) ?? {};
-  return [
-    ...(credits === undefined ? [] : [t.credits(figure(credits, speech))]),
-    ...(reasoningTokens ? [t.thinkingTokens(figure(reasoningTokens, speech))] : []),
-    ...(effortTier ? [`${t.effort}: ${t[EFFORT_WORDS[effortTier]]}`] : []),
-  ];
-}
-
-function context(events: Events, speech: Speech): string[] {
-  const { t } = speech;
-  const budget = events.map(({ payload }) => own(payload, 'budget')).findLast(isAssistantContextBudget);
-  if (!budget) return [];
-  const { usedInputTokens, inputBudgetTokens, compaction } = budget;
-  return [
-    t.contextUsed(figure(usedInputTokens, speech), figure(inputBudgetTokens, speech)),
-    ...(compaction ? [t.summedUp(compaction.messageCount)] : []),
-  ];
-}
-
 function documents(coverage: readonly AssistantRunAttachmentCoverage[], events: Events, t: ChatWords): string[] {
   const parsed = events.flatMap(({ payload }) => readAssistantRunDocumentParsedPayload(payload)?.sources ?? []);
   const read = coverage.map(({ ordinal, complete, deliveredPages, physicalPages }) => {
@@ -72,12 +47,11 @@ function documents(coverage: readonly AssistantRunAttachmentCoverage[], events: 
   return read.length > 0 ? read : parsed.flatMap(({ fileName }) => fileName ?? []);
 }
 
-function sources(runId: string, events: Events): FactValue[] {
-  const pages = summarizeAssistantRunToolSteps(runId, events).flatMap(({ web, status }) =>
-    web && status === 'completed' ? [[web.page?.finalUrl ?? web.url, web.page?.title ?? web.url] as const] : [],
-  );
-  return [...new Map(pages)].map(([href, text]) => ({ href, text }));
-}
+const sources = (runId: string, events: Events): FactValue[] =>
+  sourcesOf(runId, events).flatMap(({ href, title, quote }) => [
+    { href, text: title ?? siteOf(href) },
+    ...(quote ? [`“${quote}”`] : []),
+  ]);
 
 function citations(events: Events, t: ChatWords): string[] {
   const counts = events
@@ -94,9 +68,15 @@ const ORIGINS = {
   user: 'fromUser',
 } as const;
 
-function origins({ contentProvenance }: ChatMessage, { t, language }: Speech): string[] {
-  const kinds = new Set(contentProvenance?.segments.map(({ kind }) => t[ORIGINS[kind]]));
-  return kinds.size === 0 ? [] : [new Intl.ListFormat(language, { type: 'conjunction' }).format(kinds)];
+/** A text of which nobody said where it comes from is marked as such, and so is a part of one. */
+function origins(message: ChatMessage, events: Events, { t, language }: Speech): string[] {
+  const { content = '' } = message;
+  if (content.trim() === '') return [];
+  const provenance = provenanceOf(message, events);
+  if (!provenance) return [t.unregistered];
+  const kinds = new Set(provenance.segments.map(({ kind }) => t[ORIGINS[kind]]));
+  const isPart = unregisteredIn(content, provenance).length > 0;
+  return [new Intl.ListFormat(language, { type: 'conjunction' }).format(kinds), ...(isPart ? [t.unregistered] : [])];
 }
 
 export function messageFacts(
@@ -115,12 +95,14 @@ export function messageFacts(
     [t.when, message.timestamp > 0 ? [when] : []],
     [t.took, took > 0 ? [duration(took, speech)] : []],
     [t.writtenBy, models(events).map(nameOf)],
-    [t.cost, cost(runId, events, speech)],
-    [t.context, context(events, speech)],
+    [t.cost, costRow(runId, events, speech)],
+    [t.context, contextRow(events, speech)],
+    [t.drawnOn, drawnOnRow(runId, events, speech)],
+    [t.memory, rememberedRow(runId, events, speech)],
     [t.documentsRead, documents(live?.turn?.documentCoverage ?? [], events, t)],
     [t.sources, sources(runId, events)],
     [t.citations, citations(events, t)],
-    [t.provenance, origins(message, speech)],
+    [t.provenance, origins(message, events, speech)],
   ];
   return rows.flatMap(([label, values]) => (values.length > 0 ? [{ label, values }] : []));
 }

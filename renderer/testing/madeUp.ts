@@ -1,5 +1,5 @@
 /** People and conversations for tests and pictures. */
-import { EMPTY_PRODUCT_CONTEXT_FACTS } from '../../core-adapter/core-access/productContextFacts.ts';
+import { readVeskBrellProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { SignedIn } from '../../window-contract/requests/account.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import type { AppState, RendererSettings } from '../../window-contract/requests/window.ts';
@@ -38,7 +38,9 @@ export const madeUpSignIn = (name = 'Lena Hofer', id = name.toLowerCase().replac
       productForm: 'veskbrell_desktop_shell',
       sessionGeneration: 1,
     },
-    productContextFacts: EMPTY_PRODUCT_CONTEXT_FACTS,
+    productContextFacts: readVeskBrellProductContextFacts({
+      capabilities: { kernelReadRoutes: { toolCalls: true, provenance: true } },
+    }),
   };
 };
 

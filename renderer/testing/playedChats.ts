@@ -17,13 +17,17 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';
 import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
+import { kernel } from '../../stand-ins/core/runs/kernelScript.ts';
+import { memory } from '../../stand-ins/core/runs/memoryScript.ts';
 import { desktop, project, search } from '../../stand-ins/core/runs/routeScripts.ts';
 import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts';
+import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
+  ...{ kernel, memory, research, task },
 };
 const PAGE = 50;
 const DAY = 86_400_000;
@@ -68,6 +72,7 @@ export function playedChats({ language, history = [], runs = {}, pace = 60 }: Pl
     clock: systemClock,
   });
   const stops = new Map<string, () => void>();
+  const kernelRecords = new Map<string, { toolCalls: JsonRecord[]; reminders: JsonRecord[] }>();
   const log = { debug() {} };
   let asked = 0;
 
@@ -182,7 +187,14 @@ export function playedChats({ language, history = [], runs = {}, pace = 60 }: Pl
         if (value.ends) open = null;
       } else if ('call' in value && value.call === 'open') callStart = reply.length;
       else if ('frame' in value) frame({ type: value.frame, ...value.fields });
-      else if ('wait' in value) return Number.POSITIVE_INFINITY;
+      else if ('kernel' in value) {
+        const records = kernelRecords.get(runId) ?? { toolCalls: [], reminders: [] };
+        kernelRecords.set(runId, records);
+        const rows = records[value.kernel];
+        const begun = rows.find(({ toolCallId }) => toolCallId && toolCallId === value.row['toolCallId']);
+        if (begun) Object.assign(begun, value.row);
+        else rows.push({ ...value.row, createdAt: iso(Date.now()), seq: lastSeq });
+      } else if ('wait' in value) return Number.POSITIVE_INFINITY;
       return 'pauseMs' in (value ?? {}) ? (value as { pauseMs: number }).pauseMs : 1_000 / (pace || 1_000);
     }
     function next() {
@@ -230,6 +242,10 @@ export function playedChats({ language, history = [], runs = {}, pace = 60 }: Pl
     },
     'run:listEvents': () => ({ success: true, events: [] }),
     'run:textSegmentsRead': runId => ({ success: true, payload: { ok: true, runId, segments: [], terminal: true } }),
+    'assistantRun:getKernelToolCalls': runId => ({
+      success: true,
+      payload: { ok: true, runId, kernel: true, terminal: true, ...kernelRecords.get(runId) },
+    }),
     'run:statusLineRead': () => ({ success: false }),
     'modelSelection:getOptions': () => MODELS as ModelSelectionOptions,
     'modelSelection:preference': () => ({ success: true, payload: {} }),

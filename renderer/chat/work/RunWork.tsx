@@ -1,10 +1,12 @@
 import { useMemo, useState } from 'react';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { ChevronRightIcon } from '../../design/icons.tsx';
 import type { ChatMessage } from '../chatState.ts';
 import { type LiveRun, newLiveRun } from '../liveRun.ts';
 import { chats } from '../stores.ts';
 import { useSpeech } from '../useSpeech.ts';
 import { workEntries } from './entries.ts';
+import { useKernelRecords } from './kernelRecords.ts';
 import type { WorkEntry } from './lines.ts';
 import { Work } from './Work.tsx';
 
@@ -25,37 +27,46 @@ export function RunWork({ chatId, message, live }: RunWorkProps) {
   const { content = '', durableRun } = message;
   const runId = message.runId ?? '';
   const known = live ?? (durableRun && { ...newLiveRun(runId), run: durableRun });
-  const entries = useEntries(known, content);
+  const [isOpen, setOpen] = useState(false);
+  const kernel = useKernelRecords(known, live?.wasSeen || isOpen);
+  const entries = useEntries(known, content, kernel);
   if (live?.wasSeen) return entries.length > 0 && <Work entries={entries} isFolded={false} />;
   if (!mayHaveWork(message)) return null;
-  return <EarlierWork chatId={chatId} runId={runId} entries={entries} isRead={(live?.run?.events.length ?? 0) > 0} />;
-}
-
-function useEntries(live: LiveRun | undefined, reply: string): readonly WorkEntry[] {
-  const speech = useSpeech();
-  const { run, asides, turn } = live ?? {};
-  const drafts = turn?.drafts;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the run changes with every word of its reply.
-  return useMemo(() => (live ? workEntries(live, reply, speech) : []), [run, asides, drafts, reply, speech]);
-}
-
-interface EarlierWorkProps {
-  chatId: string;
-  runId: string;
-  entries: readonly WorkEntry[];
-  isRead: boolean;
-}
-
-function EarlierWork({ chatId, runId, entries, isRead }: EarlierWorkProps) {
-  const { t } = useSpeech();
-  const [isOpen, setOpen] = useState(false);
+  const isRead = (live?.run?.events.length ?? 0) > 0;
   const toggle = () => {
     setOpen(!isOpen);
     if (!isRead) void chats.readRun(chatId, runId);
   };
+  return <EarlierWork entries={entries} isOpen={isOpen} isRead={isRead} onToggle={toggle} />;
+}
+
+function useEntries(
+  live: LiveRun | undefined,
+  reply: string,
+  kernel: AssistantRunKernelReadPlane | null,
+): readonly WorkEntry[] {
+  const speech = useSpeech();
+  const { run, asides, turn } = live ?? {};
+  const drafts = turn?.drafts;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the run changes with every word of its reply.
+  return useMemo(
+    () => (live ? workEntries(live, reply, speech, kernel) : []),
+    [run, asides, drafts, reply, speech, kernel],
+  );
+}
+
+interface EarlierWorkProps {
+  entries: readonly WorkEntry[];
+  isOpen: boolean;
+  isRead: boolean;
+  onToggle(): void;
+}
+
+function EarlierWork({ entries, isOpen, isRead, onToggle }: EarlierWorkProps) {
+  const { t } = useSpeech();
   return (
     <div className="Work-earlier">
-      <button type="button" className="Work-line" aria-expanded={isOpen} onClick={toggle}>
+      <button type="button" className="Work-line" aria-expanded={isOpen} onClick={onToggle}>
         <span className="Work-words">{t.steps}</span>
         <ChevronRightIcon size={14} className="Work-chevron" />
       </button>

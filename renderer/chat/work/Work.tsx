@@ -35,6 +35,7 @@ const ICONS: Readonly<Record<LineIcon, Icon>> = {
   document: FileIcon,
   thinking: ModelIcon,
   note: InfoIcon,
+  task: ListIcon,
   check: CheckIcon,
 };
 
@@ -71,11 +72,11 @@ function manyOf(icon: LineIcon, count: number, t: ChatWords): string {
   return icon === 'file' ? t.manyFile(count) : t.manyOther(count);
 }
 
-function workItem({ key, view, status, at }: WorkEntry) {
+function workItem({ key, parentKey, view, status, at }: WorkEntry) {
   if (view.type === 'said') return <Markdown key={key} text={view.text} isGrowing={view.isGrowing} />;
   const { startedAtMs, endedAtMs } = at;
   const took = startedAtMs !== undefined && endedAtMs !== undefined ? endedAtMs - startedAtMs : 0;
-  return <WorkLine key={key} line={view} status={status} tookMs={took} />;
+  return <WorkLine key={key} line={view} status={status} tookMs={took} isInside={parentKey !== null} />;
 }
 
 const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
@@ -86,7 +87,15 @@ const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
 /** Shorter times tell nobody anything. */
 const TOLD_FROM_MS = 2_000;
 
-function WorkLine({ line, status, tookMs }: { line: Line; status: WorkEntry['status']; tookMs: number }) {
+interface WorkLineProps {
+  line: Line;
+  status: WorkEntry['status'];
+  tookMs: number;
+  /** Of a step that has a line itself. */
+  isInside: boolean;
+}
+
+function WorkLine({ line, status, tookMs, isInside }: WorkLineProps) {
   const speech = useSpeech();
   const { icon, title, about, details } = line;
   return (
@@ -96,6 +105,7 @@ function WorkLine({ line, status, tookMs }: { line: Line; status: WorkEntry['sta
       about={about}
       end={tookMs >= TOLD_FROM_MS ? duration(tookMs, speech) : undefined}
       status={status}
+      isInside={isInside}
     >
       {details.length > 0 && details.map(detail)}
     </Disclosure>
@@ -108,11 +118,12 @@ interface DisclosureProps {
   about?: string | undefined;
   end?: string | undefined;
   status?: string;
+  isInside?: boolean;
   /** Nothing makes it a line that does not open. */
   children: ReactNode;
 }
 
-function Disclosure({ icon: Icon, title, about, end, status, children }: DisclosureProps) {
+export function Disclosure({ icon: Icon, title, about, end, status, isInside, children }: DisclosureProps) {
   const [isOpen, setOpen] = useState(false);
   const id = useId();
   const words = (
@@ -127,13 +138,13 @@ function Disclosure({ icon: Icon, title, about, end, status, children }: Disclos
   );
   if (!children) {
     return (
-      <div className="Work-line" data-status={status}>
+      <div className="Work-line" data-status={status} data-inside={isInside || undefined}>
         {words}
       </div>
     );
   }
   return (
-    <div>
+    <div data-inside={isInside || undefined}>
       <button
         type="button"
         className="Work-line"

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { readMessageContentProvenance } from '../../../core-adapter/conversation-facts/contentProvenance.ts';
+import { normalizeStableChatMessage } from '../../../core-adapter/conversation-facts/messageStability.ts';
+import { readAssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { settle } from '../../../shared/testClock.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { playedChats } from '../../testing/playedChats.ts';
@@ -7,6 +10,8 @@ import { chatWords } from '../../words/chat.ts';
 import { wordsIn } from '../../words/useWords.ts';
 import { createChats } from '../chats.ts';
 import { messageFacts } from '../facts.ts';
+import { unregisteredIn } from '../provenance.ts';
+import { sourcesOf } from '../sources.ts';
 import { foldedWork, workEntries } from './entries.ts';
 import type { Speech, WorkEntry } from './lines.ts';
 
@@ -24,8 +29,10 @@ async function played(text: string) {
   const reply = chats.of('c').messages.at(-1)!;
   return { reply, live: chats.of('c').runs.get('played-1')! };
 }
-const told = ({ view, status }: WorkEntry) =>
-  view.type === 'said' ? view.text : [view.title, view.about, status].filter(Boolean).join(' | ');
+const told = ({ view, status, parentKey }: WorkEntry) =>
+  view.type === 'said'
+    ? view.text
+    : (parentKey ? '· ' : '') + [view.title, view.about, status].filter(Boolean).join(' | ');
 
 test('steps and words stand in the order in which they came', async () => {
   const cases: [string, string[]][] = [
@@ -48,6 +55,22 @@ test('steps and words stand in the order in which they came', async () => {
       ],
     ],
     ['/project', ['Changed 2 files | +14 −1 | done', 'Checked the change | npm test | done']],
+    ['/research', ['Read 2 pages | done']],
+    ['/memory', ['Searched the web | night trains to Vienna | done']],
+    [
+      '/task',
+      [
+        'Read the notes of the last trip | done',
+        '· Read a file | trip/notes.md | done',
+        'Write the packing list | done',
+        '· Wrote a file | trip/packing.md | done',
+        '· Writes the list again, one thing a line | done',
+        '· Changed a file | trip/packing.md | done',
+        'Look for what is missing | done',
+        '· Read the list again | trip/packing.md | done',
+        'Checked the result | done',
+      ],
+    ],
     ['/plain', []],
   ];
   for (const [text, lines] of cases) {
@@ -78,10 +101,76 @@ test('many steps of one kind fold into one line, but none that failed', async ()
   );
 });
 
+test('a run of the agent kernel shows what its records tell', async () => {
+  const { live, reply } = await played('/kernel');
+  const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;
+  const entries = workEntries(live, reply.content ?? '', speech, readAssistantRunKernelReadPlane(answer));
+  assert.deepEqual(entries.map(told), [
+    'I read the function and run its tests.',
+    'Read src/sum.ts | 14 lines | done',
+    'Run the tests | 1 of 2 tests failed | done',
+    'System: 80% of the budget of this run is used. | done',
+    'An empty list has no first number. I give it one.',
+    'Change src/sum.ts | 1 line changed | done',
+    'Delete src/old.ts | Not done | cancelled',
+  ]);
+  const refused = entries.at(-1)!.view;
+  assert.deepEqual(refused.type === 'line' && refused.details, [
+    { type: 'text', text: 'System: your rules do not allow project.delete_file; nothing ran.' },
+  ]);
+});
+
+test('the line of an incident stands for the steps that it counts, as it ended', async () => {
+  const { live } = await played('/task');
+  const [first] = live.run!.events;
+  const incident = (seq: number, state: string, en: string) => ({
+    ...{ ...first!, eventId: `incident-${seq}`, seq, type: 'run_progress_step' },
+    payload: {
+      ...{ stepId: 'run.incident', incidentId: 'i', stepKey: 'execute.2', state, latest: 'reflected', count: seq },
+      ...{ counts: { stepFailed: 1, stalled: 0, reflected: 1 }, sourceEventId: 'e' },
+      localizedTitle: { en, zh: en },
+    },
+  });
+  const events = [...live.run!.events, incident(900, 'open', 'Trouble'), incident(901, 'recovered', 'It went well')];
+  const lines = workEntries({ ...live, run: { ...live.run!, events } }, '', speech).map(told);
+  assert.ok(lines.includes('· It went well | done'), lines.join('\n'));
+  assert.ok(!lines.some(line => /Trouble|one thing a line/.test(line)));
+});
+
 test('the details of a reply name its model, its sources and how long it took', async () => {
   const { reply, live } = await played('/search');
   const facts = Object.fromEntries(messageFacts(reply, live, speech).map(({ label, values }) => [label, values]));
   assert.deepEqual(facts['Sources'], [{ href: 'https://example.com/', text: 'Example Domain' }]);
   assert.deepEqual(facts['Model'], ['deepseek/deepseek-v4.1-flash']);
   assert.equal(facts['Cost'], undefined);
+});
+
+test('the details tell on what a reply drew, what it took, and what is to be remembered', async () => {
+  const { reply, live } = await played('/memory');
+  const facts = Object.fromEntries(messageFacts(reply, live, speech).map(({ label, values }) => [label, values]));
+  assert.deepEqual(facts['Drew on'], ['1 memory (preference)', '1 passage of your documents', 'Skills: travel-plans']);
+  assert.deepEqual(facts['Memory'], ['Something to remember (fact), once you confirm it']);
+  assert.deepEqual(facts['Cost'], ['6,160 tokens read, 40 written']);
+  assert.deepEqual(facts['Context'], ['6,160 of 180,000 tokens', 'Tools 3,100 · Instructions 2,400 · Knowledge 420']);
+  assert.deepEqual(facts['Text from'], ['Source not registered']);
+});
+
+test('the numbers of the sources are those by which the reply names them', async () => {
+  const { live } = await played('/research');
+  const sources = sourcesOf(live.runId, live.run!.events).map(({ number, title }) => `${number} ${title}`);
+  assert.deepEqual(sources, ['1 How tides come about', '2 The moon and the sea']);
+});
+
+test('a passage of which nobody said where it comes from is marked', () => {
+  const content = 'From the model. From nobody.';
+  const segment = { kind: 'model', callId: 'call', range: [0, 15] };
+  const own = readMessageContentProvenance({ v: 1, segments: [segment] }, content.length)!;
+  const message = { ...normalizeStableChatMessage({ messageId: 'm', role: 'assistant', content }), content };
+  assert.deepEqual(unregisteredIn(content, own), ['From nobody.']);
+  const said = (contentProvenance: typeof own) =>
+    messageFacts({ ...message, contentProvenance }, undefined, speech).find(({ label }) => label === 'Text from')
+      ?.values;
+  assert.deepEqual(said(own), ['the model', 'Source not registered']);
+  const whole = readMessageContentProvenance({ v: 1, segments: [{ ...segment, range: [0, content.length] }] });
+  assert.deepEqual(said(whole!), ['the model']);
 });

@@ -1,33 +1,23 @@
-import { readAssistantRunModelStepBlockedPayload } from '../../../core-adapter/conversation-facts/assistantRunModelFacts.ts';
-import {
-  readAssistantRunBackgroundTaskControlPayload,
-  readAssistantRunModelCallRetriedPayload,
-} from '../../../core-adapter/conversation-facts/assistantRunProgressReceipts.ts';
 import type { AssistantRunTextSegment } from '../../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
 import { commentaryCoveredByReply } from '../../../core-adapter/conversation-facts/chatFlowMerge.ts';
-import {
-  readAssistantRunModelSubstitutedPayload,
-  readAssistantRunProgressStalledPayload,
-  readAssistantRunRecoveryLinkedPayload,
-} from '../../../core-adapter/conversation-facts/progressFacts.ts';
 import {
   buildRunTimelineTree,
   foldRunTimeline,
   type RunTimelineStatus,
 } from '../../../core-adapter/conversation-facts/runTimeline.ts';
-import { readAssistantRunBrowserPlanePayload } from '../../../core-adapter/run-step-facts/browserPlane.ts';
-import {
-  assistantRunPublicRouteRuleText,
-  ROUTE_DECISION_EVENT,
-  readAssistantRunPublicRouteRule,
-} from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
 import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { commentariesIn } from '../commentaries.ts';
 import type { LiveRun } from '../liveRun.ts';
+import { chatToolEntries } from './chatToolLines.ts';
+import { kernelEntries } from './kernelLines.ts';
 import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+import { noteEntries } from './noteLines.ts';
+import { researchEntries } from './researchLines.ts';
 import { routeEntries } from './routeLines.ts';
+import { taskEntries, underTheirSteps } from './taskLines.ts';
 import { toolLine } from './toolLine.ts';
 
 type Events = readonly AssistantRunEvent[];
@@ -58,41 +48,6 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
       endedAtMs: tool.settled ? tool.updatedAt : null,
       view: toolLine(tool, speech),
     });
-  });
-}
-
-/** Facts that are told in one sentence of Core's. */
-const NOTES = [
-  readAssistantRunModelSubstitutedPayload,
-  readAssistantRunModelStepBlockedPayload,
-  readAssistantRunModelCallRetriedPayload,
-  readAssistantRunProgressStalledPayload,
-  readAssistantRunRecoveryLinkedPayload,
-  readAssistantRunBackgroundTaskControlPayload,
-];
-
-function noteOf({ type, payload }: AssistantRunEvent, language: Speech['language']): string | null {
-  if (type === ROUTE_DECISION_EVENT) {
-    return assistantRunPublicRouteRuleText(readAssistantRunPublicRouteRule(own(payload, 'routeRule')), language);
-  }
-  const plane = readAssistantRunBrowserPlanePayload(payload);
-  if (plane) return plane.detail[language];
-  for (const read of NOTES) {
-    const fact = read(payload);
-    if (fact) return fact.localizedDetail?.[language] ?? null;
-  }
-  return null;
-}
-
-function noteEntries(events: Events, { language }: Speech): WorkEntry[] {
-  let last: string | null = null;
-  return events.flatMap(event => {
-    const title = noteOf(event, language);
-    // What holds as before is no news.
-    if (!title || title === last) return [];
-    last = title;
-    const view = { type: 'line', icon: 'note', title, details: [] } as const;
-    return [workEntry({ key: event.eventId, kind: 'reflection', status: 'done', seq: event.seq, view })];
   });
 }
 
@@ -142,18 +97,27 @@ function asideEntries(asides: readonly AssistantRunTextSegment[], isOver: boolea
 }
 
 /** Everything that the run did beside its reply, in order. `reply` is the finished one: its words are not said twice. */
-export function workEntries(live: LiveRun, reply: string, speech: Speech): WorkEntry[] {
+export function workEntries(
+  live: LiveRun,
+  reply: string,
+  speech: Speech,
+  kernel: AssistantRunKernelReadPlane | null = null,
+): readonly WorkEntry[] {
   const { run, runId, asides } = live;
   const events = run?.events ?? [];
   const isOver = run !== null && !run.pending;
   const entries = [
     ...toolEntries(events, runId, isOver, speech),
+    ...chatToolEntries(events, isOver, speech),
+    ...researchEntries(runId, events, isOver, speech),
+    ...taskEntries(runId, events, isOver, speech),
+    ...kernelEntries(kernel, speech),
     ...routeEntries(events, speech),
     ...noteEntries(events, speech),
     ...saidEntries(live, reply),
     ...asideEntries(asides, isOver, speech.t),
   ];
-  return buildRunTimelineTree(entries).map(({ entry }) => entry);
+  return underTheirSteps(buildRunTimelineTree(entries).map(({ entry }) => entry));
 }
 
 const groupOf = ({ view }: WorkEntry) => (view.type === 'line' ? view.icon : null);

@@ -11,7 +11,21 @@ export interface Speech {
   language: Language;
 }
 
-export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check';
+export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check' | 'task';
+
+export const TOOL_TITLES = {
+  command: 'toolCommand',
+  web: 'toolWeb',
+  desktop: 'toolDesktop',
+  skill: 'toolSkill',
+  mcp: 'toolMcp',
+  memory: 'toolMemory',
+  app: 'toolApp',
+  file: 'toolFile',
+} as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
+
+/** An address as people say it. */
+export const siteOf = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
 
 export type LineDetail =
   | { type: 'text'; text: string }

@@ -10,27 +10,13 @@ import {
   assistantRunCommandOutcome,
 } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
-import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
-import { type ChatWords, type Line, type LineDetail, type Speech, textDetail } from './lines.ts';
-
-const TITLES = {
-  command: 'toolCommand',
-  web: 'toolWeb',
-  desktop: 'toolDesktop',
-  skill: 'toolSkill',
-  mcp: 'toolMcp',
-  memory: 'toolMemory',
-  app: 'toolApp',
-  file: 'toolFile',
-} as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
-
-const withoutScheme = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
+import { type ChatWords, type Line, type LineDetail, type Speech, siteOf, TOOL_TITLES, textDetail } from './lines.ts';
 
 /** What the call was about, in a few words. */
 function aboutOf({ target, command, web, browserAction, publicDetail }: AssistantRunToolActivity): string | undefined {
-  const page = web?.page?.title ?? (web && withoutScheme(web.url));
-  const address = browserAction?.url && withoutScheme(browserAction.url);
-  const label = target && (target.kind === 'url' ? withoutScheme(target.label) : target.label);
+  const page = web?.page?.title ?? (web && siteOf(web.url));
+  const address = browserAction?.url && siteOf(browserAction.url);
+  const label = target && (target.kind === 'url' ? siteOf(target.label) : target.label);
   return command?.command ?? page ?? label ?? address ?? (publicDetail?.split('\n', 1)[0] || undefined);
 }
 
@@ -89,7 +75,7 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
   return {
     type: 'line',
     icon: kind,
-    title: publicTitle ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TITLES[kind]],
+    title: publicTitle ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]],
     about,
     details: [
       ...textDetail(publicDetail !== about && !hasLines ? publicDetail : null),

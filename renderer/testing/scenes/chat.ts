@@ -86,6 +86,12 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-tools-running': chat([...say('/tools'), { wait: 700 }], { pace: 30 }),
   'chat-segments': chat([...say('/segments'), { wait: 2_000 }, { click: '.Work button' }], { pace: 100 }),
   'chat-search': chat([...say('/search'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
+  'chat-research': chat([...say('/research'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
+  'chat-task': chat([...say('/task'), { wait: 300 }], { pace: 0 }),
+  'chat-memory': chat([...say('/memory'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
+    pace: 0,
+  }),
+  'chat-kernel': chat([...say('/kernel'), { wait: 300 }], { pace: 0 }),
   'chat-desktop': chat([...say('/desktop'), { wait: 300 }], { pace: 0 }),
   'chat-project': chat([...say('/project'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),
   'chat-question': chat([...say('/question'), { wait: 300 }], { pace: 0 }),

@@ -1,0 +1,40 @@
+import { type MouseEvent, useState } from 'react';
+import { api, ask } from '../bridge.ts';
+import { later, useLater } from '../state/later.ts';
+import type { ChatMessage } from './chatState.ts';
+import { useSpeech } from './useSpeech.ts';
+
+const reportDialog = later(() => import('../account/reports/ReportDialog.tsx'));
+
+/** Reports an answer that should not be there. `dialog` belongs somewhere on the page. */
+export function useReport({ runId, messageId = '' }: Pick<ChatMessage, 'runId' | 'messageId'>) {
+  const [isOpen, setOpen] = useState(false);
+  const loaded = useLater(reportDialog, isOpen);
+  const target = runId ? ({ targetKind: 'run', targetId: runId } as const) : null;
+  const dialog = isOpen && loaded && (
+    <loaded.default
+      open
+      onClose={() => setOpen(false)}
+      {...(target ?? { targetKind: 'message', targetId: messageId })}
+    />
+  );
+  return { report: () => setOpen(true), dialog };
+}
+
+/** The menu of an answer: the system has one of its own for links and for what is selected. */
+export function useAnswerMenu(text: string, report: () => void) {
+  const { t } = useSpeech();
+  return async (event: MouseEvent) => {
+    const hasOwnMenu = (event.target as Element).closest('a, input, textarea') || !getSelection()?.isCollapsed;
+    if (hasOwnMenu) return;
+    event.preventDefault();
+    const chosen = await ask(
+      api.contextMenu.popup([
+        { id: 'copy', label: t.copyMessage, enabled: text.trim() !== '' },
+        { id: 'report', label: t.report, separatorBefore: true },
+      ]),
+    );
+    if (chosen === 'copy') void navigator.clipboard.writeText(text);
+    if (chosen === 'report') report();
+  };
+}

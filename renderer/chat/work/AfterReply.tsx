@@ -1,0 +1,80 @@
+import { useMemo } from 'react';
+import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agentNextActions.ts';
+import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agentTaskView.ts';
+import { InfoIcon } from '../../design/icons.tsx';
+import { Link } from '../../markdown/Markdown.tsx';
+import { type ChatMessage, SEARCH_ROUTE } from '../chatState.ts';
+import type { LiveRun } from '../liveRun.ts';
+import { provenanceOf, unregisteredIn } from '../provenance.ts';
+import { type Source, sourcesOf } from '../sources.ts';
+import { useSpeech } from '../useSpeech.ts';
+import './AfterReply.css';
+import { siteOf } from './lines.ts';
+import { Disclosure } from './Work.tsx';
+
+export interface AfterReplyProps {
+  message: ChatMessage;
+  live: LiveRun | undefined;
+}
+
+/** What belongs to a finished answer beside its text: on what it rests, and what can be done next. */
+export function AfterReply({ message, live }: AfterReplyProps) {
+  const { t } = useSpeech();
+  const run = live?.run ?? message.durableRun;
+  const after = useMemo(() => {
+    if (!run || run.pending) return null;
+    const { runId, events } = run;
+    const { content = '' } = message;
+    const provenance = provenanceOf(message, events);
+    return {
+      sources: sourcesOf(runId, events),
+      nextActions: summarizeAssistantRunAgentTask(runId, events)?.nextActions ?? [],
+      unregistered: provenance ? unregisteredIn(content, provenance) : [],
+    };
+  }, [run, message]);
+  if (!after || !run) return null;
+  // Their room is kept while they are read.
+  if (run.events.length === 0 && run.route === SEARCH_ROUTE) return <div className="Sources">&nbsp;</div>;
+  const { sources, nextActions, unregistered } = after;
+  return (
+    <>
+      {sources.length > 0 && (
+        <ol className="Sources" aria-label={t.sources}>
+          {sources.map(sourceItem)}
+        </ol>
+      )}
+      {nextActions.map(action => (
+        <NextAction key={JSON.stringify(action)} {...action} />
+      ))}
+      {unregistered.length > 0 && (
+        <Disclosure icon={InfoIcon} title={t.unregistered}>
+          {unregistered.map((passage, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the passages stand where they are.
+            <p key={at} className="Work-text">
+              {passage}
+            </p>
+          ))}
+        </Disclosure>
+      )}
+    </>
+  );
+}
+
+const sourceItem = ({ number, href, title }: Source) => (
+  <li key={href}>
+    <span>{number}</span>
+    <Link href={href}>{title ?? siteOf(href)}</Link>
+  </li>
+);
+
+/** As text: the person runs it where they like. */
+function NextAction(action: AssistantAgentNextAction) {
+  const { t } = useSpeech();
+  const { kind, command, cwd } = action;
+  return (
+    <p className="NextAction">
+      {kind === 'start_preview' ? (action.title ? `${action.title}:` : t.nextPreview) : t.nextInTerminal}{' '}
+      <code>{command}</code> {cwd && t.inFolder(cwd)}
+    </p>
+  );
+}

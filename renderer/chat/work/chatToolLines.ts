@@ -1,0 +1,51 @@
+/** Lines for what an ordinary answer looked up by itself: on the web, and in an attachment. */
+import {
+  type AssistantRunChatTool,
+  readAssistantRunChatTool,
+} from '../../../core-adapter/conversation-facts/chatToolSteps.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
+import { type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+
+const STATUSES = { started: 'running', completed: 'done', failed: 'failed', cancelled: 'cancelled' } as const;
+
+interface Call {
+  tool: AssistantRunChatTool;
+  first: AssistantRunEvent;
+  last: AssistantRunEvent;
+}
+
+export function chatToolEntries(
+  events: readonly AssistantRunEvent[],
+  isOver: boolean,
+  { t, language }: Speech,
+): WorkEntry[] {
+  const calls = new Map<string, Call>();
+  for (const event of events) {
+    const tool = readAssistantRunChatTool(event.payload);
+    if (tool) calls.set(tool.toolCallId, { tool, first: calls.get(tool.toolCallId)?.first ?? event, last: event });
+  }
+  return [...calls.values()].map(({ tool, first, last }) => {
+    const { toolCallId, stepId, status, localizedTitle, publicTitle, publicDetail, localizedDetail } = tool;
+    const isSearch = stepId === ASSISTANT_RUN_WEB_SEARCH_STEP_ID;
+    const isSettled = status !== 'started';
+    return workEntry({
+      key: toolCallId,
+      kind: 'observe',
+      status: isOver && !isSettled ? 'cancelled' : STATUSES[status],
+      seq: first.seq,
+      startedAtMs: Date.parse(first.createdAt),
+      endedAtMs: isSettled ? Date.parse(last.createdAt) : null,
+      view: {
+        type: 'line',
+        icon: isSearch ? 'web' : 'document',
+        title: localizedTitle?.[language] ?? publicTitle ?? (isSearch ? t.toolSearch : t.toolAttachment),
+        about: tool.query ?? tool.attachmentLabel ?? undefined,
+        details: [
+          ...textDetail(localizedDetail?.[language] ?? publicDetail),
+          ...(tool.sources ?? []).map(({ url, title }) => ({ type: 'link', href: url, text: title ?? url }) as const),
+        ],
+      },
+    });
+  });
+}

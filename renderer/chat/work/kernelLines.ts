@@ -1,0 +1,80 @@
+/** Lines for a run of the agent kernel, made of its records: no event tells of its calls. */
+
+import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/runTimeline.ts';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-step-facts/kernelRefusals.ts';
+import { assistantRunKernelRouteHandoffStatusText } from '../../../core-adapter/run-step-facts/kernelRunState.ts';
+import { assistantRunKernelTemplateTextComplete } from '../../../core-adapter/run-step-facts/kernelTemplates.ts';
+import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernelToolCalls.ts';
+import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from './lines.ts';
+
+const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOutcome']>, RunTimelineStatus>> = {
+  ok: 'done',
+  tool_error: 'failed',
+  refused: 'cancelled',
+  cancelled: 'cancelled',
+};
+
+/** Why the call was refused: in the words of its template, else in those that Core sent along. */
+function refusalText({ refusal, toolName }: AssistantRunKernelToolCall, language: Speech['language']): string | null {
+  if (!refusal) return null;
+  const key = assistantRunKernelRefusalTemplateKey(refusal);
+  const words = key && assistantRunKernelTemplateTextComplete(key, language, { toolName });
+  return words || ('userMessage' in refusal ? refusal.userMessage : null);
+}
+
+function detailsOf(call: AssistantRunKernelToolCall, { language }: Speech): LineDetail[] {
+  const { arguments: given, toolErrorTemplate, errorReason, deliverable } = call;
+  const command = isRecord(given) && typeof given['command'] === 'string' ? given['command'] : null;
+  const error =
+    toolErrorTemplate &&
+    assistantRunKernelTemplateTextComplete(toolErrorTemplate.templateKey, language, toolErrorTemplate.values);
+  const texts = [refusalText(call, language), error, errorReason?.text[language]];
+  return [
+    ...(command ? [{ type: 'code', text: `$ ${command}` } as const] : []),
+    ...[...texts, ...(deliverable?.gaps ?? []).map(({ text }) => text[language])].flatMap(textDetail),
+  ];
+}
+
+export function kernelEntries(plane: AssistantRunKernelReadPlane | null, speech: Speech): WorkEntry[] {
+  if (!plane) return [];
+  const { t, language } = speech;
+  const { toolCalls, systemLines, closure, terminal } = plane;
+  /** Many rows may follow the same event. */
+  const times = [...toolCalls, ...systemLines].map(({ createdAtMs }) => createdAtMs ?? 0).sort((a, b) => a - b);
+  const placeOf = ({ seq, createdAtMs }: { seq: number | null; createdAtMs: number | null }) => ({
+    seq,
+    segment: times.indexOf(createdAtMs ?? 0),
+  });
+  const calls = toolCalls.map(call => {
+    const { toolCallId, toolName, resultOutcome, displayTitle, resultSummary, createdAtMs } = call;
+    const icon = toolName.startsWith('web.') ? 'web' : assistantRunToolKind(`tool.${toolName}`);
+    return workEntry({
+      ...placeOf(call),
+      key: toolCallId,
+      kind: icon === 'command' || icon === 'file' ? icon : 'observe',
+      status: resultOutcome ? STATUSES[resultOutcome] : terminal ? 'cancelled' : 'running',
+      startedAtMs: createdAtMs,
+      view: {
+        type: 'line',
+        icon,
+        title: displayTitle?.[language] ?? t[TOOL_TITLES[icon]],
+        about: resultSummary?.[language] ?? (resultOutcome === 'refused' ? t.notRun : undefined),
+        details: detailsOf(call, speech),
+      },
+    });
+  });
+  const lines = systemLines.map((line, at) => ({
+    ...placeOf(line),
+    key: `system:${at}`,
+    title: assistantRunKernelTemplateTextComplete(line.templateKey, language, line.values),
+  }));
+  const handoff = { key: 'handoff', seq: null, title: assistantRunKernelRouteHandoffStatusText(closure, language) };
+  const notes = [...lines, handoff].flatMap(({ title, ...place }) => {
+    const view = title && ({ type: 'line', icon: 'note', title, details: [] } as const);
+    return view ? [workEntry({ ...place, kind: 'reflection', status: 'done', view })] : [];
+  });
+  return [...calls, ...notes];
+}

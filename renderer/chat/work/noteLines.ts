@@ -1,0 +1,101 @@
+/** What Core tells of a run in one sentence of its own. */
+import { readAssistantRunModelStepBlockedPayload } from '../../../core-adapter/conversation-facts/assistantRunModelFacts.ts';
+import {
+  readAssistantRunBackgroundTaskControlPayload,
+  readAssistantRunModelCallRetriedPayload,
+} from '../../../core-adapter/conversation-facts/assistantRunProgressReceipts.ts';
+import { assistantRunTimelineDisplayTier } from '../../../core-adapter/conversation-facts/displayTier.ts';
+import {
+  type AssistantRunIncident,
+  readAssistantRunIncident,
+} from '../../../core-adapter/conversation-facts/incidents.ts';
+import {
+  readAssistantRunModelSubstitutedPayload,
+  readAssistantRunProgressStalledPayload,
+  readAssistantRunRecoveryLinkedPayload,
+} from '../../../core-adapter/conversation-facts/progressFacts.ts';
+import { readAssistantRunDesktopStepRefused } from '../../../core-adapter/conversation-facts/runObservations.ts';
+import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/runTimeline.ts';
+import { readAssistantRunBrowserPlanePayload } from '../../../core-adapter/run-step-facts/browserPlane.ts';
+import {
+  assistantRunPublicRouteRuleText,
+  ROUTE_DECISION_EVENT,
+  readAssistantRunPublicRouteRule,
+} from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+
+type Events = readonly AssistantRunEvent[];
+
+const NOTES = [
+  readAssistantRunModelSubstitutedPayload,
+  readAssistantRunModelStepBlockedPayload,
+  readAssistantRunModelCallRetriedPayload,
+  readAssistantRunProgressStalledPayload,
+  readAssistantRunRecoveryLinkedPayload,
+  readAssistantRunBackgroundTaskControlPayload,
+];
+
+function noteOf({ type, payload }: AssistantRunEvent, language: Speech['language']): string | null {
+  if (type === ROUTE_DECISION_EVENT) {
+    return assistantRunPublicRouteRuleText(readAssistantRunPublicRouteRule(own(payload, 'routeRule')), language);
+  }
+  const told =
+    readAssistantRunBrowserPlanePayload(payload)?.detail ?? readAssistantRunDesktopStepRefused(payload)?.line;
+  if (told) return told[language];
+  for (const read of NOTES) {
+    const fact = read(payload);
+    if (fact) return fact.localizedDetail?.[language] ?? null;
+  }
+  return null;
+}
+
+const INCIDENTS: Readonly<Record<AssistantRunIncident['state'], RunTimelineStatus>> = {
+  open: 'waiting',
+  recovered: 'done',
+  resolved: 'done',
+  failed: 'failed',
+};
+
+/** Each trouble where it began, as it stands now. */
+function incidentEntries(events: Events, { language }: Speech): WorkEntry[] {
+  const incidents = new Map<string, { seq: number; incident: AssistantRunIncident }>();
+  for (const { seq, payload } of events) {
+    const incident = readAssistantRunIncident(payload);
+    if (!incident) continue;
+    const { incidentId } = incident;
+    incidents.set(incidentId, { seq: incidents.get(incidentId)?.seq ?? seq, incident });
+  }
+  return [...incidents.values()].flatMap(({ seq, incident }) => {
+    const { incidentId, state, localizedTitle, localizedDetail } = incident;
+    const title = (localizedTitle ?? localizedDetail)?.[language];
+    if (!title) return [];
+    const details = localizedTitle ? textDetail(localizedDetail?.[language]) : [];
+    const view = { type: 'line', icon: 'note', title, details } as const;
+    return [workEntry({ key: incidentId, kind: 'reflection', status: INCIDENTS[state], seq, view })];
+  });
+}
+
+/** Without the steps for which the line of an incident stands. */
+export function withoutAggregated(events: Events): Events {
+  if (!events.some(({ payload }) => readAssistantRunIncident(payload))) return events;
+  return events.filter(
+    event =>
+      assistantRunTimelineDisplayTier(event) === 'detail' ||
+      assistantRunTimelineDisplayTier(event, { incidents: true }) === 'timeline',
+  );
+}
+
+export function noteEntries(events: Events, speech: Speech): WorkEntry[] {
+  let last: string | null = null;
+  const notes = withoutAggregated(events).flatMap(event => {
+    const title = noteOf(event, speech.language);
+    // What holds as before is no news.
+    if (!title || title === last) return [];
+    last = title;
+    const view = { type: 'line', icon: 'note', title, details: [] } as const;
+    return [workEntry({ key: event.eventId, kind: 'reflection', status: 'done', seq: event.seq, view })];
+  });
+  return [...notes, ...incidentEntries(events, speech)];
+}
