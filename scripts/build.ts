@@ -1,25 +1,39 @@
 // npm run build: the main process, the bridge scripts and the pages, into `dist`.
 import { readdirSync, statSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+import { rename, rm } from 'node:fs/promises';
 import { builtinModules } from 'node:module';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { build, type InlineConfig, type Rolldown } from 'vite';
-
-export interface BuildOptions {
-  /** Where the sources are. */
-  root?: string;
-  /** Gets `main`, `window-bridge` and `renderer`. */
-  outFolder?: string;
-}
 
 const ENTRY = '.entry.ts';
 /** Updates deliver the pages under the same rule, and refuse a file of these kinds. */
 const REFUSED_PAGE_FILES = /\.(?:mjs|gif|map)$/i;
 const platform = ['electron', /^electron\//, /^node:/, ...builtinModules];
 
-export async function buildApplication(options: BuildOptions = {}): Promise<void> {
-  const root = resolve(options.root ?? join(import.meta.dirname, '..'));
-  const out = resolve(options.outFolder ?? join(root, 'dist'));
+const root = join(import.meta.dirname, '..');
+const dist = join(root, 'dist');
+
+/** Builds what `npm start` runs. An application that runs from there must never find it half built. */
+export async function buildDist(): Promise<void> {
+  const fresh = join(root, 'node_modules', '.cache', `build-${process.pid}`);
+  const old = `${fresh}-old`;
+  await buildApplication(fresh);
+  for (let triesLeft = 5; triesLeft > 0; triesLeft--) {
+    await rename(dist, old).catch(() => {});
+    try {
+      await rename(fresh, dist);
+      break;
+    } catch (error) {
+      // Another build has put its own there in the meantime.
+      if (triesLeft === 1) throw error;
+    } finally {
+      await rm(old, { recursive: true, force: true });
+    }
+  }
+}
+
+/** Fills a new folder with `main`, `window-bridge` and `renderer`. */
+export async function buildApplication(out: string): Promise<void> {
   const common: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
   const into = (folder: string, file: string, format: 'es' | 'cjs'): NonNullable<InlineConfig['build']> => ({
     outDir: join(out, folder),
@@ -29,7 +43,6 @@ export async function buildApplication(options: BuildOptions = {}): Promise<void
     rolldownOptions: { external: platform, output: { format, entryFileNames: file, codeSplitting: false } },
   });
 
-  await rm(out, { recursive: true, force: true });
   await Promise.all([
     build({
       ...common,
@@ -37,7 +50,7 @@ export async function buildApplication(options: BuildOptions = {}): Promise<void
       build: { ...into('main', 'main.js', 'es'), ssr: join(root, 'main', 'main.ts') },
     }),
     // The sandbox loads a single script, so each is built alone: together they would share a chunk.
-    ...bridgeEntries(root).map(name =>
+    ...bridgeEntries().map(name =>
       build({
         ...common,
         ssr: { noExternal: true },
@@ -48,7 +61,7 @@ export async function buildApplication(options: BuildOptions = {}): Promise<void
   ]);
 }
 
-const bridgeEntries = (root: string) =>
+const bridgeEntries = () =>
   readdirSync(join(root, 'window-bridge'))
     .filter(name => name.endsWith(ENTRY))
     .map(name => name.slice(0, -ENTRY.length));
@@ -56,7 +69,7 @@ const bridgeEntries = (root: string) =>
 async function buildPages(common: InlineConfig, outDir: string) {
   const built = await build({
     ...common,
-    root: join(common.root!, 'renderer'),
+    root: join(root, 'renderer'),
     base: './',
     build: {
       outDir,
@@ -78,8 +91,8 @@ async function buildPages(common: InlineConfig, outDir: string) {
 
 if (import.meta.main) {
   const started = performance.now();
-  await buildApplication();
-  const size = statSync(join(import.meta.dirname, '..', 'dist', 'main', 'main.js')).size;
+  await buildDist();
+  const { size } = statSync(join(dist, 'main', 'main.js'));
   console.log(
     `Built dist in ${Math.round(performance.now() - started)} ms; main.js has ${Math.round(size / 1024)} KiB.`,
   );

@@ -18,7 +18,7 @@ async function findOrBuild(): Promise<string> {
   if (existsSync(main)) return main;
   forgetOldBuilds();
   const outFolder = `${folder}.${process.pid}`;
-  await buildApplication({ outFolder });
+  await buildApplication(outFolder);
   try {
     renameSync(outFolder, folder);
   } catch {

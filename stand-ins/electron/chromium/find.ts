@@ -2,10 +2,18 @@ import { existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 
 const programs = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome'];
-const macPrograms = [
-  '/Applications/Chromium.app/Contents/MacOS/Chromium',
-  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-];
+
+/** Where installers leave it on systems that do not put it on the path. */
+function installedPlaces(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    return ['Chromium', 'Google Chrome'].map(name => `/Applications/${name}.app/Contents/MacOS/${name}`);
+  }
+  if (platform !== 'win32') return [];
+  const folders = [env.LOCALAPPDATA, env.PROGRAMFILES, env['PROGRAMFILES(X86)']].filter(folder => folder !== undefined);
+  return folders.flatMap(folder =>
+    ['Chromium', 'Google/Chrome'].map(name => join(folder, name, 'Application', 'chrome.exe')),
+  );
+}
 
 /** The installed Chromium, or null. `CHROMIUM_PATH` names another one. */
 export function findChromium(env: NodeJS.ProcessEnv = process.env, platform = process.platform): string | null {
@@ -14,5 +22,5 @@ export function findChromium(env: NodeJS.ProcessEnv = process.env, platform = pr
     .split(delimiter)
     .filter(Boolean)
     .flatMap(folder => programs.map(name => join(folder, platform === 'win32' ? `${name}.exe` : name)));
-  return [...(platform === 'darwin' ? macPrograms : []), ...onPath].find(file => existsSync(file)) ?? null;
+  return [...installedPlaces(env, platform), ...onPath].find(file => existsSync(file)) ?? null;
 }
