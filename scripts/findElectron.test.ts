@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict';
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { findElectron } from './findElectron.ts';
+import { findElectron, sandboxTrouble } from './findElectron.ts';
 
+const notLinux = process.platform !== 'linux';
 const installs = `
   const fs = require('node:fs');
   fs.mkdirSync(__dirname + '/dist');
@@ -34,4 +35,26 @@ test('Electron is fetched once, and a start does not wait again for one that did
     }
     assert.deepEqual([said.length, existsSync(note)], [1, !isFound], name);
   }
+});
+
+test('a system that gives Electron no sandbox is found out before it ends the start', { skip: notLinux }, t => {
+  const folder = mkdtempSync(join(tmpdir(), 'electron-program-'));
+  const { PATH } = process.env;
+  process.env.PATH = folder;
+  t.after(() => {
+    process.env.PATH = PATH;
+    rmSync(folder, { recursive: true, force: true });
+  });
+  const troubleWith = (namespaces: 'allowed' | 'refused') => {
+    writeFileSync(join(folder, 'unshare'), `#!/bin/sh\nexit ${namespaces === 'allowed' ? 0 : 1}`, { mode: 0o755 });
+    return sandboxTrouble(join(folder, 'electron'));
+  };
+  assert.equal(troubleWith('refused'), null, 'a program without the helper');
+  const helper = join(folder, 'chrome-sandbox');
+  writeFileSync(helper, '', { mode: 0o755 });
+  assert.equal(troubleWith('allowed'), null);
+  assert.match(troubleWith('refused') ?? '', /sudo chown root .*chrome-sandbox/);
+  if (process.getuid?.() !== 0) return;
+  chmodSync(helper, 0o4755);
+  assert.equal(troubleWith('refused'), null);
 });

@@ -1,9 +1,12 @@
-import { spawn } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { takeLock } from './lock.mjs';
 
 const root = join(import.meta.dirname, '..');
-const FETCH_WITHIN_MS = 60_000;
+/** Enough for a slow line. Where it cannot be reached at all, its package gives up after some seconds. */
+const FETCH_WITHIN_MS = 5 * 60_000;
 const TRY_AGAIN_AFTER_MS = 24 * 60 * 60_000;
 
 export interface FindElectronOptions {
@@ -22,18 +25,21 @@ export async function findElectron(options: FindElectronOptions = {}): Promise<s
   const { fetchWithinMs = FETCH_WITHIN_MS, say = console.log } = options;
 
   const there = programIn(packageFolder);
-  if (there) return there;
-  const failedAt = statSync(note, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  if (Date.now() - failedAt < TRY_AGAIN_AFTER_MS) return null;
-  say(`Fetching Electron, for at most ${Math.ceil(fetchWithinMs / 1000)} seconds …`);
-  await fetchProgram(packageFolder, fetchWithinMs);
-  const fetched = programIn(packageFolder);
-  if (fetched) rmSync(note, { force: true });
-  else {
-    mkdirSync(dirname(note), { recursive: true });
-    writeFileSync(note, 'Electron could not be fetched. Remove this file to try again at the next start.\n');
+  if (there || hasFailedLately(note)) return there;
+  say(`Fetching Electron, for at most ${Math.ceil(fetchWithinMs / 60_000)} minutes …`);
+  const giveBack = await waitForLock(join(packageFolder, '.fetching'));
+  try {
+    // The start that had the lock before may have fetched it, or have tried in vain.
+    if (!programIn(packageFolder) && !hasFailedLately(note)) await fetchProgram(packageFolder, fetchWithinMs);
+    const fetched = programIn(packageFolder);
+    if (!fetched) {
+      mkdirSync(dirname(note), { recursive: true });
+      writeFileSync(note, 'Electron could not be fetched. Remove this file to try again at the next start.\n');
+    }
+    return fetched;
+  } finally {
+    giveBack();
   }
-  return fetched;
 }
 
 function programIn(packageFolder: string): string | null {
@@ -42,6 +48,18 @@ function programIn(packageFolder: string): string | null {
     return existsSync(program) ? program : null;
   } catch {
     return null;
+  }
+}
+
+const hasFailedLately = (note: string) =>
+  Date.now() - (statSync(note, { throwIfNoEntry: false })?.mtimeMs ?? 0) < TRY_AGAIN_AFTER_MS;
+
+/** Two that unpack it at once would replace the program that one of them runs already. */
+async function waitForLock(file: string): Promise<() => void> {
+  for (;;) {
+    const giveBack = takeLock(file);
+    if (giveBack) return giveBack;
+    await pause(200);
   }
 }
 
@@ -56,4 +74,17 @@ function fetchProgram(packageFolder: string, withinMs: number): Promise<void> {
     child.once('error', end);
     child.once('close', end);
   });
+}
+
+/**
+ * Why Electron cannot run its pages in a sandbox here, or null. On some Linux systems it ends at once, unless either
+ * everybody may make user namespaces or its helper belongs to root.
+ */
+export function sandboxTrouble(program: string): string | null {
+  const helper = join(dirname(program), 'chrome-sandbox');
+  const facts = statSync(helper, { throwIfNoEntry: false });
+  if (process.platform !== 'linux' || !facts || (facts.uid === 0 && (facts.mode & 0o4001) === 0o4001)) return null;
+  const { status } = spawnSync('unshare', ['--user', '--map-root-user', 'true']);
+  if (status === 0 || status === null) return null;
+  return `Electron cannot protect its pages here. To let it:\n  sudo chown root '${helper}' && sudo chmod 4755 '${helper}'`;
 }

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { connectReadiness as connectWindows } from './browserWindow.ts';
@@ -144,8 +144,6 @@ class App extends Emitter<AppEvents> {
 
   relaunch(options?: Electron.RelaunchOptions) {
     record('app.relaunch', options);
-    // The parent starts anew once this process has ended.
-    if (start.again) writeFileSync(start.again, JSON.stringify(options?.args ?? process.argv.slice(2)));
   }
 
   quit() {

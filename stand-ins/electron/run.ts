@@ -1,6 +1,8 @@
-// Runs an application on the stand-in:  node run.ts [--headless] FOLDER_OR_SCRIPT [argument…]
+// Runs an application on the stand-in:
+//   node run.ts [--headless] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
+// From --require on it is the command line of Electron's own program.
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { enableCompileCache, registerHooks } from 'node:module';
+import { createRequire, enableCompileCache, registerHooks } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { start } from './settings.ts';
@@ -9,14 +11,15 @@ import { start } from './settings.ts';
 enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/compiled'));
 
 const own = process.argv.slice(2);
-const mainAt = own.findIndex(argument => !argument.startsWith('--'));
-const given = own[mainAt];
+const electronAt = own.findIndex(argument => argument === '--require' || !argument.startsWith('--'));
+const ofElectron = own.slice(electronAt);
+const required = ofElectron[0] === '--require' ? ofElectron[1] : undefined;
+const given = ofElectron[required ? 2 : 0];
 if (!given) throw new Error('Which application? Give its folder or its main script.');
 const place = resolve(given);
 let userData: string | undefined;
-for (const option of own.slice(0, mainAt)) {
+for (const option of own.slice(0, electronAt)) {
   if (option === '--headless') start.headless = true;
-  else if (option.startsWith('--again=')) start.again = resolve(option.slice(option.indexOf('=') + 1));
   else if (option.startsWith('--user-data-dir=')) userData = resolve(option.slice(option.indexOf('=') + 1));
   else start.browserSwitches.push(option);
 }
@@ -37,7 +40,7 @@ registerHooks({
   resolve: (name, context, next) =>
     name === 'electron' || name === 'electron/main' ? { url: electron, shortCircuit: true } : next(name, context),
 });
-process.argv = [process.execPath, place, ...own.slice(mainAt + 1)];
+process.argv = [process.execPath, ...ofElectron];
 Object.defineProperties(process, {
   type: { value: 'browser' },
   defaultApp: { value: true },
@@ -52,5 +55,6 @@ if (process.send) {
   const { pageControl } = await import('./pageControl.ts');
   serveControl({ ...control, ...pageControl });
 }
+if (required) createRequire(import.meta.url)(resolve(required));
 await import(pathToFileURL(script).href);
 app.begin();

@@ -9,8 +9,6 @@ export interface StartSettings {
   headless: boolean;
   /** A parent process plays the person and the system. */
   isDriven: boolean;
-  /** A file that gets the arguments for a new start, which the parent then makes. */
-  again: string | null;
   /** Further switches of the browser. */
   browserSwitches: string[];
 }
@@ -23,7 +21,6 @@ export const start: StartSettings = {
   appPath: process.cwd(),
   headless: !hasDisplay,
   isDriven: process.send !== undefined,
-  again: null,
   browserSwitches: [],
 };
 
