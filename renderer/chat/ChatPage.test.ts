@@ -156,3 +156,39 @@ test('what could not be sent is in the composer again, before what was written s
   assert.ok(!(await page.evaluate(() => document.querySelector('.Transcript')?.textContent))?.includes('First'));
   await page.close();
 });
+
+test('who cannot see the chat hears how an answer stands, and how it ended', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  const hears = (words: string) =>
+    page.waitFor(
+      wanted => [...document.querySelectorAll('main > [role="status"]')].some(one => one.textContent === wanted),
+      words,
+    );
+  await hears('');
+  await say(page, 'How do I write a good text?');
+  await hears('Working on it…');
+  await page.press('Escape');
+  await hears('Stopped');
+  await say(page, '/question');
+  await hears('Waiting for you');
+  await page.press('Escape');
+  await say(page, '/search');
+  await hears('The answer is complete');
+  await page.close();
+});
+
+test('an answer is reported from its details', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await page.answer('contentReports:request', { success: true, payload: {} });
+  await page.click({ role: 'button', name: 'Details' });
+  await page.click({ role: 'button', name: 'Report…' });
+  await page.click({ role: 'radio', name: 'Dangerous or harmful' });
+  await page.click({ role: 'button', name: 'Send report' });
+  await page.waitForText('Thank you');
+  const [[, body] = []] = await page.asked('contentReports:request');
+  assert.deepEqual(body, { targetKind: 'run', targetId: 'run-0', reason: 'harmful' });
+  assert.deepEqual(page.complaints, []);
+  await page.close();
+});

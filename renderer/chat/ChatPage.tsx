@@ -11,9 +11,10 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './ChatPage.css';
 import { Composer } from './Composer.tsx';
-import { composerState, EMPTY_CHAT, runningIn } from './chatState.ts';
+import { composerState } from './chatState.ts';
 import { EmptyChat } from './EmptyChat.tsx';
 import { NEW_CHAT } from './keptByConversation.ts';
+import { SpokenState } from './SpokenState.tsx';
 import { chats, sending } from './stores.ts';
 import { Transcript } from './Transcript.tsx';
 import { useSpeech } from './useSpeech.ts';
@@ -34,7 +35,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         <Composer conversationId={conversationId} field={field} />
       </div>
-      <AnswerEnd key={conversationId} chatId={conversationId ?? NEW_CHAT} />
+      <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
 }
@@ -83,20 +84,5 @@ function Messages({ conversationId, field }: MessagesProps) {
       <Skeleton lines={4} />
       <Skeleton lines={6} />
     </div>
-  );
-}
-
-/** Says it to who cannot see that the answer stands still. */
-function AnswerEnd({ chatId }: { chatId: string }) {
-  const { t } = useSpeech();
-  const isRunning = useStore(chats, all => runningIn(all.get(chatId) ?? EMPTY_CHAT) !== null);
-  const wasRunning = useRef(false);
-  useEffect(() => {
-    wasRunning.current = isRunning;
-  }, [isRunning]);
-  return (
-    <p className="Unseen" role="status">
-      {!isRunning && wasRunning.current && t.answered}
-    </p>
   );
 }

@@ -1,8 +1,9 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../design/icons.tsx';
 import { offerFocus } from '../design/offerFocus.ts';
+import { newChats } from '../frame/newChat.ts';
 import { useStore } from '../state/createStore.ts';
 import './Composer.css';
 import { composerState, EMPTY_CHAT } from './chatState.ts';
@@ -35,12 +36,16 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const canSend = state === 'ready' || state === 'asked';
   const canStop = !canSend && conversationId !== null;
 
+  const asked = useStore(newChats, ({ count }) => count);
+  const answered = useRef(asked);
   useLayoutEffect(() => {
     const end = drafts.textOf(chatId).length;
     // A draft goes on where it ended.
     field.current?.setSelectionRange(end, end);
-    offerFocus(field.current);
-  }, [chatId, field]);
+    if (asked === answered.current) offerFocus(field.current);
+    else field.current?.focus();
+    answered.current = asked;
+  }, [chatId, field, asked]);
 
   const stop = () => void (conversationId !== null && !isStopping && sending.stop(conversationId));
   function send() {
@@ -83,7 +88,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
                 className="Composer-stop"
                 icon={StopIcon}
                 label={isStopping ? t.stopping : t.stop}
-                shortcut="Esc"
+                shortcut="Escape"
                 side="top"
                 aria-disabled={isStopping || undefined}
                 onClick={stop}

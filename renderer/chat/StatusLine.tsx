@@ -12,7 +12,8 @@ import { useSpeech } from './useSpeech.ts';
 import type { Speech } from './work/lines.ts';
 
 /** What the run is at, in Core's words where there are some, and for how long. */
-function statusOf({ statusLine, steps, progress }: LiveRun, speech: Speech) {
+export function statusOf({ statusLine, steps, progress, outage }: LiveRun, speech: Speech) {
+  if (outage) return { text: outage.lost ? speech.t.lineLost : speech.t.lineAway, elapsedMs: 0 };
   const step = steps.toSorted((a, b) => a.progressSeq - b.progressSeq).at(-1);
   const said = statusLine && runStatusLineDisplayText(statusLine, speech.language);
   // A tool has a line of its own.
@@ -35,19 +36,11 @@ function useFreshness(atMs: number | null | undefined) {
 export function StatusLine({ live }: { live: LiveRun }) {
   const speech = useSpeech();
   useFreshness(live.statusLine?.atMs);
-  if (live.outage) {
-    return (
-      <p className="StatusLine" role="status">
-        <OfflineIcon size={14} />
-        <span>{live.outage.lost ? speech.t.lineLost : speech.t.lineAway}</span>
-      </p>
-    );
-  }
   const { text, elapsedMs } = statusOf(live, speech);
   return (
     <p className="StatusLine">
-      <Spinner size={14} />
-      <span role="status">{text}</span>
+      {live.outage ? <OfflineIcon size={14} /> : <Spinner size={14} />}
+      <span>{text}</span>
       {elapsedMs >= 5_000 && <span className="StatusLine-time">{duration(elapsedMs, speech)}</span>}
     </p>
   );

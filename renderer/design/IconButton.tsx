@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import './IconButton.css';
 import type { Icon } from './icons.tsx';
-import { Kbd } from './Kbd.tsx';
+import { ariaShortcut, Kbd } from './Kbd.tsx';
 import { Tooltip, type TooltipProps } from './Tooltip.tsx';
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
@@ -32,7 +32,14 @@ export function IconButton({
   );
   return (
     <Tooltip text={text} side={side}>
-      <button type="button" className={`IconButton ${className ?? ''}`} data-size={size} aria-label={label} {...rest}>
+      <button
+        type="button"
+        className={`IconButton ${className ?? ''}`}
+        data-size={size}
+        aria-label={label}
+        aria-keyshortcuts={shortcut && ariaShortcut(shortcut)}
+        {...rest}
+      >
         <Icon />
       </button>
     </Tooltip>

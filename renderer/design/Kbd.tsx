@@ -20,4 +20,12 @@ export function shortcutText(keys: string, platform = api?.platform): string {
     : parts.map(key => OTHERS[key] ?? key).join('+');
 }
 
-export const Kbd = ({ keys }: { keys: string }) => <kbd className="Kbd">{shortcutText(keys)}</kbd>;
+/** The same for `aria-keyshortcuts`, with which a screen reader says it. */
+export const ariaShortcut = (keys: string, platform = api?.platform): string =>
+  keys.replace('CmdOrCtrl', platform === 'darwin' ? 'Meta' : 'Control');
+
+export const Kbd = ({ keys }: { keys: string }) => (
+  <kbd className="Kbd" aria-hidden>
+    {shortcutText(keys)}
+  </kbd>
+);

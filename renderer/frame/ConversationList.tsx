@@ -123,6 +123,10 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
       className="ConversationList"
       onKeyDown={onKeyDown}
       onFocus={({ target }) => setLastFocused(target.dataset['conversation'] ?? null)}
+      // Who comes back finds the open conversation.
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget)) setLastFocused(null);
+      }}
     >
       {groups.map(({ key, items }) => (
         <section key={key} aria-label={isSearch ? t.conversations : groupName(key)}>

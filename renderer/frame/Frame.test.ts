@@ -126,3 +126,17 @@ test('a lost network is told, and what is missing comes by itself when it is bac
   assert.doesNotMatch(await page.text(), /offline/);
   await page.close();
 });
+
+test('who asks for a new chat can write at once, also where one is open', async () => {
+  const page = await pages.open({ scene: 'chat-new' });
+  await hasFocus(page, 'textarea');
+  await page.press('Tab');
+  await hasFocus(page, '.ModelMenu-trigger');
+  await page.emit('app:menuCommand', { command: 'newChat' });
+  await hasFocus(page, 'textarea');
+  await page.click(row('c1'));
+  await page.click('[type="search"]');
+  await page.emit('app:menuCommand', { command: 'newChat' });
+  await hasFocus(page, 'textarea');
+  await page.close();
+});

@@ -10,6 +10,7 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { useTitleOf } from './ConversationRow.tsx';
 import './Frame.css';
+import { startNewChat } from './newChat.ts';
 import { Sidebar } from './Sidebar.tsx';
 import { SidebarEdge } from './SidebarEdge.tsx';
 import { leaveSidebar, toggleSidebar, useSidebar } from './sidebarPlace.ts';
@@ -72,7 +73,7 @@ function useMenuCommands() {
   useEffect(() => {
     const stops = [
       api.on('app:menuCommand', ({ command }) => {
-        if (command === 'newChat') route.openChat(null);
+        if (command === 'newChat') startNewChat();
         if (command === 'openSettings') route.openSettings();
         if (command === 'toggleSidebar') toggleSidebar();
         else leaveSidebar();

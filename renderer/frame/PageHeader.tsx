@@ -2,9 +2,10 @@ import type { ReactNode } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { NewChatIcon, OfflineIcon, SidebarIcon } from '../design/icons.tsx';
 import { useStore } from '../state/createStore.ts';
-import { connection, route } from '../state/stores.ts';
+import { connection } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
+import { startNewChat } from './newChat.ts';
 import './PageHeader.css';
 import { toggleSidebar, useSidebar } from './sidebarPlace.ts';
 
@@ -24,12 +25,7 @@ export function PageHeader({ title, children }: PageHeaderProps) {
       {(!isOpen || isOver) && (
         <>
           <IconButton icon={SidebarIcon} label={t.showSidebar} shortcut="CmdOrCtrl+B" onClick={toggleSidebar} />
-          <IconButton
-            icon={NewChatIcon}
-            label={t.newChat}
-            shortcut="CmdOrCtrl+N"
-            onClick={() => route.openChat(null)}
-          />
+          <IconButton icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}
       <h1 className="PageHeader-title">{title}</h1>

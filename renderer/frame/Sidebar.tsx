@@ -3,7 +3,7 @@ import { count } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon, SidebarIcon } from '../design/icons.tsx';
-import { Kbd } from '../design/Kbd.tsx';
+import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { useStore } from '../state/createStore.ts';
 import { kept } from '../state/kept.ts';
@@ -15,8 +15,9 @@ import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { useTitleOf } from './ConversationRow.tsx';
 import { titleMatches } from './conversationGroups.ts';
+import { startNewChat } from './newChat.ts';
 import './Sidebar.css';
-import { leaveSidebar, toggleSidebar } from './sidebarPlace.ts';
+import { toggleSidebar } from './sidebarPlace.ts';
 
 export function Sidebar() {
   const t = useWords(frameWords);
@@ -35,10 +36,8 @@ export function Sidebar() {
           type="button"
           className="Sidebar-new"
           aria-current={isNew ? 'page' : undefined}
-          onClick={() => {
-            route.openChat(null);
-            leaveSidebar();
-          }}
+          aria-keyshortcuts={ariaShortcut('CmdOrCtrl+N')}
+          onClick={startNewChat}
         >
           <NewChatIcon />
           <span>{t.newChat}</span>

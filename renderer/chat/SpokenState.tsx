@@ -1,0 +1,46 @@
+import { useState } from 'react';
+import { useStore } from '../state/createStore.ts';
+import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './chatState.ts';
+import type { LiveRun } from './liveRun.ts';
+import { statusOf } from './StatusLine.tsx';
+import { chats } from './stores.ts';
+import { useSpeech } from './useSpeech.ts';
+import type { Speech } from './work/lines.ts';
+
+function endOf({ run }: LiveRun, { t }: Speech): string {
+  switch (run?.status) {
+    case 'succeeded':
+      return t.answered;
+    case 'cancelled':
+      return t.stopped;
+    case 'timed_out':
+      return t.timedOut;
+    default:
+      return t.failed;
+  }
+}
+
+/** `followed`: the run that went on before the eyes of the person. */
+function spoken(chat: Chat, followed: string | null, speech: Speech): string {
+  const running = runningIn(chat);
+  if (running) return isWaitingForUser(running) ? speech.t.waiting : statusOf(running, speech).text;
+  const ended = followed === null ? undefined : chat.runs.get(followed);
+  return ended ? endOf(ended, speech) : '';
+}
+
+/**
+ * Says to who cannot see the chat what goes on in it. It is always there and outside of the answer: screen readers miss
+ * words that come together with their place, and are silent about a part of the page that is still busy.
+ */
+export function SpokenState({ chatId }: { chatId: string }) {
+  const speech = useSpeech();
+  const runId = useStore(chats, all => runningIn(all.get(chatId) ?? EMPTY_CHAT)?.runId);
+  const [followed, setFollowed] = useState<string | null>(null);
+  if (runId && runId !== followed) setFollowed(runId);
+  const text = useStore(chats, all => spoken(all.get(chatId) ?? EMPTY_CHAT, followed, speech));
+  return (
+    <p className="Unseen" role="status">
+      {text}
+    </p>
+  );
+}
