@@ -1,8 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
-import { takeLock } from './lock.mjs';
+import { waitForLock } from './lock.mjs';
 
 const root = join(import.meta.dirname, '..');
 /** Enough for a slow line. Where it cannot be reached at all, its package gives up after some seconds. */
@@ -27,6 +26,7 @@ export async function findElectron(options: FindElectronOptions = {}): Promise<s
   const there = programIn(packageFolder);
   if (there || hasFailedLately(note)) return there;
   say(`Fetching Electron, for at most ${Math.ceil(fetchWithinMs / 60_000)} minutes …`);
+  // Two that unpack it at once would replace the program that one of them runs already.
   const giveBack = await waitForLock(join(packageFolder, '.fetching'));
   try {
     // The start that had the lock before may have fetched it, or have tried in vain.
@@ -53,15 +53,6 @@ function programIn(packageFolder: string): string | null {
 
 const hasFailedLately = (note: string) =>
   Date.now() - (statSync(note, { throwIfNoEntry: false })?.mtimeMs ?? 0) < TRY_AGAIN_AFTER_MS;
-
-/** Two that unpack it at once would replace the program that one of them runs already. */
-async function waitForLock(file: string): Promise<() => void> {
-  for (;;) {
-    const giveBack = takeLock(file);
-    if (giveBack) return giveBack;
-    await pause(200);
-  }
-}
 
 function fetchProgram(packageFolder: string, withinMs: number): Promise<void> {
   return new Promise(resolve => {

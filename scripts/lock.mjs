@@ -1,5 +1,6 @@
 // A lock between commands, also for the one that runs on whatever Node the machine has.
 import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { setTimeout as pause } from 'node:timers/promises';
 
 const LONGEST_WORK_MS = 15 * 60_000;
 const WRITTEN_WITHIN_MS = 5_000;
@@ -15,6 +16,15 @@ export function takeLock(file) {
   // Nobody takes it in the same turn, so that two who find it do not clear away each other's new one.
   if (isAbandoned(file)) rmSync(file, { recursive: true, force: true });
   return null;
+}
+
+/** Answers what gives the lock back, once this command has it. */
+export async function waitForLock(file) {
+  for (;;) {
+    const giveBack = takeLock(file);
+    if (giveBack) return giveBack;
+    await pause(200);
+  }
 }
 
 /** Its command was killed before it could give it back. */

@@ -5,7 +5,7 @@ import { createHash } from 'node:crypto';
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { takeLock } from './lock.mjs';
+import { takeLock, waitForLock } from './lock.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const marker = join(root, 'node_modules', '.installed');
@@ -14,17 +14,16 @@ const wanted = createHash('sha256')
   .digest('hex');
 
 const installed = () => existsSync(marker) && readFileSync(marker, 'utf8') === wanted;
-const sleep = ms => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 const run = (command, args, shell = false) =>
   spawnSync(command, args, { cwd: root, stdio: 'inherit', shell }).status === 0;
 
 // Several commands may start at once; two `npm ci` in one folder would leave it gutted.
-function withLock(work) {
-  let giveBack = takeLock(join(root, '.install-lock'));
-  if (!giveBack) console.log('Another command sets this folder up; waiting for it …');
-  while (!giveBack) {
-    sleep(300);
-    giveBack = takeLock(join(root, '.install-lock'));
+async function withLock(work) {
+  const lock = join(root, '.install-lock');
+  let giveBack = takeLock(lock);
+  if (!giveBack) {
+    console.log('Waiting for another command that sets up this folder …');
+    giveBack = await waitForLock(lock);
   }
   try {
     return work();
@@ -48,5 +47,6 @@ const findBrowser = () =>
   run(join('node_modules', '.bin', 'node'), [join('scripts', 'browser.ts')], process.platform === 'win32');
 
 const isReady =
-  (installed() || withLock(installPackages)) && (!process.argv.includes('--browser') || withLock(findBrowser));
+  (installed() || (await withLock(installPackages))) &&
+  (!process.argv.includes('--browser') || (await withLock(findBrowser)));
 if (!isReady) process.exit(1);

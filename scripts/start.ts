@@ -7,6 +7,7 @@ import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
 import { buildDist } from './build.ts';
 import { findElectron, sandboxTrouble } from './findElectron.ts';
+import { waitForLock } from './lock.mjs';
 import { type Program, runUntilEnd } from './runUntilEnd.ts';
 
 const root = join(import.meta.dirname, '..');
@@ -41,7 +42,12 @@ async function chooseProgram(): Promise<Program & { says: string }> {
 /** The service that the application talks to: the one that the environment names, else a local one. */
 async function findCore() {
   if (env.VESKBRELL_AUTH_API_BASE_URL || env.VESKBRELL_CORE_GATEWAY_URL) return null;
-  return startLocalCore({ log: { debug() {}, info: console.log, warn: console.log, error: console.error } });
+  const giveBack = await waitForLock(join(root, 'node_modules/.core-starting'));
+  try {
+    return await startLocalCore({ log: { debug() {}, info: console.log, warn: console.log, error: console.error } });
+  } finally {
+    giveBack();
+  }
 }
 
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);

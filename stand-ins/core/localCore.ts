@@ -40,6 +40,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
   const { folder, ports, clock = systemClock, log = silentLog, payment = null, instance = '' } = options;
   const core = openCore({ folder, clock, log, payment, instance });
   const people = settlePeople(core);
+  // A second start finds this Core by its address and the people in its folder.
+  core.records.flush();
   const areas = [
     signInHandlers,
     profileHandlers,

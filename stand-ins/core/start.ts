@@ -3,8 +3,9 @@ import { createHash } from 'node:crypto';
 import { createServer } from 'node:net';
 import { resolve } from 'node:path';
 import { hubRoutes } from '../../core-contracts/hub/routes.ts';
+import { every, pause, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { createLocalCore } from './localCore.ts';
+import { createLocalCore, type LocalCore } from './localCore.ts';
 import { type People, readPeople } from './madeUp.ts';
 import { openRecords } from './records.ts';
 
@@ -20,24 +21,47 @@ export interface StartedCore {
   close(): Promise<void>;
 }
 
+export interface StartOptions {
+  folder?: string;
+  log?: Log;
+  ports?: typeof PORTS;
+}
+
 /** Starts the local Core that keeps its records in a folder, or finds the one that already runs for it. */
-export async function startLocalCore(of: { folder?: string; log?: Log } = {}): Promise<StartedCore> {
+export async function startLocalCore({ ports = PORTS, log, ...of }: StartOptions = {}): Promise<StartedCore> {
   const folder = resolve(of.folder ?? resolve(import.meta.dirname, '../../.local/core'));
   const instance = createHash('sha256').update(folder).digest('hex');
-  const running = { bffUrl: `http://127.0.0.1:${PORTS.bff}`, gatewayUrl: `http://127.0.0.1:${PORTS.gateway}` };
+  const running = { bffUrl: `http://127.0.0.1:${ports.bff}`, gatewayUrl: `http://127.0.0.1:${ports.gateway}` };
+  const open = (at?: typeof PORTS) =>
+    createLocalCore({ folder, instance, ...(at && { ports: at }), ...(log && { log }) });
+  const areFree = async () => (await isFree(ports.bff)) && (await isFree(ports.gateway));
+
   if ((await instanceAt(running.gatewayUrl)) === instance) {
     const people = readPeople(openRecords(folder))!;
-    return { ...running, people, welcome: welcome(running, people), close: async () => {} };
+    const close = succeed(areFree, () => open(ports));
+    return { ...running, people, welcome: welcome(running, people), close };
   }
-  const free = (await isFree(PORTS.bff)) && (await isFree(PORTS.gateway));
-  const core = await createLocalCore({
-    folder,
-    instance,
-    ...(free ? { ports: PORTS } : {}),
-    ...(of.log ? { log: of.log } : {}),
-  });
+  const core = await open((await areFree()) ? ports : undefined);
   const { bffUrl, gatewayUrl, people } = core;
   return { bffUrl, gatewayUrl, people, welcome: welcome(core, people), close: core.close };
+}
+
+const LOOK_EVERY_MS = 1_000;
+const LAST_WRITES_MS = 300;
+
+/** Whoever started the one that runs may end first: then this process carries on in its place. */
+function succeed(areFree: () => Promise<boolean>, open: () => Promise<LocalCore>): () => Promise<void> {
+  let opened: Promise<LocalCore | null> | null = null;
+  const stop = every(systemClock, LOOK_EVERY_MS, async () => {
+    if (opened || !(await areFree())) return;
+    await pause(systemClock, LAST_WRITES_MS);
+    // Another one may be faster.
+    opened ??= open().catch(() => (opened = null));
+  });
+  return async () => {
+    stop();
+    await (await opened)?.close();
+  };
 }
 
 const welcome = (at: { bffUrl: string; gatewayUrl: string }, { user, admin }: People) =>
