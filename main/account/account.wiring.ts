@@ -2,7 +2,6 @@ import { cpus } from 'node:os';
 import { app, Notification, net, powerMonitor, shell } from 'electron';
 import { focusWindow } from '../shell/focusWindow.ts';
 import { logger } from '../shell/logger.ts';
-import { callOnMac } from '../shell/macOnly.ts';
 import { mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
 
@@ -34,10 +33,7 @@ export const openDesktopAccount = (hub: AccountHub) =>
       },
       openInBrowser: url => shell.openExternal(url),
       notices: {
-        setBadge(text) {
-          const { dock } = app as { dock?: object };
-          if (dock) callOnMac(dock, 'setBadge', text);
-        },
+        setBadge: text => app.dock?.setBadge(text),
         notificationsSupported: () => Notification.isSupported(),
         showNotification,
       },

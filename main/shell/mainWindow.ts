@@ -1,7 +1,7 @@
 import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell } from 'electron';
 import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
+import { hideWindow } from './hideWindow.ts';
 import { logger } from './logger.ts';
-import { callOnMac } from './macOnly.ts';
 import { navigationVerdict } from './navigationGuard.ts';
 import { pageContextMenu } from './pageContextMenu.ts';
 import { mainWindowKeys, prefersChinese } from './processWide.ts';
@@ -55,9 +55,11 @@ export function createMainWindow(options: MainWindowOptions): CreatedMainWindow 
     place.closing();
     if (!hidesOnClose()) return;
     event.preventDefault();
-    window.hide();
+    hideWindow(window);
   });
   window.on('closed', () => app.quit());
+  // Windows asks no application to quit before it shuts down.
+  window.on('session-end', () => app.quit());
 
   keepInside(window.webContents, isTrustedRendererUrl);
   window.webContents.on('before-input-event', mainWindowKeys.handle);
@@ -97,7 +99,7 @@ function offerContextMenu(window: BrowserWindow) {
       copyImageAt: (x, y) => page.copyImageAt(x, y),
       copyText: text => clipboard.writeText(text),
       openInBrowser,
-      lookUp: process.platform === 'darwin' ? () => callOnMac(page, 'showDefinitionForSelection') : null,
+      lookUp: process.platform === 'darwin' ? () => page.showDefinitionForSelection() : null,
     });
     if (template.length > 0) Menu.buildFromTemplate(template).popup({ window });
   });

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
+import { hideWindow } from './hideWindow.ts';
 import { navigationVerdict } from './navigationGuard.ts';
 import { createPageRecovery } from './pageRecovery.ts';
 import { rendererUrlTrust } from './rendererAddress.ts';
@@ -50,6 +51,22 @@ test('a page that hangs is ended unless it answers again', async () => {
   recovery.hangs();
   await clock.advance(10_000);
   assert.deepEqual(seen, ['end page']);
+});
+
+test('a window in full screen leaves that before it hides', () => {
+  const seen: string[] = [];
+  let left = () => {};
+  const window = (isFull: boolean) => ({
+    isFullScreen: () => isFull,
+    setFullScreen: (wanted: boolean) => void seen.push(`full screen ${wanted}`),
+    hide: () => void seen.push('hide'),
+    once: (_event: string, listener: () => void) => (left = listener),
+  });
+  hideWindow(window(false));
+  hideWindow(window(true));
+  assert.deepEqual(seen, ['hide', 'full screen false']);
+  left();
+  assert.equal(seen.at(-1), 'hide');
 });
 
 test('links lead to the browser or nowhere', () => {

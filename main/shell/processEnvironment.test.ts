@@ -9,6 +9,7 @@ test('the scrub keeps settings, system names and harness markers, and no credent
     PATH: '/usr/bin',
     LC_CTYPE: 'UTF-8',
     DISPLAY: ':0',
+    KDE_SESSION_VERSION: '6',
     VESKBRELL_CORE_GATEWAY_URL: 'http://127.0.0.1:1',
     VESKBRELL_E2E: '1',
     PW_TEST_ANYTHING: '1',

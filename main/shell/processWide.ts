@@ -6,7 +6,6 @@ import { confirmNatively, type PersonAsked, warningBox } from '../approvals/pers
 import { createApplicationMenu } from './applicationMenu.ts';
 import { createKeyListeners } from './keyListeners.ts';
 import { logger } from './logger.ts';
-import { callOnMac } from './macOnly.ts';
 import type { MainWindowSandboxMonitor } from './mainWindowSandboxMonitor.ts';
 import { createNativeBoxes } from './nativeBoxes.ts';
 import { capturedMainProcessEnv } from './processEnvironment.ts';
@@ -138,7 +137,7 @@ function createTrayIcon(onClick: () => void): TrayIcon {
     scaleFactor: 2,
   });
   // The system then colours it to fit its bar.
-  callOnMac(picture, 'setTemplateImage', true);
+  if (isMac) picture.setTemplateImage(true);
   const icon = new Tray(picture);
   icon.setToolTip('VeskBrell');
   // On macOS a click opens the menu.

@@ -93,8 +93,8 @@ test('a main thread that hangs is ended from outside', async () => {
 test('a process that ends in time is not held up by its watchdog', async () => {
   const program = `
     import { createQuitWatchdog } from ${JSON.stringify(new URL('quitWatchdog.ts', import.meta.url).href)};
-    createQuitWatchdog({ destroyWindows() {}, exit() {} }).begin();
+    createQuitWatchdog({ deadlineMs: 60_000, destroyWindows() {}, exit: () => process.exit(1) }).begin();
   `;
-  const child = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: 'ignore', timeout: 5000 });
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: 'ignore' });
   assert.deepEqual(await once(child, 'exit'), [0, null]);
 });

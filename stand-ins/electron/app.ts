@@ -32,6 +32,8 @@ export interface AppEvents {
 class App extends Emitter<AppEvents> {
   readonly isPackaged = false;
   readonly commandLine = { hasSwitch };
+  readonly dock =
+    process.platform === 'darwin' ? { setBadge: (text: string) => void record('app.dock.setBadge', text) } : undefined;
   readonly #paths = new Map<PathName, string>();
   readonly #ready = Promise.withResolvers<void>();
   #isReady = false;

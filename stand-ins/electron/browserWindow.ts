@@ -23,8 +23,12 @@ export interface WindowEvents {
   maximize: [];
   unmaximize: [];
   restore: [];
+  'enter-full-screen': [];
+  'leave-full-screen': [];
   move: [];
   resize: [];
+  /** Never raised: only Windows tells a window that the session ends. */
+  'session-end': [event: PlatformEvent];
 }
 
 const DEFAULT_SIZE = { width: 800, height: 600 };
@@ -50,6 +54,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #isVisible = false;
   #isMinimized = false;
   #isMaximized = false;
+  #isFullScreen = false;
   #isEnabled = true;
   #isDestroyed = false;
 
@@ -153,6 +158,14 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.emit('unmaximize');
   }
 
+  setFullScreen(wanted: boolean) {
+    if (wanted === this.#isFullScreen) return;
+    this.#isFullScreen = wanted;
+    this.#setBrowserWindow({ windowState: wanted ? 'fullscreen' : 'normal' });
+    // The system draws the change first.
+    setImmediate(() => this.emit(wanted ? 'enter-full-screen' : 'leave-full-screen'));
+  }
+
   getBounds = (): Rectangle => ({ ...this.#bounds });
   getNormalBounds = (): Rectangle => ({ ...this.#normalBounds });
   /** Without a frame that anybody could see, the content fills the window. */
@@ -163,6 +176,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   isVisible = () => this.#isVisible && !this.#isMinimized;
   isMinimized = () => this.#isMinimized;
   isMaximized = () => this.#isMaximized;
+  isFullScreen = () => this.#isFullScreen;
   isFocused = () => windows.focused() === this;
   isEnabled = () => this.#isEnabled;
   isModal = () => this.#options.modal === true;

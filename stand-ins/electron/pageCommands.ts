@@ -34,6 +34,9 @@ export abstract class PageCommands extends Emitter<WebContentsEvents> {
     );
   }
 
+  /** Of the system's dictionary, which no page here reaches. */
+  showDefinitionForSelection() {}
+
   stop() {
     this.tell(session => session.tell('Page.stopLoading'));
   }

@@ -18,6 +18,9 @@ export class NativeImage {
     return { width: this.#bitmap?.width ?? 0, height: this.#bitmap?.height ?? 0 };
   }
 
+  /** Only a system's bar makes something of it. */
+  setTemplateImage(_isTemplate: boolean) {}
+
   toBitmap(): Buffer {
     return Buffer.from(this.#bitmap?.data ?? []);
   }
