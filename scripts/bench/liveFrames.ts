@@ -8,7 +8,8 @@ import { median, timed } from '../timing.ts';
 const FRAMES = 20_000;
 const TENTH = FRAMES / 10;
 const ROUNDS = 9;
-const WARM_UP = 3;
+/** A long run comes to a process that has been at it for a while. */
+const WARM_UP = 15;
 
 const runId = 'run_7f3a9c21';
 const messageId = 'message_51b0';
