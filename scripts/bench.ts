@@ -28,10 +28,9 @@ function measureApart(file: string): boolean {
   return spawnSync(process.execPath, args, { stdio: 'inherit' }).status === 0;
 }
 
-const [first, second] = process.argv.slice(2);
-if (first === '--here') await measure(second ?? '');
+const wanted = process.argv.slice(2);
+if (wanted[0] === '--here') await measure(wanted[1] ?? '');
 else {
-  const wanted = process.argv.slice(2);
   const files = wanted.length > 0 ? wanted : globSync(join(root, 'scripts/bench/*.ts')).sort();
   const broken = files.filter(file => !measureApart(file));
   if (broken.length > 0) {
