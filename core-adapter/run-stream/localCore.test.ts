@@ -105,7 +105,8 @@ test('runs of every kind survive a cut of their line, many at once', async t => 
       assert.deepEqual(lasting(state), lasting(await whole), name);
       assert.equal(state.runs.get(asked.runId)?.pending, false, name);
       const lines = core.requests(runRoutes.stream).filter(({ path }) => path.includes(asked.runId));
-      assert.equal(lines.length, 3, name);
+      // Where Core leaves out events, it may take another line to learn that the run is over.
+      assert.ok(text === '/newer' ? lines.length >= 3 : lines.length === 3, `${name} ${lines.length}`);
     }),
   );
 });
