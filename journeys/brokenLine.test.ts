@@ -5,7 +5,8 @@ import { opening, reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { answersSeen, say, signIn, wholeAnswer } from './testing/person.ts';
 
-const text = Array.from({ length: 40 }, (_, at) => `第 ${at + 1} 句：答案一段一段地写出来，谁也不会丢。`).join('');
+const sentences = Array.from({ length: 40 }, (_, at) => `第 ${at + 1} 句：答案一段一段地写出来。`);
+const text = sentences.toSpliced(20, 0, '线路在这里中断。').join('');
 
 test('an answer whose line is cut inside a character grows on, and nothing appears twice', async () => {
   await using desk = await setUpDesk();
@@ -19,7 +20,7 @@ test('an answer whose line is cut inside a character grows on, and nothing appea
     yield* opening(turn);
     yield* reply(text);
   });
-  core.steer(runRoutes.stream, { cutWithin: '丢', times: 1 });
+  core.steer(runRoutes.stream, { cutWithin: '断', times: 1 });
   await say(page, '写长一点');
   const first = await core.requestTo(runRoutes.stream);
   assert.equal(await first.end, 'cut');
@@ -27,7 +28,7 @@ test('an answer whose line is cut inside a character grows on, and nothing appea
 
   assert.equal(await wholeAnswer(page), text);
   const stages = await seen();
-  assert.ok(stages.length > 10);
+  assert.ok(stages.some(stage => stage.length > 100 && !stage.includes('断')));
   for (const stage of stages) assert.ok(text.startsWith(stage), `It showed: ${stage}`);
   assert.deepEqual(
     stages,
