@@ -164,3 +164,20 @@ test('clearing all data takes along what the window had kept, and nothing when t
   await page.waitFor(() => localStorage.length === 0);
   await page.close();
 });
+
+test('the settings are left by Escape, back to the chat that was open', async () => {
+  const page = await pages.open({ scene: 'frame' });
+  const isTitled = (title: string) => page.waitFor(wanted => document.title === wanted, `${title} – VeskBrell`);
+  await page.click('[data-conversation="c1"]');
+  await page.emit('app:menuCommand', { command: 'openSettings' });
+  await isTitled('Settings');
+  await page.waitFor(() => document.activeElement?.textContent === 'General');
+  await page.click({ role: 'combobox', name: 'Language' });
+  await page.waitFor(() => document.querySelector('[role="listbox"][data-open]') !== null);
+  await page.press('Escape');
+  await page.waitFor(() => document.querySelector('[role="listbox"][data-open]') === null);
+  await isTitled('Settings');
+  await page.press('Escape');
+  await isTitled('Tidy up the Downloads folder');
+  await page.close();
+});

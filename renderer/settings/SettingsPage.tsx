@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, Suspense, useLayoutEffect, useRef } from 'react';
+import { type ComponentType, lazy, type RefObject, Suspense, useEffect, useLayoutEffect, useRef } from 'react';
 import { AccountPage } from '../account/AccountPage.tsx';
 import { ModelsPage } from '../account/models/ModelsPage.tsx';
 import { PlanPage } from '../account/plan/PlanPage.tsx';
@@ -14,6 +14,7 @@ import {
   ShieldIcon,
   UserIcon,
 } from '../design/icons.tsx';
+import { offerFocus } from '../design/offerFocus.ts';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { PageHeader } from '../frame/PageHeader.tsx';
 import { useStore } from '../state/createStore.ts';
@@ -42,6 +43,19 @@ const PAGES: Readonly<Record<SettingsTab, readonly [icon: Icon, page: ComponentT
 /** Core asks for more than a role; this only spares others a page that refuses them. */
 const ADMINISTRATORS: ReadonlySet<unknown> = new Set(['admin', 'superadmin']);
 
+/** Escape leads back, unless it is meant for a field or for something that is open over the page. */
+function useEscape(page: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const onKeyDown = ({ key, target, defaultPrevented }: KeyboardEvent) => {
+      if (key !== 'Escape' || defaultPrevented || !(target instanceof Element)) return;
+      const isHere = target === document.body || page.current?.contains(target);
+      if (isHere && !target.matches('input, textarea')) route.backToChat();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [page]);
+}
+
 export default function SettingsPage({ tab }: { tab: SettingsTab }) {
   const t = useWords(settingsWords);
   const isAdmin = useStore(session, ({ user }) => ADMINISTRATORS.has(user?.['role']));
@@ -57,9 +71,14 @@ export default function SettingsPage({ tab }: { tab: SettingsTab }) {
     scroller.current?.scrollTo(0, 0);
     nav.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest', inline: 'center' });
   }, [shown]);
+  useLayoutEffect(() => {
+    // At a restart nobody has come here by a choice.
+    if (navigator.userActivation.hasBeenActive) offerFocus(nav.current?.querySelector<HTMLElement>('[aria-current]'));
+  }, []);
+  useEscape(scroller);
   return (
     <>
-      <PageHeader title={t.settings} />
+      <PageHeader title={t.settings} back={route.backToChat} />
       <div className="SettingsPage" ref={scroller}>
         <div className="SettingsPage-columns">
           <nav className="SettingsPage-nav" aria-label={t.settings} ref={nav}>

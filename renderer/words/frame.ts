@@ -40,6 +40,7 @@ export const frameWords = {
   notPinned: { zh: (title: string) => `“${title}”没有改动。`, en: (title: string) => `“${title}” was not changed.` },
   notDeleted: { zh: (title: string) => `“${title}”没有删除。`, en: (title: string) => `“${title}” was not deleted.` },
 
+  backToChat: { zh: '返回对话', en: 'Back to the chat' },
   account: { zh: '账号', en: 'Account' },
   settings: { zh: '设置', en: 'Settings' },
   signOut: { zh: '退出登录', en: 'Sign out' },
