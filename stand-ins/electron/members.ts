@@ -7,6 +7,8 @@ import type { ipcMain } from './ipcMain.ts';
 import type { IpcRenderer, PreloadModule } from './page/preloadWorld.ts';
 import type { WebContentsEvents } from './pageEvents.ts';
 import type { Session, SessionEvents } from './session.ts';
+import type * as surfaces from './surfaces/index.ts';
+import type { loginItem } from './surfaces/system.ts';
 import type { WebContents } from './webContents.ts';
 import type { WebRequest } from './webRequest.ts';
 
@@ -43,6 +45,26 @@ export type OfferedMembers = [
   None<Unknown<IpcRenderer, Electron.IpcRenderer>>,
   None<Unknown<PreloadModule['contextBridge'], Electron.ContextBridge>>,
   None<Unknown<PreloadModule['webUtils'], Electron.WebUtils>>,
+  None<Unknown<typeof surfaces, typeof Electron, 'ClipboardItem'>>,
+  None<Unknown<typeof surfaces.clipboard, Electron.Clipboard>>,
+  None<Unknown<surfaces.ClipboardItem, Electron.ClipboardItem>>,
+  None<Unknown<typeof surfaces.dialog, Electron.Dialog>>,
+  None<Unknown<surfaces.Menu, Electron.Menu>>,
+  None<Unknown<typeof surfaces.Menu, typeof Electron.Menu>>,
+  None<Unknown<surfaces.MenuItem, Electron.MenuItem>>,
+  None<Unknown<surfaces.NativeImage, Electron.NativeImage>>,
+  None<Unknown<typeof surfaces.nativeImage, typeof Electron.NativeImage>>,
+  None<Unknown<typeof surfaces.nativeTheme, Electron.NativeTheme>>,
+  None<Unknown<typeof surfaces.net, Electron.Net>>,
+  None<Unknown<surfaces.Notification, Electron.Notification>>,
+  None<Unknown<typeof surfaces.Notification, typeof Electron.Notification>>,
+  None<Unknown<typeof surfaces.powerMonitor, Electron.PowerMonitor>>,
+  None<Unknown<typeof surfaces.safeStorage, Electron.SafeStorage>>,
+  None<Unknown<typeof surfaces.screen, Electron.Screen>>,
+  None<Unknown<typeof surfaces.shell, Electron.Shell>>,
+  None<Unknown<typeof surfaces.systemPreferences, Electron.SystemPreferences>>,
+  None<Unknown<surfaces.Tray, Electron.Tray>>,
+  None<Unknown<typeof loginItem, Electron.App>>,
 ];
 
 type OfPage = 'opened' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
