@@ -45,7 +45,7 @@ export type OfferedMembers = [
   None<Unknown<IpcRenderer, Electron.IpcRenderer>>,
   None<Unknown<PreloadModule['contextBridge'], Electron.ContextBridge>>,
   None<Unknown<PreloadModule['webUtils'], Electron.WebUtils>>,
-  None<Unknown<typeof surfaces, typeof Electron, 'ClipboardItem'>>,
+  None<Unknown<typeof surfaces, typeof Electron>>,
   None<Unknown<typeof surfaces.clipboard, Electron.Clipboard>>,
   None<Unknown<surfaces.ClipboardItem, Electron.ClipboardItem>>,
   None<Unknown<typeof surfaces.dialog, Electron.Dialog>>,
