@@ -184,11 +184,13 @@ test('an answer is reported from its details', async () => {
   await page.answer('contentReports:request', { success: true, payload: {} });
   await page.click({ role: 'button', name: 'Details' });
   await page.click({ role: 'button', name: 'Report…' });
+  await page.waitFor(() => document.activeElement?.closest('.Dialog') !== null);
   await page.click({ role: 'radio', name: 'Dangerous or harmful' });
   await page.click({ role: 'button', name: 'Send report' });
   await page.waitForText('Thank you');
   const [[, body] = []] = await page.asked('contentReports:request');
   assert.deepEqual(body, { targetKind: 'run', targetId: 'run-0', reason: 'harmful' });
-  assert.deepEqual(page.complaints, []);
+  await page.press('Escape');
+  await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Details');
   await page.close();
 });

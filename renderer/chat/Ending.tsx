@@ -5,6 +5,7 @@ import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import './Ending.css';
+import { sentences } from './figures.ts';
 import { useSpeech } from './useSpeech.ts';
 
 const readError = orNull(record({ code: orNull(text(160)), message: orNull(text(2_000)) }));
@@ -22,7 +23,8 @@ export interface EndingProps {
 
 /** How the run ended, where that is not simply well: with its reason, and what can be done. */
 export function Ending({ run, onAskAgain }: EndingProps) {
-  const { t } = useSpeech();
+  const speech = useSpeech();
+  const { t } = speech;
   if (run.status === 'failed' || run.status === 'timed_out') {
     const error = errorOf(run);
     const action = onAskAgain && (
@@ -33,8 +35,7 @@ export function Ending({ run, onAskAgain }: EndingProps) {
     return (
       <div className="Ending">
         <Notice kind="warning" code={error?.message ? null : error?.code} action={action}>
-          {run.status === 'failed' ? t.failed : t.timedOut}
-          {error?.message && ` ${error.message}`}
+          {sentences([run.status === 'failed' ? t.failed : t.timedOut, error?.message], speech)}
         </Notice>
       </div>
     );

@@ -1,5 +1,5 @@
 import { Popover } from '@base-ui/react/popover';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { InfoIcon } from '../design/icons.tsx';
 import { later, useLater } from '../state/later.ts';
@@ -20,14 +20,25 @@ export function MessageDetails({ chatId, message, onReport }: MessageDetailsProp
   const { t } = useSpeech();
   const [isOpen, setOpen] = useState(false);
   const facts = useLater(messageFacts, isOpen);
+  const wantsToReport = useRef(false);
+  const onSettled = () => {
+    // Not before this is closed and has given the focus back.
+    if (!isOpen && wantsToReport.current) onReport();
+    wantsToReport.current = false;
+  };
   return (
-    <Popover.Root open={isOpen} onOpenChange={setOpen}>
+    <Popover.Root open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={onSettled}>
       <Popover.Trigger render={<IconButton size="small" icon={InfoIcon} label={t.details} />} />
       <Popover.Portal>
         <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
           <Popover.Popup className="MessageDetails" aria-label={t.details}>
             {facts && <facts.MessageFacts chatId={chatId} message={message} />}
-            <Popover.Close className="MessageDetails-report" onClick={onReport}>
+            <Popover.Close
+              className="MessageDetails-report"
+              onClick={() => {
+                wantsToReport.current = true;
+              }}
+            >
               {t.report}
             </Popover.Close>
           </Popover.Popup>

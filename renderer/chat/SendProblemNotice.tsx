@@ -8,13 +8,15 @@ import { route } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import type { SendProblem } from './chatState.ts';
+import { sentences } from './figures.ts';
 import { chats } from './stores.ts';
 import { useSpeech } from './useSpeech.ts';
 import type { Speech } from './work/lines.ts';
 
 const OFFLINE: ReadonlySet<unknown> = new Set(['core_unreachable', 'conversation_ended', 'assistant_run_unreadable']);
 
-function quotaWords(refusal: AssistantRunQuotaRefusal, { t, language }: Speech): string {
+function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
+  const { t, language } = speech;
   const { exhausted, requiredTier, windowResetAt, weekResetAt } = refusal;
   const what = requiredTier ? t.quotaTier : exhausted === 'week' ? t.quotaWeek : t.quotaWindow;
   const at = requiredTier ? null : exhausted === 'week' ? weekResetAt : windowResetAt;
@@ -25,7 +27,7 @@ function quotaWords(refusal: AssistantRunQuotaRefusal, { t, language }: Speech):
     hour: 'numeric',
     minute: '2-digit',
   });
-  return `${what} ${t.quotaAgain(when)}`;
+  return sentences([what, t.quotaAgain(when)], speech);
 }
 
 function wordsOf({ error, errorCode, unsettled }: SendProblem, t: Speech['t']): string {

@@ -43,6 +43,7 @@ export function ConversationRow(props: ConversationRowProps) {
         type="button"
         className="ConversationRow-title"
         data-conversation={conversation.id}
+        title={title}
         tabIndex={isTabStop ? 0 : -1}
         aria-current={isOpen ? 'page' : undefined}
         disabled={isLeaving}

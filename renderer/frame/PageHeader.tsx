@@ -10,7 +10,7 @@ import './PageHeader.css';
 import { toggleSidebar, useSidebar } from './sidebarPlace.ts';
 
 export interface PageHeaderProps {
-  title: ReactNode;
+  title: string;
   /** Where the page leads back to, if anywhere. */
   back?: () => void;
   /** Buttons at the end. */
@@ -31,7 +31,9 @@ export function PageHeader({ title, back, children }: PageHeaderProps) {
         </>
       )}
       {back && <IconButton icon={ArrowLeftIcon} label={t.backToChat} shortcut="Escape" onClick={back} />}
-      <h1 className="PageHeader-title">{title}</h1>
+      <h1 className="PageHeader-title" title={title}>
+        {title}
+      </h1>
       {isOffline && (
         <p className="PageHeader-offline" role="status">
           <OfflineIcon />

@@ -48,7 +48,7 @@ export const chatWords = {
   quotaWindow: { zh: '这段时间的额度已经用完。', en: 'You’ve used what your plan gives for now.' },
   quotaWeek: { zh: '本周的额度已经用完。', en: 'You’ve used this week’s allowance.' },
   quotaTier: { zh: '你的套餐不包含这个功能。', en: 'Your plan doesn’t include this.' },
-  quotaAgain: { zh: (when: string) => `${when}恢复。`, en: (when: string) => `It’s back ${when}.` },
+  quotaAgain: { zh: (when: string) => `${when} 恢复。`, en: (when: string) => `It’s back ${when}.` },
   plans: { zh: '查看套餐', en: 'See plans' },
   notStopped: { zh: '没能停止回答，请再试一次。', en: 'The answer couldn’t be stopped. Please try again.' },
 
