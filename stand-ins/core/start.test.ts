@@ -15,7 +15,7 @@ async function freePort(): Promise<number> {
   return port;
 }
 
-test('two starts share one Core, which outlives the one that opened it', async t => {
+test('two starts share one Core, which outlives the one that opened it', { timeout: 60_000 }, async t => {
   const folder = mkdtempSync(join(tmpdir(), 'started-core-'));
   t.after(() => rmSync(folder, { recursive: true, force: true }));
   const ports = { bff: await freePort(), gateway: await freePort() };
