@@ -130,6 +130,7 @@ test('a lost network is told, and what is missing comes by itself when it is bac
 test('who asks for a new chat can write at once, also where one is open', async () => {
   const page = await pages.open({ scene: 'chat-new' });
   await hasFocus(page, 'textarea');
+  await appears(page, '.ModelMenu-trigger');
   await page.press('Tab');
   await hasFocus(page, '.ModelMenu-trigger');
   await page.emit('app:menuCommand', { command: 'newChat' });
