@@ -51,14 +51,12 @@ export const ChevronRightIcon = icon('M6 4l4 4-4 4');
 export const ChevronUpDownIcon = icon('M5 6l3-3 3 3', 'M5 10l3 3 3-3');
 export const ClockIcon = icon(circle(8, 8, 6), 'M8 4.8V8l2.2 1.5');
 export const CloseIcon = icon('M4 4l8 8', 'M12 4l-8 8');
-export const CodeIcon = icon('M5.5 4.5 2 8l3.5 3.5', 'M10.5 4.5 14 8l-3.5 3.5');
 export const CopyIcon = icon(
   box(5.5, 5.5, 8, 8),
   'M3.4 10.5H3A1.5 1.5 0 0 1 1.5 9V4A1.5 1.5 0 0 1 3 2.5h5A1.5 1.5 0 0 1 9.5 4v-.4',
 );
 export const DeviceIcon = icon(box(3, 3, 10, 7.2), 'M1.5 12.8h13');
 export const DownloadIcon = icon('M8 2.5v7.5', 'M4.8 7 8 10.2 11.2 7', 'M2.8 13.2h10.4');
-export const EditIcon = icon('M10.6 2.9l2.5 2.5-7.6 7.6-3.1.6.6-3.1z', 'M9.2 4.3l2.5 2.5');
 export const ExternalIcon = icon(
   'M9.5 2.5h4v4',
   'M13.3 2.7 7.6 8.4',
@@ -77,9 +75,6 @@ export const FileIcon = icon(
   'M9 1.8H4.5A1.5 1.5 0 0 0 3 3.3v9.4a1.5 1.5 0 0 0 1.5 1.5h7a1.5 1.5 0 0 0 1.5-1.5V5.8z',
   'M9 1.8v4h4',
 );
-export const FolderIcon = icon(
-  'M1.8 4.3a1.5 1.5 0 0 1 1.5-1.5h2.9l1.6 1.8h4.9a1.5 1.5 0 0 1 1.5 1.5v5.6a1.5 1.5 0 0 1-1.5 1.5H3.3a1.5 1.5 0 0 1-1.5-1.5z',
-);
 export const GearIcon = icon(
   'M2 4.5h6',
   'M11.5 4.5H14',
@@ -97,9 +92,7 @@ export const GripIcon = icon('M6 4h.01', 'M10 4h.01', 'M6 8h.01', 'M10 8h.01', '
 export const HelpIcon = icon(circle(8, 8, 6), 'M6.2 6.4a1.8 1.8 0 1 1 2.7 1.6c-.6.3-.9.7-.9 1.3', 'M8 11.3v.1');
 export const ImageIcon = icon(box(2, 2.5, 12, 11), circle(5.7, 6, 1.1), 'M2.3 11.7l3.5-3.2 2.4 2 2.6-2.7 3 3');
 export const InfoIcon = icon(circle(8, 8, 6), 'M8 7.4v3.5', 'M8 5.1v.1');
-export const KeyIcon = icon(circle(5.3, 10.7, 3), 'M7.5 8.5l5.7-5.7', 'M10.8 5.2l2 2');
 export const ListIcon = icon('M5.5 4h8', 'M5.5 8h8', 'M5.5 12h8', 'M2.5 4h.1', 'M2.5 8h.1', 'M2.5 12h.1');
-export const MailIcon = icon(box(1.8, 3.3, 12.4, 9.4), 'M2.2 4.2 8 8.7l5.8-4.5');
 export const ModelIcon = icon(
   box(4.2, 4.2, 7.6, 7.6),
   'M6.3 1.8v2.4',
@@ -111,7 +104,6 @@ export const ModelIcon = icon(
   'M11.8 6.3h2.4',
   'M11.8 9.7h2.4',
 );
-export const MoonIcon = icon('M13.5 9.3A5.7 5.7 0 0 1 6.7 2.5a5.7 5.7 0 1 0 6.8 6.8z');
 export const MoreIcon = icon('M3.5 8h.01', 'M8 8h.01', 'M12.5 8h.01');
 export const NewChatIcon = icon(
   'M7.5 2.8H4.3a1.5 1.5 0 0 0-1.5 1.5v7.4a1.5 1.5 0 0 0 1.5 1.5h7.4a1.5 1.5 0 0 0 1.5-1.5V8.5',
@@ -125,20 +117,8 @@ export const OfflineIcon = icon(
   'M8 12.2v.1',
   'M2.5 2.5l11 11',
 );
-export const PaperclipIcon = icon(
-  'M13 7.3l-5.3 5.3a3.3 3.3 0 0 1-4.7-4.7l5.6-5.6a2.2 2.2 0 0 1 3.1 3.1L6.2 10.9a1.1 1.1 0 0 1-1.6-1.6l4.9-4.9',
-);
-export const PauseIcon = icon('M5.5 3.5v9', 'M10.5 3.5v9');
 export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
-export const PinIcon = icon('M6 2.3h4', 'M6.5 2.3v4L4.3 8.8h7.4L9.5 6.3v-4', 'M8 8.8v5');
-export const PlayIcon = icon('M5 3.2v9.6l7.5-4.8z');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
-export const RefreshIcon = icon(
-  'M13.3 6.5A5.6 5.6 0 0 0 3 5.5',
-  'M2.8 2.7v3h3',
-  'M2.7 9.5a5.6 5.6 0 0 0 10.3 1',
-  'M13.2 13.3v-3h-3',
-);
 export const SearchIcon = icon(circle(7, 7, 4.5), 'M10.4 10.4l3.3 3.3');
 export const ShieldIcon = icon('M8 1.8l5.3 1.9v4c0 3-2 5.3-5.3 6.5-3.3-1.2-5.3-3.5-5.3-6.5v-4z');
 export const SidebarIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M6.2 2.8v10.4');
@@ -148,17 +128,6 @@ export const SignOutIcon = icon(
   'M10.7 5.2 13.5 8l-2.8 2.8',
 );
 export const StopIcon = icon(box(4, 4, 8, 8, 1));
-export const SunIcon = icon(
-  circle(8, 8, 2.8),
-  'M8 1.5v1',
-  'M8 13.5v1',
-  'M1.5 8h1',
-  'M13.5 8h1',
-  'M3.4 3.4l.7.7',
-  'M11.9 11.9l.7.7',
-  'M12.6 3.4l-.7.7',
-  'M4.1 11.9l-.7.7',
-);
 export const TerminalIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M4.5 6l2.2 2-2.2 2', 'M8.5 10.3h3');
 export const ToolIcon = icon(
   'M9.7 3.2a3.3 3.3 0 0 1 3.7-.7l-2 2 .1 1.6 1.5 0 1.9-1.9a3.3 3.3 0 0 1-4.5 4.2l-4.8 4.8a1.5 1.5 0 0 1-2.2-2.2l4.8-4.8a3.3 3.3 0 0 1 1.5-3z',
