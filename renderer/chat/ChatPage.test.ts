@@ -178,7 +178,7 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await page.close();
 });
 
-test('an answer is reported from its details', async () => {
+test('an answer is reported from its details, and by a right click', async () => {
   const page = await pages.open({ scene: 'chat' });
   await shown(page);
   await page.answer('contentReports:request', { success: true, payload: {} });
@@ -192,5 +192,9 @@ test('an answer is reported from its details', async () => {
   assert.deepEqual(body, { targetKind: 'run', targetId: 'run-0', reason: 'harmful' });
   await page.press('Escape');
   await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Details');
+
+  await page.answer('contextMenu:popup', 'report');
+  await page.click('[aria-label="Assistant"] p', { button: 'right' });
+  await page.waitForText('Report this answer');
   await page.close();
 });

@@ -39,6 +39,13 @@ export const madeUpList = (language: Language): ConversationSession[] => [
 const open = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
 const running = { sessionId: 'c1', runId: 'r1', messageId: '', requestId: '', run: { status: 'executing' } };
 
+/** To a conversation without opening it. */
+const toRow = [
+  { wait: 500 },
+  { click: '.Sidebar-search > input' },
+  ...Array.from({ length: 3 }, () => ({ press: 'ArrowDown' })),
+];
+
 export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
@@ -51,7 +58,7 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     }),
   },
   'frame-account-menu': { steps: [{ click: '.AccountButton' }, { press: 'ArrowDown' }] },
-  'frame-rename': { kept: open, steps: [{ click: '[data-conversation="c2"]' }, { press: 'F2' }] },
+  'frame-rename': { kept: open, steps: [...toRow, { press: 'F2' }] },
   'frame-search': { kept: open, steps: [{ click: '.Sidebar-search > input' }, { type: 'e' }, { press: 'ArrowDown' }] },
   'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
   'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },
@@ -62,7 +69,7 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
   'frame-not-deleted': {
     kept: open,
     answers: () => ({ 'conversation:delete': () => ({ success: false, error: 'fetch failed' }) }),
-    steps: [{ click: '[data-conversation="c1"]' }, { press: 'Delete' }],
+    steps: [...toRow, { press: 'Delete' }],
   },
   'frame-fault': {
     answers: () => ({ 'auth:getUser': () => ({ user: { id: 'lena', name: 5 } }) as never }),
