@@ -43,6 +43,8 @@ export interface PlayedChatsOptions {
   history?: readonly string[];
   /** Facts of the run of each of those answers, by its place. */
   runs?: Readonly<Record<number, JsonRecord>>;
+  /** Facts of single messages, by their place. */
+  messages?: Readonly<Record<number, JsonRecord>>;
   /** Frames that come each second; 0 plays a run at once. */
   pace?: number;
 }
@@ -66,7 +68,13 @@ interface Told {
   conversationSeq: number;
 }
 
-export function playedChats({ language, history = [], runs = {}, pace = 60 }: PlayedChatsOptions): FakeAnswers {
+export function playedChats({
+  language,
+  history = [],
+  runs = {},
+  messages: more = {},
+  pace = 60,
+}: PlayedChatsOptions): FakeAnswers {
   const chats = createHeldConversations({
     send: (channel, payload) => pageFake().emit(channel, structuredClone(payload) as never),
     clock: systemClock,
@@ -90,7 +98,10 @@ export function playedChats({ language, history = [], runs = {}, pace = 60 }: Pl
       const run = `run-${Math.floor(seq / 2)}`;
       const role = seq % 2 === 0 ? 'user' : 'assistant';
       const createdAt = iso(begun + seq * 60_000);
-      return { messageId: `${run}-${role}`, runId: run, role, content, createdAt, conversationSeq: seq + 1 };
+      return {
+        ...{ messageId: `${run}-${role}`, runId: run, role, content, createdAt, conversationSeq: seq + 1 },
+        ...more[seq],
+      };
     });
     const ofPage = messages
       .filter(({ role }) => role === 'user')

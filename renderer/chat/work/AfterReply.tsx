@@ -47,14 +47,16 @@ export function AfterReply({ message, live }: AfterReplyProps) {
         <NextAction key={JSON.stringify(action)} {...action} />
       ))}
       {unregistered.length > 0 && (
-        <Disclosure icon={InfoIcon} title={t.unregistered}>
-          {unregistered.map((passage, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the passages stand where they are.
-            <p key={at} className="Work-text">
-              {passage}
-            </p>
-          ))}
-        </Disclosure>
+        <div className="Unregistered">
+          <Disclosure icon={InfoIcon} title={t.unregistered}>
+            {unregistered.map((passage, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the passages stand where they are.
+              <p key={at} className="Work-text">
+                {passage}
+              </p>
+            ))}
+          </Disclosure>
+        </div>
       )}
     </>
   );

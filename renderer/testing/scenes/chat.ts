@@ -101,6 +101,14 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
+  'chat-report': chat([
+    { click: '[data-shown] .Reply-actions > :last-child' },
+    { click: '.MessageDetails-report' },
+    { wait: 300 },
+  ]),
+  'chat-unregistered': chat([{ click: '.Unregistered button' }], {
+    messages: { 3: { provenance: { v: 1, segments: [{ kind: 'model', callId: 'call', range: [0, 40] }] } } },
+  }),
   'chat-long-question': chat([], {
     history: [
       LONG,
