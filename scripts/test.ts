@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process';
 import { globSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
-import { resolve, sep } from 'node:path';
+import { join, resolve, sep } from 'node:path';
 
 const wanted = process.argv.slice(2);
 const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1;
@@ -25,12 +25,12 @@ if (files.length === 0) {
 }
 
 const runner = ['--import', './scripts/loadTsx.mjs', '--test', '--test-reporter=./scripts/reporter.ts'];
-const journeys = files.filter(file => file.startsWith(`journeys${sep}`));
-const modules = files.filter(file => !journeys.includes(file));
+/** Tests here start browsers, which need the processor to themselves: people do not click before they see. */
+const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
+const opensBrowsers = (file: string) => inBrowsers.some(folder => isUnder(file, folder));
 const rounds: [string[], number][] = [
-  [modules, availableParallelism()],
-  // Each journey starts a browser and the whole application.
-  [journeys, Math.max(1, Math.floor(availableParallelism() / 4))],
+  [files.filter(file => !opensBrowsers(file)), availableParallelism()],
+  [files.filter(opensBrowsers), Math.max(1, Math.floor(availableParallelism() / 3))],
 ];
 let status = 0;
 for (const [some, atOnce] of rounds) {

@@ -175,7 +175,8 @@ test('the settings are left by Escape, back to the chat that was open', async ()
   await page.click({ role: 'combobox', name: 'Language' });
   await page.waitFor(() => document.querySelector('[role="listbox"][data-open]') !== null);
   await page.press('Escape');
-  await page.waitFor(() => document.querySelector('[role="listbox"][data-open]') === null);
+  // The key is the page's again once the focus is back in it.
+  await page.waitFor(() => document.activeElement?.matches('button[role="combobox"]') === true);
   await isTitled('Settings');
   await page.press('Escape');
   await isTitled('Tidy up the Downloads folder');
