@@ -58,7 +58,7 @@ export const UI_NUMBER_FORMAT = /^(?:percent|bytes|fixed:[0-6]|currency:[A-Z]{3}
 /** A calendar date, or a date and a time to the minute. */
 export const ISO_DATE_OR_MINUTE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])(?:T(?:[01]\d|2[0-3]):[0-5]\d)?$/; // Core's contract
 
-/** The kinds that contract v1.1 added. Their data always lie in the spec. */
+/** The kinds that contract v1.1 added. Their data always lie in their `spec`. */
 export const UI_SPEC_KINDS_V11_NEW = ['calc', 'checklist', 'timeline', 'compare', 'steps', 'group'] as const;
 
 /** Letters of any script: the model names the columns after the data. */
