@@ -24,6 +24,7 @@ test('a write state reads only when all of it agrees', () => {
     unknown,
     { ...partial, complete: false, unknownReasons: ['newer_reason'] },
     { ...partial, files: [] },
+    { ...partial, files: [{ ...file, path: 'src/a copy ' }] },
   ];
   for (const value of good) assert.deepEqual(readDeviceProjectEditWriteState(value), value);
   const refused = [

@@ -7,7 +7,7 @@ import {
   DEVICE_RUN_REVERT_LIMITS,
   DEVICE_RUN_REVERT_TYPE,
 } from '../../core-contracts/artifact-workspace/deviceProjectEdit.ts';
-import { projectPath } from '../../core-contracts/artifact-workspace/projectPath.ts';
+import { relativePath } from '../../core-contracts/artifact-workspace/projectPath.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { exact, list, nullable, optional, orNull, type Read, to, where } from '../../shared/reading/read.ts';
 import { bool, code, count, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
@@ -21,7 +21,7 @@ const writeState = where(
     knownFileCount: int(0, limits.count),
     files: list(
       exact({
-        path: nullable(projectPath(limits.pathChars)),
+        path: nullable(relativePath(limits.pathChars)),
         action: oneOf(DEVICE_PROJECT_EDIT_WRITE_FILE_ACTIONS),
         changeId: nullable(id),
       }),

@@ -24,7 +24,7 @@ const runtime = {
   type: 'model_routing.selection.v1',
   product: 'veskline',
   productForm: 'veskline_web_workbench',
-  runtime: { runId: 'r1' },
+  runtime: { runId: 'r1', later: 'kept' },
   catalogVersion: 'model_catalog.v2',
   policyVersion: 'model_policy.v2',
   routeVersion: 'model_selection_route.v1',
@@ -35,7 +35,7 @@ const assistant = {
   type: 'model_routing.assistant_selection.v1',
   product: 'veskbrell',
   productForm: 'veskbrell_desktop_macos',
-  assistant: { conversationId: 'c1', runId: 'r1' },
+  assistant: { conversationId: 'c1', runId: 'r1', later: 'kept' },
   catalogVersion: 'assistant_catalog.v1',
   policyVersion: 'assistant_provider_policy.v1',
   routeVersion: 'assistant_model_selection_route.v1',
@@ -47,6 +47,7 @@ const receipt = { receiptId: `provider_receipt_${hex}` };
 const expired = { lifecycle: 'expired', terminalDecision: 'expired' };
 for (const [name, changes, places] of [
   ['just issued', {}, []],
+  ['decided by newer rules', { policyVersion: 'p9', routeVersion: 'r9' }, []],
   ['used', consumed, []],
   ['used, with a receipt', { ...consumed, ...receipt }, []],
   ['expired', expired, []],

@@ -2,21 +2,10 @@
  * A model that a person picked for one run. Core issues the selection for a short time, and it is used up when the model
  * is called.
  */
-import { exact, nullable, type Read, type Report, rules } from '../../shared/reading/read.ts';
-import { id, is, like, oneOf, time } from '../../shared/reading/values.ts';
+import { asSent, exact, nullable, type Read, type Report, record, rules } from '../../shared/reading/read.ts';
+import { canonical, id, is, like, oneOf, time } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';
-import {
-  ASSISTANT_CATALOG_VERSION,
-  ASSISTANT_MODEL_SELECTION_V1_AUTHORIZATION_VERSION,
-  ASSISTANT_MODEL_SELECTION_V1_ROUTE_VERSION,
-  ASSISTANT_PROVIDER_POLICY_VERSION,
-  CATALOG_MODEL_ID,
-  MODEL_ROLES,
-  MODEL_ROUTING_V2_CATALOG_VERSION,
-  MODEL_ROUTING_V2_POLICY_VERSION,
-  MODEL_SELECTION_V1_AUTHORIZATION_VERSION,
-  MODEL_SELECTION_V1_ROUTE_VERSION,
-} from './modelValues.ts';
+import { CATALOG_MODEL_ID, MODEL_ROLES } from './modelValues.ts';
 import { ASSISTANT_PRODUCT_FORMS, PRODUCT } from './values.ts';
 
 const runId = like(ID_FORMS.runId);
@@ -25,6 +14,13 @@ const ends = ['consumed', 'expired', 'rejected'] as const;
 const picked = {
   requestedModelId: modelId,
   resolvedModelId: modelId,
+};
+/** Of Core's own rules: a newer one must not make a selection unreadable. */
+const versions = {
+  catalogVersion: canonical(),
+  policyVersion: canonical(),
+  routeVersion: canonical(),
+  authorizationVersion: canonical(),
 };
 const lifetime = {
   lifecycle: oneOf(['issued', ...ends]),
@@ -61,14 +57,11 @@ export const RuntimeModelSelectionV1 = rules(
     contextId: id('context'),
     product: is('veskline'),
     productForm: is('veskline_web_workbench'),
-    runtime: exact({ runId }),
+    runtime: asSent(record({ runId })),
     ...picked,
     role: oneOf(MODEL_ROLES),
     decisionSource: is('user_picked'),
-    catalogVersion: is(MODEL_ROUTING_V2_CATALOG_VERSION),
-    policyVersion: is(MODEL_ROUTING_V2_POLICY_VERSION),
-    routeVersion: is(MODEL_SELECTION_V1_ROUTE_VERSION),
-    authorizationVersion: is(MODEL_SELECTION_V1_AUTHORIZATION_VERSION),
+    ...versions,
     ...lifetime,
   }),
   endsOnce,
@@ -81,14 +74,11 @@ export const AssistantModelSelectionV1 = rules(
     contextId: id('context'),
     product: is(PRODUCT),
     productForm: oneOf(ASSISTANT_PRODUCT_FORMS),
-    assistant: exact({ conversationId: like(ID_FORMS.conversationId), runId }),
+    assistant: asSent(record({ conversationId: like(ID_FORMS.conversationId), runId })),
     ...picked,
     role: oneOf([...MODEL_ROLES, 'video']),
     decisionSource: is('user_picked'),
-    catalogVersion: oneOf([ASSISTANT_CATALOG_VERSION]),
-    policyVersion: oneOf([ASSISTANT_PROVIDER_POLICY_VERSION]),
-    routeVersion: is(ASSISTANT_MODEL_SELECTION_V1_ROUTE_VERSION),
-    authorizationVersion: is(ASSISTANT_MODEL_SELECTION_V1_AUTHORIZATION_VERSION),
+    ...versions,
     ...lifetime,
   }),
   endsOnce,

@@ -51,10 +51,6 @@ export const MODEL_ROUTING_PREFERENCE_UNAVAILABLE_REASONS = [
 ] as const;
 
 /** What a selection for one run was decided by. */
-export const MODEL_ROUTING_V2_CATALOG_VERSION = 'model_catalog.v2';
-export const MODEL_ROUTING_V2_POLICY_VERSION = 'model_policy.v2';
-export const MODEL_SELECTION_V1_ROUTE_VERSION = 'model_selection_route.v1';
-export const MODEL_SELECTION_V1_AUTHORIZATION_VERSION = 'model_selection_authorization.v1';
 export const ASSISTANT_CATALOG_VERSION = 'assistant_catalog.v1';
 export const ASSISTANT_PROVIDER_POLICY_VERSION = 'assistant_provider_policy.v1';
 export const ASSISTANT_MODEL_SELECTION_V1_ROUTE_VERSION = 'assistant_model_selection_route.v1';
