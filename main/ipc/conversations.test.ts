@@ -126,5 +126,6 @@ test('a page that contradicts what is held changes nothing, and a stream that Co
   core.steer(conversationRoutes.hydrate, { body: { ok: true, conversationId: 'other' }, times: 1 });
   await assert.rejects(async () => handlers['conversation:loadMessages'](null, 'c'));
   assert.equal(chat.held.find('c')?.state, before);
-  assert.ok(log.lines.some(line => line.startsWith('warn: Assistant Run reconnect paused:')));
+  // The history does not wait for the streams that it picks up.
+  await t.waitFor(() => assert.ok(log.lines.some(line => line.startsWith('warn: Assistant Run reconnect paused:'))));
 });
