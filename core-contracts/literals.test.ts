@@ -10,8 +10,7 @@ import {
   webAuthRoutes,
 } from './account/routes.ts';
 import * as account from './account/values.ts';
-import { agentTaskRoutes } from './agent-tasks/routes.ts';
-import { artifactRoutes } from './artifact-workspace/routes.ts';
+import { artifactRoutes } from './artifacts/routes.ts';
 import { attachmentRoutes } from './attachments/routes.ts';
 import { commandRoutes } from './commands/routes.ts';
 import { conversationRoutes, subtaskRoutes } from './conversations/routes.ts';
@@ -20,10 +19,11 @@ import * as signed from './device-node/signedTexts.ts';
 import * as device from './device-node/values.ts';
 import * as headers from './headers.ts';
 import { hubRoutes } from './hub/routes.ts';
-import { localRunnerRoutes } from './local-runner/routes.ts';
 import type { AnyRoute } from './routes.ts';
 import { runGatewayRoutes, runRoutes } from './run-stream/routes.ts';
 import { RUN_STREAM_HEADERS } from './run-stream/values.ts';
+import { localRunnerRoutes } from './runner/routes.ts';
+import { agentTaskRoutes } from './tasks/routes.ts';
 
 const hex = 'abcdef0123456789abcdef0123456789';
 

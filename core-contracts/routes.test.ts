@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { conversationRoutes } from './conversations/routes.ts';
-import { localRunnerRoutes } from './local-runner/routes.ts';
 import { findRoute, RoutePathError, routes } from './routes.ts';
 import { runRoutes } from './run-stream/routes.ts';
+import { localRunnerRoutes } from './runner/routes.ts';
 
 test('what one side writes, the other reads back', () => {
   const path = conversationRoutes.list.path({ placement: `device:device_node_${'a'.repeat(32)}`, limit: 100 });

@@ -3,7 +3,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { deviceBffRoutes, deviceRoutes, signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
-import { generateIdentity } from '../main/device-node/deviceIdentityCore.ts';
+import { generateIdentity } from '../main/device-node/keys/deviceIdentityCore.ts';
 import type { LocalCore } from '../stand-ins/core/localCore.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';

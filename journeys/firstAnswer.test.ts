@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { signInAtPage } from '../stand-ins/core/signInPage.ts';
+import { signInAtPage } from '../stand-ins/core/account/signInPage.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 

@@ -1,7 +1,7 @@
 import './shell/scrubFirst.ts';
 import { dirname } from 'node:path';
-import { installDesktopClientContractHeader } from './ipc/clientContractHeader.ts';
-import { IPCManager } from './ipc/ipcManager.ts';
+import { IPCManager } from './hub/ipcManager.ts';
+import { installDesktopClientContractHeader } from './shared/core-requests/clientContractHeader.ts';
 import { runApplication } from './shell/application.ts';
 
 installDesktopClientContractHeader();

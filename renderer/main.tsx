@@ -2,8 +2,8 @@ import { createRoot } from 'react-dom/client';
 import './design/tokens.css';
 import './design/base.css';
 import { App } from './App.tsx';
-import { api } from './bridge.ts';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
+import { api } from './state/bridge.ts';
 import { startStores } from './state/stores.ts';
 
 const report = withoutRepeats(one => api.reportRendererError(one));

@@ -2,7 +2,7 @@
 import type { WindowChannel, WindowChannels } from './channels.ts';
 import type { EventPayload } from './eventPayloads.ts';
 import type { RendererEventChannel } from './events.ts';
-import type { Answer, Asked } from './request.ts';
+import type { Answer, Asked } from './requests/request.ts';
 
 type AreaOf<C> = C extends `${infer Area}:${string}` ? Area : never;
 /** `conversation:loadMessages` is `api.conversation.loadMessages(…)`. */

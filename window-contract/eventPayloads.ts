@@ -1,13 +1,13 @@
 /** What the events from the main process carry, by channel. A channel that is missing here brings `unknown`. */
 
-import type { AssistantRunTextSegmentsUpdate } from '../core-adapter/conversation-facts/assistantRunTextSegments.ts';
-import type { TimelineDiagnostic } from '../core-adapter/conversation-facts/timelineDiagnostics.ts';
-import type { AssistantRunWebpageDraftLive } from '../core-adapter/run-stream/assistantRunDraftDelta.ts';
-import type { ConversationBackgroundTaskChangedFrame } from '../core-adapter/run-stream/backgroundTaskChanged.ts';
+import type { AssistantRunTextSegmentsUpdate } from '../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import type { TimelineDiagnostic } from '../core-adapter/fact-forms/timelineDiagnostics.ts';
+import type { AssistantRunWebpageDraftLive } from '../core-adapter/run-stream/frames/assistantRunDraftDelta.ts';
+import type { ConversationBackgroundTaskChangedFrame } from '../core-adapter/run-stream/frames/backgroundTaskChanged.ts';
+import type { AssistantRunLiveProgressFrame } from '../core-adapter/run-stream/frames/runLiveProgress.ts';
+import type { RunStatusLine } from '../core-adapter/run-stream/frames/statusLine.ts';
+import type { AssistantRunStepProgress } from '../core-adapter/run-stream/frames/stepProgress.ts';
 import type { PresentedAssistantRun } from '../core-adapter/run-stream/presentMessage.ts';
-import type { AssistantRunLiveProgressFrame } from '../core-adapter/run-stream/runLiveProgress.ts';
-import type { RunStatusLine } from '../core-adapter/run-stream/statusLine.ts';
-import type { AssistantRunStepProgress } from '../core-adapter/run-stream/stepProgress.ts';
 import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turnLiveUpdates.ts';
 import type { AssistantRunUiComponentLiveUpdate } from '../core-adapter/ui-components/componentDrafts.ts';
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';

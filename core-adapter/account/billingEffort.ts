@@ -7,7 +7,7 @@ import { AssistantRunDurableEventV1 } from '../../core-contracts/assistant-run/e
 import { withhold } from '../../shared/reading/pinned.ts';
 import { ifReads, isRecord, type JsonRecord, type Read, record } from '../../shared/reading/read.ts';
 import { count, oneOf } from '../../shared/reading/values.ts';
-import { safeParsePinnedForwardCompatible } from '../run-stream/pinnedParse.ts';
+import { safeParsePinnedForwardCompatible } from '../fact-forms/pinnedParse.ts';
 
 const facts = { reasoningTokens: count, effortTier: oneOf(VESKBRELL_EFFORT_TIERS) };
 const effort = record({ reasoningTokens: ifReads(facts.reasoningTokens), effortTier: ifReads(facts.effortTier) });

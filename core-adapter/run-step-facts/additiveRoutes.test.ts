@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../core-contracts/assistant-run/additiveRoutes.ts';
 import { AssistantRunDurableEventV1 } from '../../core-contracts/assistant-run/events.ts';
-import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../core-contracts/run-step-facts/additiveRoutes.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   AssistantDocumentRouteDecisionContractError,

@@ -3,17 +3,18 @@
  * sent them; the contract's own checks are shown the same fact of a known route, which moves a run through the same
  * states.
  */
-import {
-  type DurableEnvelope,
-  PROGRESS_STEP_EVENT,
-  type ProgressStepEvent,
-} from '../../core-contracts/assistant-run/envelope.ts';
+
 import {
   ADDITIVE_ROUTES,
   type AdditiveRoute,
   PINNED_WEB_SEARCH_START,
   type ProviderStart,
-} from '../../core-contracts/run-step-facts/additiveRoutes.ts';
+} from '../../core-contracts/assistant-run/additiveRoutes.ts';
+import {
+  type DurableEnvelope,
+  PROGRESS_STEP_EVENT,
+  type ProgressStepEvent,
+} from '../../core-contracts/assistant-run/envelope.ts';
 import { withhold } from '../../shared/reading/pinned.ts';
 import {
   exact,
@@ -25,8 +26,8 @@ import {
   record,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, is, text } from '../../shared/reading/values.ts';
-import { isBrandTextV1 } from '../run-stream/brandText.ts';
-import { readEnvelope } from '../run-stream/observation.ts';
+import { isBrandTextV1 } from '../fact-forms/brandText.ts';
+import { readEnvelope } from '../fact-forms/observation.ts';
 import {
   parseAssistantRouteDecider,
   ROUTE_DECISION_EVENT,

@@ -4,7 +4,7 @@ import {
   APP_CROSS_CHAT_TOOL_NAMES,
   type AppToolName,
 } from '../../core-contracts/run-step-facts/appTools.ts';
-import type { Bilingual } from '../conversation-facts/forms.ts';
+import type { Bilingual } from '../fact-forms/forms.ts';
 import type { AssistantRunToolPreviewProbe } from './toolFacts.ts';
 
 type Words = Readonly<Bilingual>;

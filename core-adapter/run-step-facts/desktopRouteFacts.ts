@@ -37,9 +37,15 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, digest, int, is, number, oneOf, text, time } from '../../shared/reading/values.ts';
-import { among, bilingual, flag, items } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
-import { commandId, commandPlanId, deviceAttachmentId, deviceConfirmationId, deviceTaskId } from './forms.ts';
+import { among, bilingual, flag, items } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import {
+  commandId,
+  commandPlanId,
+  deviceAttachmentId,
+  deviceConfirmationId,
+  deviceTaskId,
+} from '../fact-forms/stepIds.ts';
 
 const limits = ASSISTANT_DESKTOP_CONTROL_LIMITS;
 const ordinal = int(1, limits.steps);

@@ -1,11 +1,12 @@
 /** A desktop run as the window shows it, folded from its facts. */
+
+import { stepRows } from '../fact-forms/stepRows.ts';
 import {
   type AssistantDesktopStepSummary,
   type AssistantRunDesktopPlanView,
   type AssistantRunDesktopStepView,
   readAssistantRunDesktopStep,
 } from './desktopRouteFacts.ts';
-import { stepRows } from './stepRows.ts';
 
 export interface AssistantDesktopStepGroup {
   ordinals: number[];

@@ -7,9 +7,9 @@ import {
 } from '../../core-contracts/run-step-facts/document.ts';
 import { isRecord, orNull, type Read, record, variants } from '../../shared/reading/read.ts';
 import { canonical, code, int, is, oneOf } from '../../shared/reading/values.ts';
-import { among } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
-import { stepRows } from './stepRows.ts';
+import { among } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import { stepRows } from '../fact-forms/stepRows.ts';
 
 const id = canonical(512);
 const failureCode = orNull(code(160));

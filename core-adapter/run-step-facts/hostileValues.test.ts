@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import type { Script, Turn } from '../../stand-ins/core/runs/script.ts';
 import { SCRIPTS } from '../../stand-ins/core/runs/scripts.ts';
-import { readLocalFact } from '../run-stream/eventReaders.ts';
+import { readLocalFact } from '../run-stream/state/eventReaders.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 
 const hostile: unknown[] = [

@@ -2,7 +2,7 @@
 import {
   IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES,
   type InAppBrowserPageClass,
-} from '../../core-contracts/run-step-facts/browserAction.ts';
+} from '../../core-contracts/run-step-facts/browser/browserAction.ts';
 import {
   ASSISTANT_RUN_SSH_FACT_STATES,
   ASSISTANT_RUN_SSH_FACT_TOOLS,
@@ -21,8 +21,8 @@ import {
 } from '../../core-contracts/run-step-facts/networkSession.ts';
 import { exact, list, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, canonical, int, is, like, line, oneOf, time } from '../../shared/reading/values.ts';
-import { attachmentId } from '../conversation-facts/forms.ts';
-import { browserPageShape } from './browserFacts.ts';
+import { attachmentId } from '../fact-forms/forms.ts';
+import { browserPageShape } from './browser/browserFacts.ts';
 
 const sessionCode = like(SESSION_CODE);
 const message = nullable(canonical(SESSION_MESSAGE_MAX));

@@ -34,7 +34,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, count, cut, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
-import { bilingual, keptKeys, ofStep, orNone, safeCode, tolerant } from '../conversation-facts/forms.ts';
+import { bilingual, keptKeys, ofStep, orNone, safeCode, tolerant } from '../fact-forms/forms.ts';
 
 export * from '../../core-contracts/run-step-facts/previewService.ts';
 

@@ -2,8 +2,9 @@
  * The stages in which Core changes several files of a project. They report and never decide, so only their identity is
  * strict: whatever else does not read is missing alone.
  */
-import { projectPath } from '../../core-contracts/artifact-workspace/projectPath.ts';
+
 import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { projectPath } from '../../core-contracts/projects/projectPath.ts';
 import {
   ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES,
   ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS,
@@ -44,11 +45,18 @@ import {
   text,
   time,
 } from '../../shared/reading/values.ts';
-import { readDeviceProjectEditWriteState } from '../artifact-workspace/deviceProjectEditWriteState.ts';
-import { flag, items } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
-import { readAssistantAgentNextActions, readAssistantAgentVerificationGaps } from './agentNextActions.ts';
-import { checkpointId, commandId, commandPlanId, deviceConfirmationId, deviceNodeId, deviceTaskId } from './forms.ts';
+import { readDeviceProjectEditWriteState } from '../artifacts/deviceProjectEditWriteState.ts';
+import { flag, items } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import {
+  checkpointId,
+  commandId,
+  commandPlanId,
+  deviceConfirmationId,
+  deviceNodeId,
+  deviceTaskId,
+} from '../fact-forms/stepIds.ts';
+import { readAssistantAgentNextActions, readAssistantAgentVerificationGaps } from './agent-task/agentNextActions.ts';
 
 const limits = ASSISTANT_PROJECT_EDIT_LIMITS;
 const path = projectPath(limits.path);

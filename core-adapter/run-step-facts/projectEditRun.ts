@@ -3,14 +3,14 @@ import {
   ASSISTANT_PROJECT_EDIT_REJECTED_CODES,
   type AssistantRunProjectEditStepId,
 } from '../../core-contracts/run-step-facts/projectEdit.ts';
-import { among } from '../conversation-facts/forms.ts';
+import { among } from '../fact-forms/forms.ts';
+import { stepRows } from '../fact-forms/stepRows.ts';
 import {
   type AssistantProjectEditDeviceProgress,
   type AssistantProjectEditFile,
   type AssistantProjectEditStage,
   readAssistantProjectEditStage,
 } from './projectEditFacts.ts';
-import { stepRows } from './stepRows.ts';
 
 export interface AssistantProjectEditPreview
   extends Pick<

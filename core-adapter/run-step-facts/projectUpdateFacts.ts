@@ -1,8 +1,8 @@
 /** How the files of an artifact's version were written into a project's folder on a device. */
 
-import { projectPath } from '../../core-contracts/artifact-workspace/projectPath.ts';
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { projectPath } from '../../core-contracts/projects/projectPath.ts';
 import {
   ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS,
   PROJECT_APPLY_FILES_MEDIA_KINDS,
@@ -25,9 +25,9 @@ import {
   variants,
 } from '../../shared/reading/read.ts';
 import { any, bool, canonical, code, count, int, is, like, oneOf } from '../../shared/reading/values.ts';
-import { among, bilingual, digestOrLocalRevision, orNone } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
-import { commandId, deviceNodeId } from './forms.ts';
+import { among, bilingual, digestOrLocalRevision, orNone } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import { commandId, deviceNodeId } from '../fact-forms/stepIds.ts';
 
 const limits = PROJECT_UPDATE_LIMITS;
 const id = like(ID_FORMS.artifactId);

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { installAssistantRunDiagnosticsSink } from '../run-stream/assistantRunDiagnostics.ts';
-import { parseDurableEvent } from '../run-stream/assistantRunEventReader.ts';
+import { installAssistantRunDiagnosticsSink } from '../fact-forms/assistantRunDiagnostics.ts';
+import { parseDurableEvent } from '../run-stream/state/assistantRunEventReader.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   dedupeAssistantResearchCitations,

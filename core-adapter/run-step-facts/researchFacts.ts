@@ -25,11 +25,11 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { code, int, is, like, microUsd, oneOf, text } from '../../shared/reading/values.ts';
-import { among, httpStatus, items } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
-import { browserTaskId, unlessNull } from './forms.ts';
-import { assistantResearchPublicUrl } from './runProgressFacts.ts';
-import { stepRows } from './stepRows.ts';
+import { assistantResearchPublicUrl } from '../conversation-facts/context/runProgressFacts.ts';
+import { among, httpStatus, items } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import { browserTaskId, unlessNull } from '../fact-forms/stepIds.ts';
+import { stepRows } from '../fact-forms/stepRows.ts';
 
 const limits = ASSISTANT_RESEARCH_LIMITS;
 const url = unlessNull(assistantResearchPublicUrl);

@@ -1,5 +1,5 @@
 import { SINGLE_FILE_KINDS } from '../../core-contracts/run-step-facts/routeDecision.ts';
-import type { Bilingual } from '../conversation-facts/forms.ts';
+import type { Bilingual } from '../fact-forms/forms.ts';
 
 const KIND_WORDS: Readonly<Record<(typeof SINGLE_FILE_KINDS)[number], Bilingual>> = {
   web_page: { zh: '网页', en: 'web page' },

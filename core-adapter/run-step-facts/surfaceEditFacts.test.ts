@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { parseDurableEvent } from '../run-stream/assistantRunEventReader.ts';
+import { parseDurableEvent } from '../run-stream/state/assistantRunEventReader.ts';
 import { stepEvent } from '../run-stream/testing/stepEvent.ts';
 import {
   ASSISTANT_SURFACE_EDIT_V1_LIMITS,

@@ -3,9 +3,9 @@
  * isolated page, which cleans it.
  */
 
-import { projectPath } from '../../core-contracts/artifact-workspace/projectPath.ts';
 import { PROGRESS_STEP_EVENT, type ProgressStepEvent } from '../../core-contracts/assistant-run/envelope.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { projectPath } from '../../core-contracts/projects/projectPath.ts';
 import {
   ASSISTANT_RUN_SURFACE_EDIT_FRAGMENT_STEP_ID,
   ASSISTANT_RUN_SURFACE_EDIT_PROGRESS_STEP_ID,
@@ -32,9 +32,9 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { count, cut, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
-import { readSurfaceSelectionLabel as selectionLabel } from '../conversation-facts/assistantRunMessageVesk.ts';
-import { among, nothing, ofStep, orNone, typeOf } from '../conversation-facts/forms.ts';
-import { observation } from '../run-stream/observation.ts';
+import { readSurfaceSelectionLabel as selectionLabel } from '../conversation-facts/messages/assistantRunMessageVesk.ts';
+import { among, nothing, ofStep, orNone, typeOf } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
 
 export {
   ASSISTANT_RUN_SURFACE_EDIT_STEP_IDS,

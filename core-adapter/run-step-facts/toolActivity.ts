@@ -6,8 +6,8 @@ import {
 } from '../../core-contracts/run-step-facts/toolStep.ts';
 import { orNull } from '../../shared/reading/read.ts';
 import { oneOf } from '../../shared/reading/values.ts';
-import { keptKeys } from '../conversation-facts/forms.ts';
-import { stepRows } from './stepRows.ts';
+import { keptKeys } from '../fact-forms/forms.ts';
+import { stepRows } from '../fact-forms/stepRows.ts';
 import { type AssistantRunToolStepView, assistantRunToolKind, readAssistantRunToolStep } from './toolStepFacts.ts';
 
 /** What a later fact does not repeat stays true of the call. */

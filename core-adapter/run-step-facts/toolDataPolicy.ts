@@ -5,7 +5,7 @@ import {
 } from '../../core-contracts/run-step-facts/toolStep.ts';
 import { exact, orNull, type Read } from '../../shared/reading/read.ts';
 import { oneOf } from '../../shared/reading/values.ts';
-import type { Bilingual } from '../conversation-facts/forms.ts';
+import type { Bilingual } from '../fact-forms/forms.ts';
 
 const dataPolicy = exact({
   policyId: oneOf(ASSISTANT_RUN_TOOL_DATA_POLICY_IDS),

@@ -2,7 +2,7 @@
  * What a run says of one call of a tool: the command it ran, the page or document it read, the preview it looked at.
  * Some of these facts lose a field that does not read, others stand or fall whole.
  */
-import { DEVICE_LOCAL_REVISION } from '../../core-contracts/conversation-facts/values.ts';
+import { DEVICE_LOCAL_REVISION } from '../../core-contracts/factValues.ts';
 import {
   ASSISTANT_RUN_TOOL_CAPABILITY_KINDS,
   ASSISTANT_RUN_TOOL_COMMAND_MODES,
@@ -35,13 +35,16 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, canonical, code, count, int, is, like, number, oneOf, text } from '../../shared/reading/values.ts';
-import { agreesWithStatus, PROBE } from '../conversation-facts/bindingPreview.ts';
 import {
   readAssistantRunDocumentCoverage,
   readAssistantRunDocumentSource,
-} from '../conversation-facts/documentCoverage.ts';
-import { flag, fullTime, httpStatus } from '../conversation-facts/forms.ts';
-import { readRunTimelineCommandOutput, readRunTimelineWebPage } from '../conversation-facts/runTimelineFacts.ts';
+} from '../conversation-facts/context/documentCoverage.ts';
+import { agreesWithStatus, PROBE } from '../conversation-facts/progress/bindingPreview.ts';
+import {
+  readRunTimelineCommandOutput,
+  readRunTimelineWebPage,
+} from '../conversation-facts/timeline/runTimelineFacts.ts';
+import { flag, fullTime, httpStatus } from '../fact-forms/forms.ts';
 import {
   browserTaskId,
   commandId,
@@ -51,7 +54,7 @@ import {
   documentRepresentationId,
   runnerApprovalId,
   unlessNull,
-} from './forms.ts';
+} from '../fact-forms/stepIds.ts';
 
 const limits = ASSISTANT_RUN_TOOL_LIMITS;
 

@@ -1,5 +1,5 @@
 /** The steps in which a run reports the tools that its agent calls: a step when a call starts, and one when it settles. */
-import { ASSISTANT_RUN_BROWSER_DECISION_STEP_ID } from '../../core-contracts/run-step-facts/browserDecision.ts';
+import { ASSISTANT_RUN_BROWSER_DECISION_STEP_ID } from '../../core-contracts/run-step-facts/browser/browserDecision.ts';
 import {
   ASSISTANT_RUN_REMOTE_ORIGIN_ACTORS,
   ASSISTANT_RUN_REMOTE_ORIGIN_SURFACES,
@@ -24,20 +24,23 @@ import {
   to,
 } from '../../shared/reading/read.ts';
 import { canonical, code, count, is, oneOf } from '../../shared/reading/values.ts';
-import { among } from '../conversation-facts/forms.ts';
-import { readAssistantRunToolNextAction } from '../conversation-facts/progressFacts.ts';
+import { readAssistantRunToolNextAction } from '../conversation-facts/progress/progressFacts.ts';
+import {
+  isAssistantRunStepFeedbackToolStepId,
+  readStepFeedbackFact,
+} from '../conversation-facts/progress/stepFeedback.ts';
 import {
   readRunTimelineApprovalDecision,
   readRunTimelineFileFacts,
   readRunTimelineOrder,
   readRunTimelinePort,
   readRunTimelineTarget,
-} from '../conversation-facts/runTimelineFacts.ts';
-import { isAssistantRunStepFeedbackToolStepId, readStepFeedbackFact } from '../conversation-facts/stepFeedback.ts';
-import { observation } from '../run-stream/observation.ts';
-import { readAssistantRunBrowserDecisionFacts } from './browserDecisions.ts';
-import { readAssistantRunBrowserActionFact } from './browserFacts.ts';
-import { toolCallId, unlessNull } from './forms.ts';
+} from '../conversation-facts/timeline/runTimelineFacts.ts';
+import { among } from '../fact-forms/forms.ts';
+import { observation } from '../fact-forms/observation.ts';
+import { toolCallId, unlessNull } from '../fact-forms/stepIds.ts';
+import { readAssistantRunBrowserDecisionFacts } from './browser/browserDecisions.ts';
+import { readAssistantRunBrowserActionFact } from './browser/browserFacts.ts';
 import { readAssistantRunToolDataPolicy } from './toolDataPolicy.ts';
 import {
   type AssistantRunToolCommandFact,
@@ -57,7 +60,7 @@ import {
   webFacts,
 } from './toolFacts.ts';
 
-export { ASSISTANT_RUN_TOOL_STEP_FEEDBACK_KEYS } from '../conversation-facts/stepFeedback.ts';
+export { ASSISTANT_RUN_TOOL_STEP_FEEDBACK_KEYS } from '../conversation-facts/progress/stepFeedback.ts';
 
 export type AssistantRunToolKind = 'command' | 'web' | 'desktop' | 'skill' | 'mcp' | 'memory' | 'app' | 'file';
 

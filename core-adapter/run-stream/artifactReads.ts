@@ -1,13 +1,14 @@
 /** Reads from Core what a run made: the stream only announces it. */
-import { artifactRoutes } from '../../core-contracts/artifact-workspace/routes.ts';
+
 import { AssistantArtifactReferenceV1 } from '../../core-contracts/artifacts/assistantArtifact.ts';
+import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { type Clock, pause, systemClock } from '../../shared/clock.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { retryAfterMsFromCoreBody } from '../../shared/retryAfter.ts';
 import { coreReconnectDelayMs } from '../core-access/coreReconnect.ts';
-import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
+import { AssistantRunStateConflictError } from '../fact-forms/assistantRunErrors.ts';
 import type { AssistantRunAction } from './assistantRunReducer.ts';
-import type { AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 
 /** The versions that cards name and no snapshot is held of: their cards cannot be shown yet. */
 export function artifactVersionsToRead(

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { settle, TestClock } from '../../shared/testClock.ts';
+import { isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
 import { type FollowRunOptions, resumeAssistantRun } from './assistantRunClient.ts';
-import { isAssistantRunContractFailure } from './assistantRunErrors.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
-import { type AssistantRunState, createAssistantRunState } from './runState.ts';
+import { type AssistantRunState, createAssistantRunState } from './state/runState.ts';
 import { CREATED, IDS, type MemoryCore, memoryCore, RECORDED, REPLY, runAfter } from './testing/recordedRun.ts';
 
 const created = reduceAssistantRunState(createAssistantRunState('c'), {

@@ -1,13 +1,13 @@
 /** Follows one run at Core, whatever happens to the line, until the run is over. */
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { pause, systemClock } from '../../shared/clock.ts';
-import type { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/assistantRunTextSegments.ts';
+import type { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { Fetch } from '../core-access/clientContractFetch.ts';
 import { readCoreJson } from '../core-access/readCoreJson.ts';
 import { type AssistantRunAction, type RunStreamFrame, reduceAssistantRunState } from './assistantRunReducer.ts';
 import { isHandedOn } from './liveFrames.ts';
 import { type FollowedRun, followRunLine, type StreamWishes } from './runLine.ts';
-import type { AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 import { type StreamOutageOptions, watchOutages } from './streamOutage.ts';
 import { assistantRunTextStreamFor } from './textStream.ts';
 

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { parseDurableEvent } from './assistantRunEventReader.ts';
 import { type AssistantRunAction, reduceAssistantRunState } from './assistantRunReducer.ts';
-import { type AssistantRunState, createAssistantRunState } from './runState.ts';
+import { parseDurableEvent } from './state/assistantRunEventReader.ts';
+import { type AssistantRunState, createAssistantRunState } from './state/runState.ts';
 import { CREATED, decision, event, RECORDED, REPLY, runAfter, step } from './testing/recordedRun.ts';
 
 const events = RECORDED.filter(frame => frame.eventId).map(parseDurableEvent);

@@ -1,20 +1,20 @@
 /** The one way into the state of a conversation's runs. It throws for what the state cannot take in, and changes nothing then. */
 import { sameJson } from '../../shared/json.ts';
-import { mergeAssistantArtifactBffSnapshot } from '../artifact-workspace/runArtifacts.ts';
-import type { AssistantRunTextSegment } from '../conversation-facts/assistantRunTextSegments.ts';
+import { mergeAssistantArtifactBffSnapshot } from '../artifacts/runArtifacts.ts';
+import type { AssistantRunTextSegment } from '../conversation-facts/progress/assistantRunTextSegments.ts';
+import { withKept } from '../fact-forms/stateMaps.ts';
 import { applyHistoryResponse, applyHydrateResponse } from './conversationPages.ts';
 import { applyDurableEvent, withArtifacts } from './durableEvents.ts';
 import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
 import { foldLiveFrame, type LiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
 import { applyEventsPage, applyRunResponse, type RunResponse } from './runAnswers.ts';
-import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './runState.ts';
-import { settledBy } from './settledFacts.ts';
-import { withKept } from './stateMaps.ts';
-import { pruneWaitingUser } from './waitingState.ts';
+import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
+import { settledBy } from './state/settledFacts.ts';
+import { pruneWaitingUser } from './state/waitingState.ts';
 
 export { applyDurableEvent } from './durableEvents.ts';
-export { applySnapshot } from './runSnapshots.ts';
+export { applySnapshot } from './state/runSnapshots.ts';
 
 /** What a run's stream brings: an event that Core keeps, or a frame that it does not. */
 export type RunStreamFrame = { kind: 'event'; event: AssistantRunEvent } | { kind: 'live'; live: LiveFrame };

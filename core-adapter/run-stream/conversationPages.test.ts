@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { pageOf, snapshotOf } from '../artifact-workspace/testing/snapshots.ts';
+import { pageOf, snapshotOf } from '../artifacts/testing/snapshots.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
 import { presentAssistantRunMessage } from './presentMessage.ts';
-import { type AssistantRunState, createAssistantRunState } from './runState.ts';
+import { type AssistantRunState, createAssistantRunState } from './state/runState.ts';
 import { decision, event, runAfter } from './testing/recordedRun.ts';
 
 const createdAt = '2026-01-01T00:00:00Z';

@@ -13,34 +13,34 @@ import {
   restoreConversationMessageProjectPlacements,
   withConversationArtifacts,
   withholdConversationMessageProjectPlacements,
-} from '../artifact-workspace/runArtifacts.ts';
+} from '../artifacts/runArtifacts.ts';
 import {
   restoreConversationMessageAttachmentDetails,
   withholdConversationMessageAttachmentDetails,
-} from '../conversation-facts/assistantRunMessageAttachments.ts';
+} from '../conversation-facts/messages/assistantRunMessageAttachments.ts';
 import {
   restoreConversationMessageOrigins,
   withholdConversationMessageOrigins,
-} from '../conversation-facts/assistantRunMessageOrigin.ts';
+} from '../conversation-facts/messages/assistantRunMessageOrigin.ts';
 import {
   restoreConversationMessageVeskFacts,
   withholdConversationMessageVeskFacts,
-} from '../conversation-facts/assistantRunMessageVesk.ts';
+} from '../conversation-facts/messages/assistantRunMessageVesk.ts';
 import {
   restoreConversationMessageProvenance,
   withholdConversationMessageProvenance,
-} from '../conversation-facts/contentProvenance.ts';
+} from '../conversation-facts/messages/contentProvenance.ts';
+import { AssistantRunStateConflictError, isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
+import { parsePinnedForwardCompatible } from '../fact-forms/pinnedParse.ts';
 import {
   restoreConversationDocumentRouteDecisions,
   withholdConversationDocumentRouteDecisions,
 } from '../run-step-facts/additiveRoutes.ts';
-import { AssistantRunStateConflictError, isAssistantRunContractFailure } from './assistantRunErrors.ts';
-import { type AssistantRunRelation, withholdAssistantRunRelation } from './assistantRunRelation.ts';
 import { checkArtifactCard, withArtifacts, withRouteDecision } from './durableEvents.ts';
-import { parsePinnedForwardCompatible } from './pinnedParse.ts';
-import { applySnapshot } from './runSnapshots.ts';
-import type { AssistantRunMessage, AssistantRunState } from './runState.ts';
 import { restoreSnapshotActivity, type SnapshotFacts, withholdRunFacts } from './snapshotFacts.ts';
+import { type AssistantRunRelation, withholdAssistantRunRelation } from './state/assistantRunRelation.ts';
+import { applySnapshot } from './state/runSnapshots.ts';
+import type { AssistantRunMessage, AssistantRunState } from './state/runState.ts';
 
 const conflict = (message: string) => new AssistantRunStateConflictError(message);
 

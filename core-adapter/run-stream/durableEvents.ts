@@ -10,27 +10,27 @@ import {
   AssistantArtifactStateConflictError,
   applyAssistantArtifactEvent,
   assertAssistantArtifactCardCommitted,
-} from '../artifact-workspace/runArtifacts.ts';
-import { additiveRouteCanonicalStandIn } from '../run-step-facts/additiveRoutes.ts';
-import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
-import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
+} from '../artifacts/runArtifacts.ts';
+import { AssistantRunStateConflictError } from '../fact-forms/assistantRunErrors.ts';
 import {
   advanceAssistantRunStatus,
   assistantRunStatusOf,
   isAssistantRunTerminalEventType,
   isAssistantRunTerminalStatusV1,
-} from './assistantRunStatus.ts';
-import { runWithCursor } from './runCursor.ts';
-import { withRun } from './runSnapshots.ts';
+} from '../fact-forms/assistantRunStatus.ts';
+import { withEntry } from '../fact-forms/stateMaps.ts';
+import { additiveRouteCanonicalStandIn } from '../run-step-facts/additiveRoutes.ts';
+import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
+import { runWithCursor } from './state/runCursor.ts';
+import { withRun } from './state/runSnapshots.ts';
 import {
   type AssistantRunEvent,
   type AssistantRunMessage,
   type AssistantRunRecord,
   type AssistantRunState,
   emptyRun,
-} from './runState.ts';
-import { withEntry } from './stateMaps.ts';
-import { withWaitingUserFromEvents } from './waitingState.ts';
+} from './state/runState.ts';
+import { withWaitingUserFromEvents } from './state/waitingState.ts';
 
 const conflict = (message: string) => new AssistantRunStateConflictError(message);
 

@@ -4,21 +4,21 @@ import {
   clearTimelineDiagnostics,
   listTimelineDiagnostics,
   setTimelineDiagnosticsEnabled,
-} from '../conversation-facts/timelineDiagnostics.ts';
-import { applyAssistantRunDraftDeltaFrame, readAssistantRunDraftDeltaFrame } from './assistantRunDraftDelta.ts';
+} from '../fact-forms/timelineDiagnostics.ts';
+import { applyAssistantRunDraftDeltaFrame, readAssistantRunDraftDeltaFrame } from './frames/assistantRunDraftDelta.ts';
 import {
   type AssistantRunReplySegment,
   applyAssistantRunReplySegmentFrame,
   readAssistantRunReplySegmentFrame,
-} from './assistantRunReplySegments.ts';
-import { applyAssistantRunDeltaAfterSegments } from './assistantRunTextDelta.ts';
+} from './frames/assistantRunReplySegments.ts';
+import { applyAssistantRunDeltaAfterSegments } from './frames/assistantRunTextDelta.ts';
 import {
   countSkippedStreamFrames,
   hasDurableFrameIdentity,
   skipAssistantRunStreamFrame,
   streamFrameIssueCount,
-} from './frameSkip.ts';
-import { readAssistantRunToolOutputFrame } from './toolOutput.ts';
+} from './frames/frameSkip.ts';
+import { readAssistantRunToolOutputFrame } from './frames/toolOutput.ts';
 
 test('output of a command reads whole or not at all', () => {
   const frame = {

@@ -5,20 +5,21 @@
 import {
   type AssistantRunCommentaryDeltaFrame,
   applyAssistantRunCommentaryDelta,
-} from '../conversation-facts/assistantRunCommentary.ts';
+} from '../conversation-facts/progress/assistantRunCommentary.ts';
 import {
   ASSISTANT_RUN_ACTIVITY_CLOCK_KEYS,
   type AssistantRunActivityClocks,
   type AssistantRunActivityFrame,
-} from '../conversation-facts/assistantRunDelivery.ts';
+} from '../conversation-facts/progress/assistantRunDelivery.ts';
 import {
   type AssistantRunTextSegment,
   type AssistantRunTextSegmentFrame,
   assistantRunAnswerText,
   continueAssistantRunTextSegments,
   mergeAssistantRunTextSegments,
-} from '../conversation-facts/assistantRunTextSegments.ts';
-import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
+} from '../conversation-facts/progress/assistantRunTextSegments.ts';
+import { withEntry } from '../fact-forms/stateMaps.ts';
+import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browser/browserFacts.ts';
 import {
   applyUiComponentDeltaFrame,
   applyUiComponentDowngradingFrame,
@@ -35,21 +36,20 @@ import {
   type UiComponentOpenFrame,
   type UiWidgetChunkFrame,
 } from '../ui-components/componentFrames.ts';
-import { type AssistantRunDraftDeltaFrame, applyAssistantRunDraftDeltaFrame } from './assistantRunDraftDelta.ts';
+import { type AssistantRunDraftDeltaFrame, applyAssistantRunDraftDeltaFrame } from './frames/assistantRunDraftDelta.ts';
 import {
   type AssistantRunReplySegment,
   type AssistantRunReplySegmentFrame,
   applyAssistantRunReplySegmentFrame,
-} from './assistantRunReplySegments.ts';
+} from './frames/assistantRunReplySegments.ts';
 import {
   type AssistantRunDeltaFrame,
   applyAssistantRunDeltaAfterSegments,
   type LiveTextStream,
-} from './assistantRunTextDelta.ts';
-import { type AssistantRunRecord, type AssistantRunState, runEnded } from './runState.ts';
-import { settledBy } from './settledFacts.ts';
-import { withEntry } from './stateMaps.ts';
-import { type AssistantRunStepProgressFrame, applyAssistantRunStepProgressFrame } from './stepProgress.ts';
+} from './frames/assistantRunTextDelta.ts';
+import { type AssistantRunStepProgressFrame, applyAssistantRunStepProgressFrame } from './frames/stepProgress.ts';
+import { type AssistantRunRecord, type AssistantRunState, runEnded } from './state/runState.ts';
+import { settledBy } from './state/settledFacts.ts';
 
 export { applyAssistantRunDeltaAfterSegments };
 

@@ -1,20 +1,24 @@
 /** The live frames of a run's stream by their type: who reads each, and where it goes in the state of the runs. */
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { readAssistantRunCommentaryDeltaFrame } from '../conversation-facts/assistantRunCommentary.ts';
-import { readAssistantRunActivityFrame } from '../conversation-facts/assistantRunDelivery.ts';
-import { readAssistantRunTextSegmentFrame } from '../conversation-facts/assistantRunTextSegments.ts';
-import { readAssistantRunBrowserCursorFrame } from '../run-step-facts/browserFacts.ts';
+import { readAssistantRunCommentaryDeltaFrame } from '../conversation-facts/progress/assistantRunCommentary.ts';
+import { readAssistantRunActivityFrame } from '../conversation-facts/progress/assistantRunDelivery.ts';
+import { readAssistantRunTextSegmentFrame } from '../conversation-facts/progress/assistantRunTextSegments.ts';
+import { readAssistantRunBrowserCursorFrame } from '../run-step-facts/browser/browserFacts.ts';
 import {
   readAssistantRunUiComponentDeltaFrame,
   readAssistantRunUiComponentDowngradingFrame,
   readAssistantRunUiComponentOpenFrame,
   readAssistantRunUiWidgetChunkFrame,
 } from '../ui-components/componentFrames.ts';
-import { readAssistantRunDraftDeltaFrame } from './assistantRunDraftDelta.ts';
-import { readAssistantRunReplySegmentFrame } from './assistantRunReplySegments.ts';
-import { readAssistantRunDeltaFrame } from './assistantRunTextDelta.ts';
-import { readConversationBackgroundTaskChangedFrame } from './backgroundTaskChanged.ts';
+import { readAssistantRunDraftDeltaFrame } from './frames/assistantRunDraftDelta.ts';
+import { readAssistantRunReplySegmentFrame } from './frames/assistantRunReplySegments.ts';
+import { readAssistantRunDeltaFrame } from './frames/assistantRunTextDelta.ts';
+import { readConversationBackgroundTaskChangedFrame } from './frames/backgroundTaskChanged.ts';
+import { readAssistantRunLiveProgressFrame } from './frames/runLiveProgress.ts';
+import { readRunStatusLineFrame } from './frames/statusLine.ts';
+import { readAssistantRunStepProgressFrame } from './frames/stepProgress.ts';
+import { readAssistantRunToolOutputFrame } from './frames/toolOutput.ts';
 import {
   applyActivityFrame,
   applyBrowserCursorFrame,
@@ -26,11 +30,7 @@ import {
   applyTextSegmentFrame,
   applyUiComponentFrame,
 } from './liveFolds.ts';
-import { readAssistantRunLiveProgressFrame } from './runLiveProgress.ts';
-import type { AssistantRunState } from './runState.ts';
-import { readRunStatusLineFrame } from './statusLine.ts';
-import { readAssistantRunStepProgressFrame } from './stepProgress.ts';
-import { readAssistantRunToolOutputFrame } from './toolOutput.ts';
+import type { AssistantRunState } from './state/runState.ts';
 
 interface Kind<Frame> {
   read: (input: unknown) => Frame | null;

@@ -2,10 +2,10 @@
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { AGENT_STEP_ID_PREFIX } from '../../core-contracts/run-stream/stepProgress.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { type AssistantRunEvent, type AssistantRunState, runEnded } from './runState.ts';
-import { type SettledFacts, settledBy } from './settledFacts.ts';
-import { withKept } from './stateMaps.ts';
-import { type AssistantRunStepProgress, agentStepKeyOf } from './stepProgress.ts';
+import { withKept } from '../fact-forms/stateMaps.ts';
+import { type AssistantRunStepProgress, agentStepKeyOf } from './frames/stepProgress.ts';
+import { type AssistantRunEvent, type AssistantRunState, runEnded } from './state/runState.ts';
+import { type SettledFacts, settledBy } from './state/settledFacts.ts';
 
 const LIVE_STATUSES: ReadonlySet<unknown> = new Set(['pending', 'queued', 'started', 'running', 'in_progress']);
 const AGENT_FACTS: ReadonlySet<unknown> = new Set(['agent.step.started', 'agent.step.completed', 'agent.step.failed']);

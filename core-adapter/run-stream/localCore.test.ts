@@ -4,20 +4,20 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
-import { artifactRoutes } from '../../core-contracts/artifact-workspace/routes.ts';
+import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../core-contracts/headers.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
 import { message, send } from '../../stand-ins/core/runs/testing/turns.ts';
-import type { Steer } from '../../stand-ins/core/server.ts';
+import type { Steer } from '../../stand-ins/core/server/server.ts';
 import { createTestDesktop } from '../../stand-ins/core/testDesktop.ts';
 import { type ArtifactReadOptions, artifactVersionsToRead, readAssistantArtifactSnapshot } from './artifactReads.ts';
 import { type FollowRunOptions, resumeAssistantRun, sendAssistantRunCancel } from './assistantRunClient.ts';
 import { reduceAssistantRunState } from './assistantRunReducer.ts';
 import { presentAssistantRunMessages } from './presentMessage.ts';
-import { type AssistantRunState, createAssistantRunState } from './runState.ts';
+import { type AssistantRunState, createAssistantRunState } from './state/runState.ts';
 
 type Desktop = ReturnType<typeof createTestDesktop>;
 

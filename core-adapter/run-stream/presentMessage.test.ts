@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { mergeAssistantArtifactBffSnapshot } from '../artifact-workspace/assistantArtifactState.ts';
-import { snapshotOf } from '../artifact-workspace/testing/snapshots.ts';
+import { mergeAssistantArtifactBffSnapshot } from '../artifacts/assistantArtifactState.ts';
+import { snapshotOf } from '../artifacts/testing/snapshots.ts';
 import { presentAssistantRunMessage, presentAssistantRunMessages } from './presentMessage.ts';
-import type { AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 import { liveState, MESSAGE, RUN, stepAt } from './testing/runState.ts';
 
 const message = { messageId: MESSAGE, role: 'assistant', content: 'Hi', createdAt: '2026-03-01T08:00:00Z', runId: RUN };

@@ -1,15 +1,15 @@
 /** A stored message as the window shows it: with its run, and with what belongs to that run beside the text. */
 import { own } from '../../shared/reading/read.ts';
-import { type AssistantArtifactCardView, presentAssistantArtifactCard } from '../artifact-workspace/runArtifacts.ts';
+import { type AssistantArtifactCardView, presentAssistantArtifactCard } from '../artifacts/runArtifacts.ts';
+import { isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
 import {
   type AssistantRunDocumentSummary,
   summarizeAssistantRunDocument,
 } from '../run-step-facts/documentRouteFacts.ts';
 import type { UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
 import type { UiComponentState } from '../ui-components/componentState.ts';
-import { isAssistantRunContractFailure } from './assistantRunErrors.ts';
-import type { AssistantRunDeviceSummaryAfterStop } from './assistantRunRelation.ts';
-import type { AssistantRunMessage, AssistantRunRecord, AssistantRunState } from './runState.ts';
+import type { AssistantRunDeviceSummaryAfterStop } from './state/assistantRunRelation.ts';
+import type { AssistantRunMessage, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 
 export type PresentedAssistantRun = AssistantRunRecord & { readonly route?: unknown };
 

@@ -7,7 +7,7 @@ import { type Clock, pause } from '../../shared/clock.ts';
 import type {
   AssistantRunTextSegment,
   AssistantRunTextSegmentFrame,
-} from '../conversation-facts/assistantRunTextSegments.ts';
+} from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { LiveFrame } from './liveFrames.ts';
 
 type Segments = readonly AssistantRunTextSegment[];

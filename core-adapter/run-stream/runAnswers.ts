@@ -5,19 +5,19 @@ import {
   AssistantRunEventsPageV1,
   AssistantRunGetResponseV1,
 } from '../../core-contracts/assistant-run/answers.ts';
-import { AssistantRunStateConflictError } from './assistantRunErrors.ts';
-import { withholdAssistantRunResponseRelation } from './assistantRunRelation.ts';
-import { type AssistantRunEventPage, validateEventPage } from './assistantRunReplay.ts';
+import { AssistantRunStateConflictError } from '../fact-forms/assistantRunErrors.ts';
+import { parsePinnedForwardCompatible } from '../fact-forms/pinnedParse.ts';
 import { applyDurableEvent } from './durableEvents.ts';
-import { parseEventsWithHeartbeatCompat } from './eventsAnswer.ts';
-import { advanceOverSkippedSeq, withholdSkippedEvents } from './eventTolerance.ts';
-import { parsePinnedForwardCompatible } from './pinnedParse.ts';
-import { applySnapshot } from './runSnapshots.ts';
-import type { AssistantRunState } from './runState.ts';
 import { restoreSnapshotActivity, withholdSnapshotActivity } from './snapshotFacts.ts';
+import { withholdAssistantRunResponseRelation } from './state/assistantRunRelation.ts';
+import { type AssistantRunEventPage, validateEventPage } from './state/assistantRunReplay.ts';
+import { parseEventsWithHeartbeatCompat } from './state/eventsAnswer.ts';
+import { advanceOverSkippedSeq, withholdSkippedEvents } from './state/eventTolerance.ts';
+import { applySnapshot } from './state/runSnapshots.ts';
+import type { AssistantRunState } from './state/runState.ts';
 
 export { restoreSnapshotActivity, type WithheldSnapshotFacts, withholdSnapshotActivity } from './snapshotFacts.ts';
-export { pruneWaitingUser, withRunWaitingUser, withWaitingUserFromEvents } from './waitingState.ts';
+export { pruneWaitingUser, withRunWaitingUser, withWaitingUserFromEvents } from './state/waitingState.ts';
 
 export interface RunResponse {
   /** What was asked of Core. */

@@ -35,7 +35,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { bool, cut, int, is, like, number, object, oneOf, text, uuid } from '../../shared/reading/values.ts';
-import { tolerant } from '../conversation-facts/forms.ts';
+import { tolerant } from '../fact-forms/forms.ts';
 
 export {
   ASSISTANT_RUN_INTENT_ACTIONS,

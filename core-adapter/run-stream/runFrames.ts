@@ -1,9 +1,9 @@
 import { RUN_STREAM_HEARTBEAT } from '../../core-contracts/run-stream/frameTypes.ts';
 import { isRecord } from '../../shared/reading/read.ts';
-import { parseDurableEvent } from './assistantRunEventReader.ts';
 import type { RunStreamFrame } from './assistantRunReducer.ts';
-import { hasDurableFrameIdentity, skipAssistantRunStreamFrame } from './frameSkip.ts';
+import { hasDurableFrameIdentity, skipAssistantRunStreamFrame } from './frames/frameSkip.ts';
 import { readLiveFrame } from './liveFrames.ts';
+import { parseDurableEvent } from './state/assistantRunEventReader.ts';
 
 /**
  * Reads what a run's stream brought. A frame that does not read is passed over; an event that does not read throws,

@@ -2,15 +2,15 @@
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
 import type { Clock } from '../../shared/clock.ts';
-import { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/assistantRunTextSegments.ts';
+import { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { Fetch } from '../core-access/clientContractFetch.ts';
 import { type EventStreamEnd, readEventStream } from '../core-access/eventStream.ts';
-import { AssistantRunStateConflictError, isAssistantRunContractFailure } from './assistantRunErrors.ts';
+import { AssistantRunStateConflictError, isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
 import type { AssistantRunAction } from './assistantRunReducer.ts';
 import type { LiveFrame } from './liveFrames.ts';
 import { followReplyText } from './replyText.ts';
 import { classifyAssistantRunFrame } from './runFrames.ts';
-import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './runState.ts';
+import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 import { type AssistantRunTextStream, readTextSegments } from './textStream.ts';
 
 /** What Core is asked to bring beyond events and plain text. */

@@ -4,31 +4,34 @@
  */
 import { sameJson } from '../../shared/json.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
-import {
-  type AssistantRunActivityClocks,
-  readAssistantRunActivityClocks,
-} from '../conversation-facts/assistantRunDelivery.ts';
-import { readAssistantRunModelPolicySnapshot } from '../conversation-facts/assistantRunModelFacts.ts';
-import { type ContentProvenanceFact, readRunProvenanceSnapshotList } from '../conversation-facts/contentProvenance.ts';
+import { readAssistantRunModelPolicySnapshot } from '../conversation-facts/context/assistantRunModelFacts.ts';
 import {
   type AssistantRunAttachmentCoverage,
   readAssistantRunDocumentCoverageSummary,
   sameAssistantRunDocumentCoverageSummary,
-} from '../conversation-facts/documentCoverage.ts';
+} from '../conversation-facts/context/documentCoverage.ts';
+import {
+  type ContentProvenanceFact,
+  readRunProvenanceSnapshotList,
+} from '../conversation-facts/messages/contentProvenance.ts';
+import {
+  type AssistantRunActivityClocks,
+  readAssistantRunActivityClocks,
+} from '../conversation-facts/progress/assistantRunDelivery.ts';
 import {
   type AssistantRunWaitingUser,
   readAssistantRunWaitingUserSnapshot,
-} from '../conversation-facts/waitingUser.ts';
+} from '../conversation-facts/progress/waitingUser.ts';
+import { withEntry } from '../fact-forms/stateMaps.ts';
 import { readUiComponentSnapshotList, type UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
 import { readUiComponentStateList, type UiComponentState } from '../ui-components/componentState.ts';
+import { withRunActivity } from './liveFolds.ts';
 import {
   type AssistantRunDeviceSummaryAfterStop,
   readAssistantRunDeviceSummaryAfterStop,
-} from './assistantRunRelation.ts';
-import { withRunActivity } from './liveFolds.ts';
-import type { AssistantRunState } from './runState.ts';
-import { withEntry } from './stateMaps.ts';
-import { withRunWaitingUser } from './waitingState.ts';
+} from './state/assistantRunRelation.ts';
+import type { AssistantRunState } from './state/runState.ts';
+import { withRunWaitingUser } from './state/waitingState.ts';
 
 export interface SnapshotFacts {
   runId: string | null;

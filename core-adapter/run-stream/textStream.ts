@@ -5,7 +5,7 @@ import {
   ASSISTANT_RUN_TEXT_SEGMENT_STREAM,
   type AssistantRunTextSegment,
   readAssistantRunTextSegmentsResponse,
-} from '../conversation-facts/assistantRunTextSegments.ts';
+} from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import { type CoreReadOptions, readCoreJson } from '../core-access/readCoreJson.ts';
 
 export const ASSISTANT_RUN_TEXT_STREAM_PROBE_TTL_MS = 10 * 60_000;

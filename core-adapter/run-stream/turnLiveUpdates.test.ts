@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { readAssistantRunTurnLiveUpdate } from '../conversation-facts/assistantRunTurnLive.ts';
+import { readAssistantRunTurnLiveUpdate } from '../conversation-facts/progress/assistantRunTurnLive.ts';
 import { readAssistantRunUiComponentLiveUpdate } from '../ui-components/componentDrafts.ts';
 import { foldLiveFrame, readLiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
-import type { AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 import { liveState, MESSAGE, RUN, runEvent, withRun } from './testing/runState.ts';
 import { assistantRunTurnLiveUpdates, assistantRunUiComponentLiveUpdates } from './turnLiveUpdates.ts';
 

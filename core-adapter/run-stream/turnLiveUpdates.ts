@@ -2,9 +2,9 @@
  * What the window is told of a run's live side after a step, by comparing the states before and after it. Only
  * identities are compared: this runs after every frame.
  */
-import type { AssistantRunTurnLiveUpdate as ReadUpdate } from '../conversation-facts/assistantRunTurnLive.ts';
+import type { AssistantRunTurnLiveUpdate as ReadUpdate } from '../conversation-facts/progress/assistantRunTurnLive.ts';
 import { type AssistantRunUiComponentLiveUpdate, uiComponentLiveDraftList } from '../ui-components/componentDrafts.ts';
-import type { AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 
 type Held = AssistantRunState | null | undefined;
 

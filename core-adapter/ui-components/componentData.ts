@@ -22,9 +22,9 @@ import {
 import { any, bool, is, object, oneOf, text } from '../../shared/reading/values.ts';
 import { type UiComponentAsked, wasAsked } from './componentState.ts';
 import type { UiComponentEnvelope } from './envelope.ts';
-import { componentId } from './forms.ts';
-import { dataRef, type UiDataRef } from './references.ts';
-import type { UiTableRow } from './tableSpec.ts';
+import { componentId } from './specs/forms.ts';
+import { dataRef, type UiDataRef } from './specs/references.ts';
+import type { UiTableRow } from './specs/tableSpec.ts';
 
 const MAX_CELL_CHARS = 2_000;
 

@@ -30,8 +30,8 @@ import {
   type UiComponentOpenFrame,
   type UiWidgetChunkFrame,
 } from './componentFrames.ts';
-import { componentId, componentName, componentTier } from './forms.ts';
-import { streamedTableColumns, tableRow } from './tableSpec.ts';
+import { componentId, componentName, componentTier } from './specs/forms.ts';
+import { streamedTableColumns, tableRow } from './specs/tableSpec.ts';
 
 /** An element as a draft holds it, where what is absent is null. */
 const heldElement =

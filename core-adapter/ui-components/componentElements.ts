@@ -3,7 +3,7 @@ import { UI_COMPONENT_LIMITS, UI_COMPONENT_V11_READ_LIMITS } from '../../core-co
 import { ISO_DATE_OR_MINUTE } from '../../core-contracts/ui-components/values.ts';
 import { exact, list, optional, type Read, to, where } from '../../shared/reading/read.ts';
 import { int, like } from '../../shared/reading/values.ts';
-import { itemId, oneLine, trimmed } from './forms.ts';
+import { itemId, oneLine, trimmed } from './specs/forms.ts';
 
 const limits = UI_COMPONENT_V11_READ_LIMITS;
 const { evidenceRefs } = UI_COMPONENT_LIMITS;

@@ -1,6 +1,6 @@
 /** Reads the components that a run committed or refused, from its events and from a snapshot of the run. */
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
-import { STEP_KEY } from '../../core-contracts/conversation-facts/values.ts';
+import { STEP_KEY } from '../../core-contracts/factValues.ts';
 import {
   UI_COMPONENT_REJECTED_STEP_ID,
   UI_COMPONENT_SOURCES,
@@ -22,9 +22,9 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { int, is, like, oneOf } from '../../shared/reading/values.ts';
-import { type EnvelopeRules, observation, readEnvelope } from '../run-stream/observation.ts';
+import { type EnvelopeRules, observation, readEnvelope } from '../fact-forms/observation.ts';
 import { placement, readUiComponentEnvelope, type UiComponentEnvelope } from './envelope.ts';
-import { componentId, componentTier, fallbackText, oneLine } from './forms.ts';
+import { componentId, componentTier, fallbackText, oneLine } from './specs/forms.ts';
 
 const MAX_SNAPSHOT_ENTRIES = 64;
 const MAX_COUNTED_ISSUES = 8;

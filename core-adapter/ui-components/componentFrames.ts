@@ -11,8 +11,8 @@ import { exact, optional, orNull, type Read, type Reader, to, variants } from '.
 import { canonical, count, int, is, text } from '../../shared/reading/values.ts';
 import { checklistItem, groupHead, timelineItem } from './componentElements.ts';
 import { placement } from './envelope.ts';
-import { componentId, componentName, componentTier, within } from './forms.ts';
-import { streamedTableColumns, tableRow } from './tableSpec.ts';
+import { componentId, componentName, componentTier, within } from './specs/forms.ts';
+import { streamedTableColumns, tableRow } from './specs/tableSpec.ts';
 
 export const UI_STREAM_COMPILE_HEADER = RUN_STREAM_HEADERS.uiStream;
 export const ASSISTANT_RUN_UI_COMPONENT_OPEN_FRAME_TYPE = RUN_FRAME_TYPES.uiComponentOpen;

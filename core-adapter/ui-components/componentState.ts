@@ -3,7 +3,7 @@ import { UI_COMPONENT_V11_READ_LIMITS } from '../../core-contracts/ui-components
 import { UI_COMPONENT_STATE_TYPE } from '../../core-contracts/ui-components/values.ts';
 import { exact, list, nullable, type Read, readable, to, variants, where } from '../../shared/reading/read.ts';
 import { int, is, text } from '../../shared/reading/values.ts';
-import { componentId, itemId } from './forms.ts';
+import { componentId, itemId } from './specs/forms.ts';
 
 const limits = UI_COMPONENT_V11_READ_LIMITS;
 

@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { UI_COMPONENT_LIMITS, UI_COMPONENT_V11_READ_LIMITS } from '../../core-contracts/ui-components/limits.ts';
 import { readUiComponentEnvelope, withSendButton } from './envelope.ts';
-import { jsonWithin } from './forms.ts';
-import { readActionRefs, readDataRef, readEvidenceRefs } from './references.ts';
 import { readUiSandbox } from './sandbox.ts';
+import { jsonWithin } from './specs/forms.ts';
+import { readActionRefs, readDataRef, readEvidenceRefs } from './specs/references.ts';
 
 const columns = [{ key: 'name', label: 'Name', type: 'text' }];
 const sent = {

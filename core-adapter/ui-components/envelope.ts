@@ -8,7 +8,8 @@ import {
 } from '../../core-contracts/ui-components/values.ts';
 import { orNull, type Read, record } from '../../shared/reading/read.ts';
 import { any, int, is, oneOf } from '../../shared/reading/values.ts';
-import { componentId, componentName, componentTier, fallbackText, oneLine } from './forms.ts';
+import { readUiSandbox, type UiSandbox } from './sandbox.ts';
+import { componentId, componentName, componentTier, fallbackText, oneLine } from './specs/forms.ts';
 import {
   readActionRefs,
   readDataRef,
@@ -16,9 +17,8 @@ import {
   type UiActionRef,
   type UiDataRef,
   type UiEvidenceRef,
-} from './references.ts';
-import { readUiSandbox, type UiSandbox } from './sandbox.ts';
-import { holdsItsData, readUiSpec, type UiSpec } from './specKinds.ts';
+} from './specs/references.ts';
+import { holdsItsData, readUiSpec, type UiSpec } from './specs/specKinds.ts';
 
 /** The component is drawn after this paragraph of the reply. */
 export const placement = record({ afterParagraph: int(0, 500) });

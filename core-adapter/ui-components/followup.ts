@@ -6,7 +6,7 @@ import {
 } from '../../core-contracts/ui-components/values.ts';
 import { either, exact, isRecord, map, orNull, type Read } from '../../shared/reading/read.ts';
 import { bool, canonical, int, like, number, text } from '../../shared/reading/values.ts';
-import { componentId } from './forms.ts';
+import { componentId } from './specs/forms.ts';
 
 const { followupValues, followupValueChars } = UI_COMPONENT_V11_READ_LIMITS;
 

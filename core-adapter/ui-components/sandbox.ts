@@ -10,7 +10,7 @@ import {
 } from '../../core-contracts/ui-components/values.ts';
 import { ifReads, list, or, type Read, record, where } from '../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf } from '../../shared/reading/values.ts';
-import { allDiffer, oneLine } from './forms.ts';
+import { allDiffer, oneLine } from './specs/forms.ts';
 
 const library = oneOf(SANDBOX_LIBS);
 const nameOf = (versioned: string) => versioned.slice(0, versioned.lastIndexOf('@'));

@@ -19,8 +19,8 @@ import {
   rules,
 } from '../../shared/reading/read.ts';
 import { bool, code, count, digest, int, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
-import { ASSISTANT_ARTIFACT_LINEAGES, ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS } from '../artifact-workspace/series.ts';
 import { assistantRunId as id } from '../assistant-run/events.ts';
+import { ASSISTANT_ARTIFACT_LINEAGES, ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS } from './series.ts';
 import { artifactPreviewPath } from './versionPath.ts';
 
 const PATH_MAX = 1_024; // Core's contract

@@ -13,7 +13,7 @@ import {
   variants,
 } from '../../shared/reading/read.ts';
 import { canonical, code, count, int, is, object, text, time } from '../../shared/reading/values.ts';
-import { PINNED_WEB_SEARCH_START } from '../run-step-facts/additiveRoutes.ts';
+import { PINNED_WEB_SEARCH_START } from './additiveRoutes.ts';
 import { PROGRESS_STEP_EVENT } from './envelope.ts';
 import type { ASSISTANT_RUN_TERMINAL_EVENTS } from './values.ts';
 

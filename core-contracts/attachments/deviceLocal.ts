@@ -1,5 +1,5 @@
 /** Documents that stay on a device: Core holds a reference without content, and runs name it. */
-import { DEVICE_LOCAL_REF_ID, DEVICE_LOCAL_REVISION } from '../conversation-facts/values.ts';
+import { DEVICE_LOCAL_REF_ID, DEVICE_LOCAL_REVISION } from '../factValues.ts';
 import { attachmentRoutes } from './routes.ts';
 
 export const DEVICE_LOCAL_ATTACHMENT_ROUTE = '/v1/chat/attachments/device-local';

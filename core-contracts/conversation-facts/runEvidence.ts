@@ -1,7 +1,8 @@
 /** The screenshots that a run keeps of what it did, on the device that took them or at Core. */
+
+import { RUN_TIMELINE_EVIDENCE_LIMITS } from '../factValues.ts';
 import { hexId } from '../ids.ts';
 import { runRoutes } from '../run-stream/routes.ts';
-import { RUN_TIMELINE_EVIDENCE_LIMITS } from './values.ts';
 
 export const RUNNER_EVIDENCE_REF = hexId('runner_evidence');
 export const SCREENSHOT_ATTACHMENT_ID = /^(?:browser|device)_attachment_[a-f0-9]{32}$/;

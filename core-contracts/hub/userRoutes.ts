@@ -2,10 +2,11 @@
  * The BFF routes that the main process may ask in the signed-in user's name, and those that a page may name itself.
  * Listed one by one: a route that is new in its own table is not open to the pages because of that.
  */
-import { agentTaskRoutes } from '../agent-tasks/routes.ts';
-import { localRunnerRoutes } from '../local-runner/routes.ts';
+
 import type { AnyRoute } from '../routes.ts';
 import { runRoutes } from '../run-stream/routes.ts';
+import { localRunnerRoutes } from '../runner/routes.ts';
+import { agentTaskRoutes } from '../tasks/routes.ts';
 import { hubBffRoutes } from './routes.ts';
 
 type Families = Readonly<Record<string, readonly AnyRoute[]>>;

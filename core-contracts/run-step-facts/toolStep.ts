@@ -1,7 +1,7 @@
 /** How a run reports the tools that its agent calls: which there are, and what their facts may say. */
 import { ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS } from '../conversation-facts/attachmentTask.ts';
 import { ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS } from '../conversation-facts/documentCoverage.ts';
-import { RUN_TIMELINE_APPROVAL_RESULTS, RUN_TIMELINE_LINE_LIMIT } from '../conversation-facts/values.ts';
+import { RUN_TIMELINE_APPROVAL_RESULTS, RUN_TIMELINE_LINE_LIMIT } from '../factValues.ts';
 
 /** In Core's order: new ones are appended, wherever they belong. */
 export const ASSISTANT_RUN_TOOL_STEP_IDS = [

@@ -1,8 +1,8 @@
 import { cpus } from 'node:os';
 import { app, Notification, net, powerMonitor, shell } from 'electron';
-import { focusWindow } from '../shell/focusWindow.ts';
-import { logger } from '../shell/logger.ts';
-import { mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { focusWindow } from '../shared/window/focusWindow.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
 
 export { accountPageHandlers } from './accountPageHandlers.ts';

@@ -1,6 +1,6 @@
-import type { RequestHandlers } from '../ipc/requestRegistrar.ts';
-import type { Heartbeat } from './accountRequests.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import type { Account } from './openAccount.ts';
+import type { Heartbeat } from './pages/accountRequests.ts';
 
 /** The pages about the account: who it is, what it used, what it pays, and which models serve it. */
 export function accountPageHandlers(

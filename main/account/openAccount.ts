@@ -3,37 +3,37 @@ import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldow
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import {
   type AuthResponseObserver,
   fetchJson as hubFetchJson,
   setAuthResponseObserver as setHubAuthResponseObserver,
-} from '../ipc/fetchJson.ts';
-import type { KeyValueStore } from '../ipc/keyValueStore.ts';
-import type { Secrets } from '../ipc/secrets.ts';
-import { createAccountProfileReader } from './accountProfile.ts';
-import { createAccountRequests } from './accountRequests.ts';
-import { type AdminRequestsOptions, createAdminRequests } from './adminRequests.ts';
-import { type AuthCallbackOptions, createAuthCallback } from './authCallback.ts';
-import { createBillingRequests } from './billingRequests.ts';
-import { createBrowserSignIn } from './browserSignIn.ts';
-import { type CallbackListenerOptions, createCallbackListener } from './callbackListener.ts';
-import { createCoarseDeviceModelSource, readMacHardwareProfile } from './coarseDeviceModel.ts';
-import { createContentReports } from './contentReports.ts';
-import { DesktopLoginStates } from './desktopLoginStates.ts';
-import { readDesktopBetaPolicy, requestDesktopSignupEmailCode } from './desktopSignupEmailCode.ts';
-import { createModelRequests } from './modelRequests.ts';
-import { createNetworkRecoveryWatch } from './networkRecoveryWatch.ts';
-import { createPasswordSignIn } from './passwordSignIn.ts';
-import { createPendingRemoteSignOut, storedSignOuts } from './pendingRemoteSignOut.ts';
-import { createProductContext, type ProductContextOptions } from './productContext.ts';
-import { ProductContextRefreshGate } from './productContextGate.ts';
-import { createRevocationAlert, type RevocationAlertOptions } from './revocationAlert.ts';
-import { createAccountSession } from './session.ts';
-import { createSessionAdoption, type SessionAdoptionOptions } from './sessionAdoption.ts';
-import { createAccountSessionEnd } from './sessionEnd.ts';
-import { createSessionRevocation, createSignOut, type SignOutOptions } from './signOut.ts';
-import { createTokenUsage } from './tokenUsage.ts';
+} from '../shared/core-requests/fetchJson.ts';
+import { createCoarseDeviceModelSource, readMacHardwareProfile } from '../shared/platform/coarseDeviceModel.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import type { Secrets } from '../shared/stores/secrets.ts';
+import { createAccountProfileReader } from './pages/accountProfile.ts';
+import { createAccountRequests } from './pages/accountRequests.ts';
+import { type AdminRequestsOptions, createAdminRequests } from './pages/adminRequests.ts';
+import { createBillingRequests } from './pages/billingRequests.ts';
+import { createContentReports } from './pages/contentReports.ts';
+import { createModelRequests } from './pages/modelRequests.ts';
+import { createTokenUsage } from './pages/tokenUsage.ts';
+import { createNetworkRecoveryWatch } from './session/networkRecoveryWatch.ts';
+import { createPendingRemoteSignOut, storedSignOuts } from './session/pendingRemoteSignOut.ts';
+import { createProductContext, type ProductContextOptions } from './session/productContext.ts';
+import { ProductContextRefreshGate } from './session/productContextGate.ts';
+import { createRevocationAlert, type RevocationAlertOptions } from './session/revocationAlert.ts';
+import { createAccountSession } from './session/session.ts';
+import { createAccountSessionEnd } from './session/sessionEnd.ts';
+import { createSessionRevocation, createSignOut, type SignOutOptions } from './session/signOut.ts';
+import { type AuthCallbackOptions, createAuthCallback } from './sign-in/authCallback.ts';
+import { createBrowserSignIn } from './sign-in/browserSignIn.ts';
+import { type CallbackListenerOptions, createCallbackListener } from './sign-in/callbackListener.ts';
+import { DesktopLoginStates } from './sign-in/desktopLoginStates.ts';
+import { readDesktopBetaPolicy, requestDesktopSignupEmailCode } from './sign-in/desktopSignupEmailCode.ts';
+import { createPasswordSignIn } from './sign-in/passwordSignIn.ts';
+import { createSessionAdoption, type SessionAdoptionOptions } from './sign-in/sessionAdoption.ts';
 
 /** What it asks of the application around the hub. */
 export interface AccountPlatform {

@@ -1,4 +1,4 @@
-import type { RequestHandlers } from '../ipc/requestRegistrar.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import type { Account } from './openAccount.ts';
 
 /** Signing out, here and on other devices. */

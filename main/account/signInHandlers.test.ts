@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { registerRequests } from '../ipc/requestRegistrar.ts';
+import { registerRequests } from '../shared/window/requestRegistrar.ts';
 import { accountSignInHandlers } from './signInHandlers.ts';
 import { accountOnCore } from './testing/accountOnCore.ts';
 

@@ -1,11 +1,11 @@
-import type { RequestHandlers } from '../ipc/requestRegistrar.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import type { Account } from './openAccount.ts';
 import {
   invalidCredentialInput,
   inviteCodeInput,
   loginInputValid,
   registerCredentialsInput,
-} from './credentialInputs.ts';
-import type { Account } from './openAccount.ts';
+} from './sign-in/credentialInputs.ts';
 
 /** What the sign-in screen asks for. */
 export function accountSignInHandlers({

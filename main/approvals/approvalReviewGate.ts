@@ -15,10 +15,10 @@ import { hexId } from '../../core-contracts/ids.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
+import { createOpenQuestions, type QuestionEnd } from '../shared/native/openQuestions.ts';
+import { type PersonAsked, refusedAsAutomated } from '../shared/native/personAsked.ts';
 import { nativeReviewDialogOptions, nativeReviewParamsHtml } from './nativeReviewDialog.ts';
-import { createOpenQuestions, type QuestionEnd } from './openQuestions.ts';
 import type { OpenParamsWindow } from './paramsWindow.ts';
-import { type PersonAsked, refusedAsAutomated } from './personAsked.ts';
 
 /** How long one confirmation may stay open, with all its boxes and windows. */
 export const NATIVE_APPROVAL_DIALOG_MAX_MS = 600_000;

@@ -1,8 +1,8 @@
 import { BrowserWindow } from 'electron';
-import type { CoreDeviceSigner } from '../device-node/coreDeviceSignatures.ts';
-import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
-import { fetchJson } from '../ipc/fetchJson.ts';
-import { mainWindow, personAsked, prefersChinese } from '../shell/processWide.ts';
+import type { CoreDeviceSigner } from '../device-node/keys/coreDeviceSignatures.ts';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
+import { fetchJson } from '../shared/core-requests/fetchJson.ts';
+import { mainWindow, personAsked, prefersChinese } from '../shared/processWide.wiring.ts';
 import { createApprovalReviewGate } from './approvalReviewGate.ts';
 import { createCoreReviewReader } from './coreReviewReader.ts';
 import { createParamsWindowOpener } from './paramsWindow.ts';

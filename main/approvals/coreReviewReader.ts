@@ -1,5 +1,5 @@
 import { type ApprovalReviewKey, approvalReviewPath } from '../../core-contracts/approvals/approvalReviewContract.ts';
-import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 
 const TIMEOUT_MS = 15_000;
 

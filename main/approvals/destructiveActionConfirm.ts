@@ -1,5 +1,10 @@
 /** The question before all that this computer keeps is deleted. */
-import { confirmNatively, type NativeConfirmOutcome, type PersonAsked, warningBox } from './personAsked.ts';
+import {
+  confirmNatively,
+  type NativeConfirmOutcome,
+  type PersonAsked,
+  warningBox,
+} from '../shared/native/personAsked.ts';
 
 export type DestructiveAction = 'clear_all_data' | 'uninstall';
 

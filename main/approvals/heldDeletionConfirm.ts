@@ -1,7 +1,12 @@
 /** The question before files go that a command has deleted and the Local Runner still holds back. */
 import { cut } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
-import { confirmNatively, type NativeConfirmOutcome, type PersonAsked, warningBox } from './personAsked.ts';
+import {
+  confirmNatively,
+  type NativeConfirmOutcome,
+  type PersonAsked,
+  warningBox,
+} from '../shared/native/personAsked.ts';
 
 export const SHOWN_PATHS = 8;
 const PATH_CHARS = 160;

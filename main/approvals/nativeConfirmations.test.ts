@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../shared/log.ts';
-import type { AutomationContext } from './automationContext.ts';
+import type { AutomationContext } from '../shared/native/automationContext.ts';
 import { confirmChoiceOptions } from './confirmChoice.ts';
 import { createDestructiveActionConfirmer } from './destructiveActionConfirm.ts';
 import { createHeldDeletionConfirmer, type HeldDeletion, heldDeletionDialogOptions } from './heldDeletionConfirm.ts';

@@ -6,7 +6,7 @@ import {
 } from '../../core-contracts/approvals/approvalReviewContract.ts';
 import { cut } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
-import { warningBox } from './personAsked.ts';
+import { warningBox } from '../shared/native/personAsked.ts';
 
 /** What fits into the box. */
 export const NATIVE_REVIEW_INLINE = { factChars: 400, paramsChars: 1200, paramsLines: 40 } as const;

@@ -1,6 +1,7 @@
 /** The read-only window with all that a high-risk approval would run. */
-import type { mainWindow } from '../shell/processWide.ts';
-import { enforceSandboxedWebPreferences } from '../shell/sandboxPolicy.ts';
+
+import { enforceSandboxedWebPreferences } from '../shared/platform/sandboxPolicy.ts';
+import type { mainWindow } from '../shared/processWide.wiring.ts';
 import { PARAMS_WINDOW_CLOSE_URL, type ParamsDocument } from './nativeReviewDialog.ts';
 
 type AppWindow = NonNullable<ReturnType<typeof mainWindow>>;

@@ -5,7 +5,7 @@ import {
   isLegacyAttachmentLimitsStatus,
   LEGACY_ASSISTANT_ATTACHMENT_LIMITS,
   readAssistantAttachmentLimits,
-} from '../../core-adapter/attachment-model/attachmentLimits.ts';
+} from '../../core-adapter/attachments/attachmentLimits.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';

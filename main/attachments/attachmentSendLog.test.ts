@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { AssistantAttachmentPreparationError } from '../../core-adapter/attachment-model/runPreparation.ts';
+import { AssistantAttachmentPreparationError } from '../../core-adapter/attachments/runPreparation.ts';
 import { ShapeError } from '../../shared/reading/pinned.ts';
 import { TestClock } from '../../shared/testClock.ts';
 import {

@@ -1,12 +1,12 @@
 /** What the log says of files on their way to Core: counts, codes, ids and declared types, never a name or content. */
-import { isSentFile } from '../../core-adapter/attachment-model/attachmentDrafts.ts';
+import { isSentFile } from '../../core-adapter/attachments/attachmentDrafts.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { ShapeError } from '../../shared/reading/pinned.ts';
 import { isRecord, type Reader } from '../../shared/reading/read.ts';
 import { code, count, int, like } from '../../shared/reading/values.ts';
-import { createFloodGuard } from '../shared/floodGuard.ts';
-import type { Logger } from '../shell/logger.ts';
-import { RENDERER_ERROR_LIMITS } from '../shell/rendererErrorLog.ts';
+import { createFloodGuard } from '../shared/platform/floodGuard.ts';
+import type { Logger } from '../shared/platform/logger.ts';
+import { RENDERER_ERROR_LIMITS } from '../shared/window/rendererErrorLog.ts';
 
 export const SEND_FAILURE_LOG_MODULE = 'ChatSend';
 

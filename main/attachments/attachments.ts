@@ -1,7 +1,7 @@
 /** The attachments of this process: what Core takes of them, and how a message's go out and are shown again. */
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import { createAttachmentLimitsCache } from './attachmentLimitsCache.ts';
 import { createConversationDataHandlings } from './conversationDataHandling.ts';
 import { createSendAttachments } from './sendAttachments.ts';

@@ -2,11 +2,11 @@
 import {
   type ConversationDataHandling,
   readConversationDataHandling,
-} from '../../core-adapter/attachment-model/dataHandling.ts';
+} from '../../core-adapter/attachments/dataHandling.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
-import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 
 const FRESH_MS = 60_000;
 /** A send waits for it, and goes on without it. */

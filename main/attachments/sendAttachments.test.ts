@@ -4,7 +4,7 @@ import { test } from 'node:test';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
-import { startTestChat, type TestChat } from '../ipc/testing/testChat.ts';
+import { startTestChat, type TestChat } from '../chat/testing/testChat.ts';
 
 const long = '# Ein langer Text\n\n'.concat('größer '.repeat(60_000));
 const file = (name: string, content = name) => ({

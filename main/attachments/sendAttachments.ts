@@ -1,11 +1,11 @@
 /** Prepares the files of a message in this process, which knows where they may go. */
 import { createHash } from 'node:crypto';
-import type { AssistantRunAttachmentDraft } from '../../core-adapter/attachment-model/attachmentDrafts.ts';
-import { isStrictLocalDataHandling } from '../../core-adapter/attachment-model/dataHandling.ts';
+import type { AssistantRunAttachmentDraft } from '../../core-adapter/attachments/attachmentDrafts.ts';
+import { isStrictLocalDataHandling } from '../../core-adapter/attachments/dataHandling.ts';
 import {
   AssistantAttachmentPreparationError,
   prepareAssistantRunAttachments,
-} from '../../core-adapter/attachment-model/runPreparation.ts';
+} from '../../core-adapter/attachments/runPreparation.ts';
 import {
   type AssistantAttachmentCreateRequestV1,
   MARKDOWN_ATTACHMENT_KIND,
@@ -13,7 +13,7 @@ import {
 import { DEVICE_LOCAL_ATTACHMENT_ERROR_CODES } from '../../core-contracts/attachments/deviceLocal.ts';
 import { ifReads, isRecord, or, own, record } from '../../shared/reading/read.ts';
 import { count, number, oneOf, text } from '../../shared/reading/values.ts';
-import type { PrepareAttachments } from '../ipc/chatSend.ts';
+import type { PrepareAttachments } from '../chat/chatSend.ts';
 import type { AttachmentLimitsCache } from './attachmentLimitsCache.ts';
 import type { ConversationDataHandlings } from './conversationDataHandling.ts';
 

@@ -1,7 +1,7 @@
 /** Joins this computer's device-control grant to the hub: only this process signs its changes, the window names a choice. */
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { GrantReason } from './desktopDevice.ts';
-import type { DevicePollOutcome } from './devicePollOutcome.ts';
+import type { DevicePollOutcome } from './polling/devicePollOutcome.ts';
 
 export interface ControlGrantStatus {
   feature: 'on' | 'off' | 'unknown';

@@ -4,8 +4,8 @@ import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-no
 import { DEVICE_TOKEN } from '../../core-contracts/device-node/values.ts';
 import { settle } from '../../shared/testClock.ts';
 import { ONLINE_WINDOW_IN_FLIGHT_MS, ONLINE_WINDOW_MS } from './coreDeviceTransport.ts';
-import { generateIdentity } from './deviceIdentityCore.ts';
-import { parseRetryAfterMs } from './devicePollRetryAfter.ts';
+import { generateIdentity } from './keys/deviceIdentityCore.ts';
+import { parseRetryAfterMs } from './polling/devicePollRetryAfter.ts';
 import { deviceOnCore } from './testing/deviceOnCore.ts';
 
 const CLAIM = signedDeviceRoutes.claim.path();

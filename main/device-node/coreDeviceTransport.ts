@@ -7,11 +7,11 @@ import { systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import { record } from '../../shared/reading/read.ts';
 import { is, like } from '../../shared/reading/values.ts';
-import { deviceNodeIdForDeviceId } from './coreDeviceSignatures.ts';
 import { createCoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions, DeviceNodeState } from './deviceNode.ts';
-import { isDeviceRoute, isFolderImportRoute, notADeviceRoute, signDeviceRequest } from './deviceRequestSigning.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
+import { deviceNodeIdForDeviceId } from './keys/coreDeviceSignatures.ts';
+import { isDeviceRoute, isFolderImportRoute, notADeviceRoute, signDeviceRequest } from './keys/deviceRequestSigning.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 
 /** Longer than the longest pause between two polls that Core may ask for, or a healthy device would show as offline. */
 export const ONLINE_WINDOW_MS = 360_000;

@@ -8,9 +8,9 @@ import { parsedJson } from '../../shared/json.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
-import { parseRetryAfterMs } from './devicePollRetryAfter.ts';
-import { signDeviceRequest } from './deviceRequestSigning.ts';
-import { isDeviceCredentialFailure, NativeArtifactError } from './nativeArtifactError.ts';
+import { signDeviceRequest } from './keys/deviceRequestSigning.ts';
+import { isDeviceCredentialFailure, NativeArtifactError } from './keys/nativeArtifactError.ts';
+import { parseRetryAfterMs } from './polling/devicePollRetryAfter.ts';
 
 export interface CoreRequestOptions {
   /** Sent as JSON. */

@@ -3,9 +3,9 @@ import { type TestContext, test } from 'node:test';
 import { DeviceHeartbeatThrottle } from '../../core-adapter/core-access/deviceHeartbeatThrottle.ts';
 import { deviceBffRoutes, deviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { silentLog } from '../../shared/log.ts';
-import { createHubRequests } from '../ipc/fetchJson.ts';
-import { sha256Hex } from './coreDeviceSignatures.ts';
+import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { createDesktopDevice } from './desktopDevice.ts';
+import { sha256Hex } from './keys/coreDeviceSignatures.ts';
 import { deviceOnCore } from './testing/deviceOnCore.ts';
 
 async function desktopOnCore(t: TestContext, platform: NodeJS.Platform = 'linux') {

@@ -7,18 +7,18 @@ import { deviceBffRoutes } from '../../core-contracts/device-node/routes.ts';
 import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../core-contracts/device-node/values.ts';
 import { type Clock, pause, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
-import { DEVICE_MODEL_COARSE_FIELD } from '../account/coarseDeviceModel.ts';
-import { describeAuthFailurePayload } from '../account/desktopAuthIdentity.ts';
-import type { FetchJsonOptions, JsonAnswer } from '../ipc/fetchJson.ts';
-import { retryAfterOf } from '../ipc/userRequests.ts';
+import { describeAuthFailurePayload } from '../shared/core-requests/desktopAuthIdentity.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { retryAfterOf } from '../shared/core-requests/userRequests.ts';
+import { DEVICE_MODEL_COARSE_FIELD } from '../shared/platform/coarseDeviceModel.ts';
 import {
   type DeviceAbilities,
   getDesktopContinuitySupport,
   getDesktopDeviceCapabilities,
   getDesktopDeviceCapabilityStatus,
 } from './deviceCapabilities.ts';
-import type { DeviceIdentity } from './deviceIdentityCore.ts';
 import type { DeviceRecord, RegistrationResult } from './deviceRegistration.ts';
+import type { DeviceIdentity } from './keys/deviceIdentityCore.ts';
 
 /** Why a registration was made, and so why the device-control grant is read anew. */
 export type GrantReason = 'sign_in' | 'device_registered';

@@ -6,7 +6,7 @@ import type { ProductContext } from '../../core-adapter/core-access/productConte
 import type { Clock } from '../../shared/clock.ts';
 import type { Deadline } from '../../shared/deadline.ts';
 import type { Log } from '../../shared/log.ts';
-import type { DeviceIdentity } from './deviceIdentityCore.ts';
+import type { DeviceIdentity } from './keys/deviceIdentityCore.ts';
 
 /** All of it is read at the moment of use: accounts, tokens and the identity change while requests run. */
 export interface DeviceNodeOptions {

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deviceRoutes } from '../../core-contracts/device-node/routes.ts';
-import { generateIdentity } from './deviceIdentityCore.ts';
 import { DEVICE_HEARTBEAT_INTERVAL_MS, registrationBackoffMs } from './deviceRegistration.ts';
+import { generateIdentity } from './keys/deviceIdentityCore.ts';
 import { deviceOnCore } from './testing/deviceOnCore.ts';
 
 const { register, heartbeat } = deviceRoutes;

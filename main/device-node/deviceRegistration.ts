@@ -8,8 +8,8 @@ import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 import type { CoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions, DeviceNodeState } from './deviceNode.ts';
-import { buildDeviceRegistrationProofPayload, type DeviceIdentity, signDevicePayload } from './identity.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
+import { buildDeviceRegistrationProofPayload, type DeviceIdentity, signDevicePayload } from './keys/identity.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 
 export const DEVICE_HEARTBEAT_INTERVAL_MS = 60_000;
 const BACKOFF_MS = { first: 10_000, max: 600_000 };

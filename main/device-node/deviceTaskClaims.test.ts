@@ -2,10 +2,10 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { settle } from '../../shared/testClock.ts';
-import type { DevicePollOutcome } from './devicePollOutcome.ts';
 import { createDeviceTaskClaims, DEVICE_TASKS_AT_ONCE } from './deviceTaskClaims.ts';
 import type { DeviceTaskHandler } from './deviceTaskRun.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
+import type { DevicePollOutcome } from './polling/devicePollOutcome.ts';
 import { deviceOnCore, testContext } from './testing/deviceOnCore.ts';
 
 const { claim, taskComplete, taskFail, taskHeartbeat } = signedDeviceRoutes;

@@ -12,13 +12,13 @@ import { systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { CoreAnswer, CoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions, DeviceNodeState } from './deviceNode.ts';
-import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './devicePollOutcome.ts';
 import type { DeviceRecord } from './deviceRegistration.ts';
 import { createDeviceTaskRun, type DeviceTaskHandler } from './deviceTaskRun.ts';
-import { coreIdleHintMs } from './idlePollPolicy.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import { bindLease } from './leasedTask.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
-import { reprobe } from './reprobe.ts';
+import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './polling/devicePollOutcome.ts';
+import { coreIdleHintMs } from './polling/idlePollPolicy.ts';
+import { reprobe } from './polling/reprobe.ts';
 
 /** A long poll has this much longer than Core's wait. */
 export const DESKTOP_CLAIM_LONG_POLL_MARGIN_MS = 10_000;

@@ -5,11 +5,11 @@ import { deviceTaskFailureMaterial } from '../../core-contracts/device-node/sign
 import { systemClock } from '../../shared/clock.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
-import { sha256Hex } from './coreDeviceSignatures.ts';
 import type { CoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
+import { sha256Hex } from './keys/coreDeviceSignatures.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import { type LeaseProof, runLeased } from './leasedTask.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
 
 export interface DeviceWork {
   task: JsonRecord;

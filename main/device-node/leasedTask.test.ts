@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { TestClock } from '../../shared/testClock.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import { bindLease, runLeased } from './leasedTask.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
 
 const refusal = (status: number, code = `core_http_${status}`, retryAfterMs: number | null = null) =>
   new NativeArtifactError(code, 'No.', { status, retryAfterMs });

@@ -7,8 +7,8 @@ import { type Clock, every, pause, systemClock } from '../../shared/clock.ts';
 import { deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import { isRecord, type JsonRecord, own, type Read, record, where } from '../../shared/reading/read.ts';
 import { int, text } from '../../shared/reading/values.ts';
-import { isCoreUnavailable } from './devicePollOutcome.ts';
-import { NativeArtifactError } from './nativeArtifactError.ts';
+import { NativeArtifactError } from './keys/nativeArtifactError.ts';
+import { isCoreUnavailable } from './polling/devicePollOutcome.ts';
 
 // It stands in the paths of the task's receipts.
 const taskId = where(text(), taskId => signedDeviceRoutes.task.pathOrNull({ taskId }) !== null);

@@ -7,10 +7,10 @@ import { signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { silentLog } from '../../shared/log.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../stand-ins/core/testDesktop.ts';
-import { createHubRequests } from '../ipc/fetchJson.ts';
-import { openKeyValueStore } from '../ipc/keyValueStore.ts';
-import { createSecrets } from '../ipc/secrets.ts';
-import { createTestEncryption } from '../ipc/testing/testEncryption.ts';
+import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
+import { openKeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { createSecrets } from '../shared/stores/secrets.ts';
+import { createTestEncryption } from '../shared/stores/testing/testEncryption.ts';
 import { openDeviceNode } from './openDeviceNode.ts';
 
 const userData = fs.mkdtempSync(join(tmpdir(), 'device-node-'));

@@ -7,20 +7,20 @@ import {
   SESSION_PLACEMENT_CHANNEL,
 } from '../../core-adapter/device-node/sessionPlacement.ts';
 import type { Log } from '../../shared/log.ts';
-import { CORE_REQUEST_BASES } from '../ipc/coreAddresses.ts';
-import { fetchJson as hubFetchJson } from '../ipc/fetchJson.ts';
-import type { Secrets } from '../ipc/secrets.ts';
-import { createCoreDeviceSigner, sha256Hex } from './coreDeviceSignatures.ts';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
+import { fetchJson as hubFetchJson } from '../shared/core-requests/fetchJson.ts';
+import type { Secrets } from '../shared/stores/secrets.ts';
 import { createDesktopDevice, type DesktopDeviceOptions } from './desktopDevice.ts';
 import type { DeviceNodeOptions } from './deviceNode.ts';
-import { type IdentityStorage, loadOrCreateDeviceIdentity } from './identity.ts';
-import { createIdentityRequests, type IdentityRequestsOptions } from './identityRequests.ts';
-import { NativeArtifactActions } from './nativeArtifactActions.ts';
+import { createCoreDeviceSigner, sha256Hex } from './keys/coreDeviceSignatures.ts';
+import { type IdentityStorage, loadOrCreateDeviceIdentity } from './keys/identity.ts';
+import { createIdentityRequests, type IdentityRequestsOptions } from './keys/identityRequests.ts';
 import {
   createJsonFileRemoteApprovalKeyStore,
   createRemoteApprovalKeySource,
   REMOTE_APPROVAL_KEY_BFF_PATH,
-} from './remoteApprovalKeySource.ts';
+} from './keys/remoteApprovalKeySource.ts';
+import { NativeArtifactActions } from './nativeArtifactActions.ts';
 
 /** What it asks of the application around the hub. */
 export interface DeviceNodePlatform extends Pick<IdentityRequestsOptions, 'boxes' | 'prefersChinese'> {

@@ -1,6 +1,6 @@
 import { app } from 'electron';
-import { logger } from '../shell/logger.ts';
-import { keepsNoCredentials, mainWindow, nativeBoxes, prefersChinese } from '../shell/processWide.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { keepsNoCredentials, mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
 import { type DeviceNodeHub, openDeviceNode } from './openDeviceNode.ts';
 
 export const openDesktopDeviceNode = (hub: DeviceNodeHub) =>

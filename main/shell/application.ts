@@ -1,17 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
-import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
-import { focusWindow } from './focusWindow.ts';
-import { createLaunchHandler, instanceUserDataFolder, relaunchArguments } from './instance.ts';
-import { LOG_DRAIN_MAX_MS, logger } from './logger.ts';
-import { createMainPage } from './mainPage.ts';
-import { setUpMainPartition } from './mainPartition.ts';
-import { createMainWindow } from './mainWindow.ts';
-import { createOrderedQuit } from './orderedQuit.ts';
-import { builtInPages } from './pageFiles.ts';
-import { partitionOf } from './partition.ts';
-import { registerPrivateSchemes } from './privateSchemes.ts';
+import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
+import { partitionOf } from '../shared/platform/partition.ts';
 import {
   applicationMenu,
   followLanguageOf,
@@ -20,12 +11,21 @@ import {
   nativeBoxes,
   prefersChinese,
   setMainWindow,
-} from './processWide.ts';
+} from '../shared/processWide.wiring.ts';
+import { focusWindow } from '../shared/window/focusWindow.ts';
+import { windowThemePreference } from '../shared/window/windowAppearance.ts';
+import { builtInPages } from '../updates/pageFiles.ts';
+import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
+import { createLaunchHandler, instanceUserDataFolder, relaunchArguments } from './instance.ts';
+import { createMainPage } from './mainPage.ts';
+import { setUpMainPartition } from './mainPartition.ts';
+import { createMainWindow } from './mainWindow.ts';
+import { createOrderedQuit } from './orderedQuit.ts';
+import { registerPrivateSchemes } from './privateSchemes.ts';
 import { installQuitSignalCapture } from './quitSignals.ts';
 import { createQuitWatchdog } from './quitWatchdog.ts';
 import { devRendererOrigin, RENDERER_INDEX_URL, rendererUrlTrust } from './rendererAddress.ts';
 import { armSessionExit, SESSION_EXIT_FILE } from './sessionExit.ts';
-import { windowThemePreference } from './windowAppearance.ts';
 
 /** What the shell needs of the hub that it makes. */
 export interface Hub extends DeepLinkReceiver {

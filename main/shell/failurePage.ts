@@ -1,4 +1,4 @@
-import type { SandboxFailure } from './mainWindowSandboxMonitor.ts';
+import type { SandboxFailure } from '../shared/window/mainWindowSandboxMonitor.ts';
 
 const STYLE = `
   :root { color-scheme: light dark; font: 15px/1.6 system-ui, sans-serif; }

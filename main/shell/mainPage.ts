@@ -1,13 +1,19 @@
 import { app, type BrowserWindow } from 'electron';
 import { RENDERER_ERROR_CHANNEL, SANDBOX_ATTESTATION_CHANNEL } from '../../window-contract/events.ts';
+import { logger } from '../shared/platform/logger.ts';
+import {
+  mainWindow,
+  nativeBoxes,
+  prefersChinese,
+  processMetrics,
+  trustedIpcMain,
+} from '../shared/processWide.wiring.ts';
+import { MainWindowSandboxMonitor } from '../shared/window/mainWindowSandboxMonitor.ts';
+import { createRendererErrorLog } from '../shared/window/rendererErrorLog.ts';
+import { createTrustedIpcSender, createVerifiedSenderCheck } from '../shared/window/trustedSender.ts';
 import { failurePageUrl } from './failurePage.ts';
-import { logger } from './logger.ts';
-import { MainWindowSandboxMonitor } from './mainWindowSandboxMonitor.ts';
 import { createPageRecovery } from './pageRecovery.ts';
-import { mainWindow, nativeBoxes, prefersChinese, processMetrics, trustedIpcMain } from './processWide.ts';
-import { createRendererErrorLog } from './rendererErrorLog.ts';
 import { watchStart } from './startWatchdog.ts';
-import { createTrustedIpcSender, createVerifiedSenderCheck } from './trustedSender.ts';
 
 const log = logger.of('window');
 /** A load that another one replaced. */

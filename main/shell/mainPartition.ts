@@ -1,6 +1,6 @@
+import type { Partition } from '../shared/platform/partition.ts';
+import { createPageFiles, type PageSource } from '../updates/pageFiles.ts';
 import { desktopRendererCsp, withPolicyHeader } from './contentSecurityPolicy.ts';
-import { createPageFiles, type PageSource } from './pageFiles.ts';
-import type { Partition } from './partition.ts';
 import { configurePermissionHandlers, type PermissionOptions } from './permissionHandlers.ts';
 
 export interface MainPartitionOptions extends PermissionOptions {

@@ -1,12 +1,12 @@
 import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell } from 'electron';
 import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
+import { pageContextMenu } from '../shared/native/pageContextMenu.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { enforceSandboxedWebPreferences } from '../shared/platform/sandboxPolicy.ts';
+import { mainWindowKeys, prefersChinese } from '../shared/processWide.wiring.ts';
+import { readWindowBackgroundColor } from '../shared/window/windowAppearance.ts';
 import { hideWindow } from './hideWindow.ts';
-import { logger } from './logger.ts';
 import { navigationVerdict } from './navigationGuard.ts';
-import { pageContextMenu } from './pageContextMenu.ts';
-import { mainWindowKeys, prefersChinese } from './processWide.ts';
-import { enforceSandboxedWebPreferences } from './sandboxPolicy.ts';
-import { readWindowBackgroundColor } from './windowAppearance.ts';
 import { keepWindowBounds, MAIN_WINDOW_BOUNDS_KEY, MAIN_WINDOW_MIN_SIZE, openingBounds } from './windowBounds.ts';
 
 const log = logger.of('window');

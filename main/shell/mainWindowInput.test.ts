@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { createKeyListeners } from './keyListeners.ts';
-import { type PageClick, pageContextMenu } from './pageContextMenu.ts';
-import { rendererContextMenuItems } from './rendererContextMenu.ts';
+import { type PageClick, pageContextMenu } from '../shared/native/pageContextMenu.ts';
+import { rendererContextMenuItems } from '../shared/native/rendererContextMenu.ts';
+import { createKeyListeners } from '../shared/window/keyListeners.ts';
 
 test('keys pass the listeners in their fixed order until one swallows them', () => {
   const keys = createKeyListeners();

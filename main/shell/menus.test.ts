@@ -2,9 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog, silentLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
-import { createApplicationMenu } from './applicationMenu.ts';
-import { createTerminalSshAgent } from './terminalSshAgent.ts';
-import { TrayManager } from './tray.ts';
+import { createApplicationMenu } from '../shared/native/applicationMenu.ts';
+import { createTerminalSshAgent } from '../shared/native/terminalSshAgent.ts';
+import { TrayManager } from '../shared/native/tray.ts';
 
 type Template = Electron.MenuItemConstructorOptions[];
 

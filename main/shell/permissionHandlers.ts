@@ -1,5 +1,5 @@
 import type { Log } from '../../shared/log.ts';
-import type { Partition, PermissionAsker } from './partition.ts';
+import type { Partition, PermissionAsker } from '../shared/platform/partition.ts';
 
 /** What the window's own page may do without asking a person. Everything else is refused. */
 export const TRUSTED_RENDERER_PERMISSIONS: ReadonlySet<string> = new Set([

@@ -1,13 +1,13 @@
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { usePlanName } from '../frame/AccountButton.tsx';
-import { part } from '../settings/answers.ts';
+import { part } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route, session } from '../state/stores.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { accountWords } from '../words/account.ts';
 import { useWords } from '../words/useWords.ts';
+import { accountWords } from './accountWords.ts';
 import './AccountPage.css';
 import { Sessions } from './Sessions.tsx';
 

@@ -1,13 +1,13 @@
 import { type AccountSession, AccountSessionsAnswer } from '../../core-contracts/account/answers.ts';
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { BrowserIcon, DeviceIcon, PhoneIcon } from '../design/icons.tsx';
-import { Answered, Nothing, Refused } from '../settings/Answered.tsx';
-import { part, useAction } from '../settings/answers.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { accountWords } from '../words/account.ts';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { part, useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
+import { accountWords } from './accountWords.ts';
 import { whenOf } from './dates.ts';
 import './Sessions.css';
 

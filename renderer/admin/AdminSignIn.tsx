@@ -1,16 +1,16 @@
 import { type FormEvent, useEffect, useState } from 'react';
-import { api, type Refusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Refused } from '../settings/Answered.tsx';
-import { useAction } from '../settings/answers.ts';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { api, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
-import { adminWords } from '../words/admin.ts';
 import { useWords } from '../words/useWords.ts';
+import { adminWords } from './adminWords.ts';
 import './AdminSignIn.css';
 import { adminSignIn } from './adminCalls.ts';
 

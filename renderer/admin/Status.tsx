@@ -1,11 +1,11 @@
 import { isRecord } from '../../shared/reading/read.ts';
 import { object } from '../../shared/reading/values.ts';
 import { Card } from '../design/Card.tsx';
-import { Answered } from '../settings/Answered.tsx';
-import { useAnswer } from '../state/useAnswer.ts';
-import { adminWords } from '../words/admin.ts';
+import { Answered } from '../page/Answered.tsx';
+import { useAnswer } from '../page/useAnswer.ts';
 import { useWords } from '../words/useWords.ts';
 import { readStatus, STATUS_PARTS, told } from './adminCalls.ts';
+import { adminWords } from './adminWords.ts';
 
 /** How the service is doing, fact by fact as Core tells it: what there is to tell changes with Core. */
 export const Status = () => STATUS_PARTS.map(one => <StatusPart key={one} name={one} />);

@@ -6,12 +6,12 @@ import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
 import { DownloadIcon } from '../design/icons.tsx';
 import { Select } from '../design/Select.tsx';
-import { Answered, Refused } from '../settings/Answered.tsx';
-import { useAction } from '../settings/answers.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { adminWords } from '../words/admin.ts';
+import { Answered, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { readUsage, told } from './adminCalls.ts';
+import { adminWords } from './adminWords.ts';
 import './Usage.css';
 
 const PERIODS = ['7', '30', '90', '365'] as const;

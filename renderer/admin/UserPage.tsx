@@ -1,18 +1,18 @@
 import { useState } from 'react';
 import { AdminUserAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { dateOf } from '../account/dates.ts';
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { ArrowLeftIcon } from '../design/icons.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Answered, Refused } from '../settings/Answered.tsx';
-import { useAction } from '../settings/answers.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { adminWords } from '../words/admin.ts';
+import { Answered, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { changeUser, readUser, told, type UserChange } from './adminCalls.ts';
+import { adminWords } from './adminWords.ts';
 import './UserPage.css';
 
 const PLANS = ['free', 'personal', 'pro', 'power'];

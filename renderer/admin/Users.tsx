@@ -1,16 +1,16 @@
 import { useState } from 'react';
 import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/adminAnswers.ts';
-import { isRefusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
 import { SearchIcon } from '../design/icons.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { Answered, Nothing } from '../settings/Answered.tsx';
-import { useSearch } from '../settings/useSearch.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { adminWords } from '../words/admin.ts';
+import { Answered, Nothing } from '../page/Answered.tsx';
+import { useAnswer } from '../page/useAnswer.ts';
+import { useSearch } from '../page/useSearch.ts';
+import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { findUsers, told } from './adminCalls.ts';
+import { adminWords } from './adminWords.ts';
 import { UserPage } from './UserPage.tsx';
 import './Users.css';
 

@@ -3,8 +3,8 @@ import { adminStatusRoutes, adminUsageRoutes, adminUserRoutes } from '../../core
 import { ADMIN_BASES } from '../../core-contracts/account/routes.ts';
 import type { Reader } from '../../shared/reading/read.ts';
 import type { AdminAnswer } from '../../window-contract/requests/account.ts';
-import { api, isRefusal, type Refusal } from '../bridge.ts';
-import { part } from '../settings/answers.ts';
+import { part } from '../page/answers.ts';
+import { api, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 /** Whether the second sign-in stands; null until it is known. */

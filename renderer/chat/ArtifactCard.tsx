@@ -1,9 +1,9 @@
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
 import './ArtifactCard.css';
-import { fileSize } from './figures.ts';
-import { useSpeech } from './useSpeech.ts';
-import type { ChatWords } from './work/lines.ts';
+import { fileSize } from './state/figures.ts';
+import type { ChatWords } from './state/lines.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`, Icon]>> = {
   document: ['kindDocument', FileIcon],

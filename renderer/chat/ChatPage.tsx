@@ -3,21 +3,21 @@ import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { useTitleOf } from '../frame/ConversationRow.tsx';
-import { PageHeader } from '../frame/PageHeader.tsx';
+import { PageHeader } from '../page/PageHeader.tsx';
 import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './ChatPage.css';
-import { Composer } from './Composer.tsx';
-import { composerState } from './chatState.ts';
+import { Composer } from './composer/Composer.tsx';
 import { EmptyChat } from './EmptyChat.tsx';
-import { NEW_CHAT } from './keptByConversation.ts';
 import { SpokenState } from './SpokenState.tsx';
-import { chats, sending } from './stores.ts';
+import { composerState } from './state/chatState.ts';
+import { NEW_CHAT } from './state/keptByConversation.ts';
+import { chats, sending } from './state/stores.ts';
+import { useSpeech } from './state/useSpeech.ts';
 import { Transcript } from './Transcript.tsx';
-import { useSpeech } from './useSpeech.ts';
 
 export default function ChatPage({ conversationId }: { conversationId: string | null }) {
   const t = useWords(frameWords);

@@ -2,12 +2,12 @@ import { type RefObject, useEffect, useState } from 'react';
 import {
   readRunStatusLineGreetingResponse,
   runStatusLineDisplayText,
-} from '../../core-adapter/run-stream/statusLine.ts';
-import { api, ask, isRefusal } from '../bridge.ts';
+} from '../../core-adapter/run-stream/frames/statusLine.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import './EmptyChat.css';
-import { NEW_CHAT } from './keptByConversation.ts';
-import { drafts } from './stores.ts';
-import { useSpeech } from './useSpeech.ts';
+import { NEW_CHAT } from './state/keptByConversation.ts';
+import { drafts } from './state/stores.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 /** After this long our own greeting stands there, and stays. */
 const WAIT_MS = 400;

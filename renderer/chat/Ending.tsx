@@ -1,12 +1,12 @@
-import type { AssistantRunRecord } from '../../core-adapter/run-stream/runState.ts';
-import { assistantRunTerminalClosureOf } from '../../core-adapter/run-stream/terminalExtras.ts';
+import { assistantRunTerminalClosureOf } from '../../core-adapter/fact-forms/terminalExtras.ts';
+import type { AssistantRunRecord } from '../../core-adapter/run-stream/state/runState.ts';
 import { orNull, own, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import './Ending.css';
-import { sentences } from './figures.ts';
-import { useSpeech } from './useSpeech.ts';
+import { sentences } from './state/figures.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 const readError = orNull(record({ code: orNull(text(160)), message: orNull(text(2_000)) }));
 

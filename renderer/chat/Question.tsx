@@ -3,9 +3,9 @@ import { own } from '../../shared/reading/read.ts';
 import { object, text } from '../../shared/reading/values.ts';
 import { FileIcon } from '../design/icons.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
-import type { ChatMessage } from './chatState.ts';
+import type { ChatMessage } from './state/chatState.ts';
 import './Question.css';
-import { useSpeech } from './useSpeech.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 /** A pasted text would push the answer out of sight. */
 const LONG_FROM = { characters: 1_500, lines: 18 };

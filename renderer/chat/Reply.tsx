@@ -5,16 +5,16 @@ import { Markdown } from '../markdown/Markdown.tsx';
 import { useStore } from '../state/createStore.ts';
 import { later, useLater } from '../state/later.ts';
 import { ArtifactCard } from './ArtifactCard.tsx';
-import { type ChatMessage, SEARCH_ROUTE } from './chatState.ts';
-import { committedCommentaries } from './commentaries.ts';
+import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
-import { liveReply } from './liveRun.ts';
-import { MessageDetails } from './MessageDetails.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
+import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
+import { committedCommentaries } from './state/commentaries.ts';
+import { liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
-import { chats, sending } from './stores.ts';
-import { useSpeech } from './useSpeech.ts';
+import { chats, sending } from './state/stores.ts';
+import { useSpeech } from './state/useSpeech.ts';
 import { WaitCard } from './WaitCard.tsx';
 
 export interface ReplyProps {

@@ -1,8 +1,8 @@
 import { type MouseEvent, useState } from 'react';
-import { api, ask } from '../bridge.ts';
+import { api, ask } from '../state/bridge.ts';
 import { later, useLater } from '../state/later.ts';
-import type { ChatMessage } from './chatState.ts';
-import { useSpeech } from './useSpeech.ts';
+import type { ChatMessage } from './state/chatState.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 const reportDialog = later(() => import('../account/reports/ReportDialog.tsx'));
 

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { useStore } from '../state/createStore.ts';
-import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './chatState.ts';
-import type { LiveRun } from './liveRun.ts';
 import { statusOf } from './StatusLine.tsx';
-import { chats } from './stores.ts';
-import { useSpeech } from './useSpeech.ts';
-import type { Speech } from './work/lines.ts';
+import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
+import type { Speech } from './state/lines.ts';
+import type { LiveRun } from './state/liveRun.ts';
+import { chats } from './state/stores.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 function endOf({ run }: LiveRun, { t }: Speech): string {
   switch (run?.status) {

@@ -2,14 +2,14 @@ import { useEffect, useReducer } from 'react';
 import {
   RUN_STATUS_LINE_MODEL_NOTE_FRESH_MS,
   runStatusLineDisplayText,
-} from '../../core-adapter/run-stream/statusLine.ts';
+} from '../../core-adapter/run-stream/frames/statusLine.ts';
 import { OfflineIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
-import { duration } from './figures.ts';
-import type { LiveRun } from './liveRun.ts';
+import { duration } from './state/figures.ts';
+import type { LiveRun } from './state/liveRun.ts';
 import './StatusLine.css';
-import { useSpeech } from './useSpeech.ts';
-import type { Speech } from './work/lines.ts';
+import type { Speech } from './state/lines.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 /** What the run is at, in Core's words where there are some, and for how long. */
 export function statusOf({ statusLine, steps, progress, outage }: LiveRun, speech: Speech) {

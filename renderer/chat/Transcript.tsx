@@ -4,12 +4,12 @@ import { IconButton } from '../design/IconButton.tsx';
 import { ArrowDownIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { useStore } from '../state/createStore.ts';
-import type { ChatMessage } from './chatState.ts';
 import { Question } from './Question.tsx';
 import { Reply } from './Reply.tsx';
-import { chats, places } from './stores.ts';
+import type { ChatMessage } from './state/chatState.ts';
+import { chats, places } from './state/stores.ts';
 import './Transcript.css';
-import { useSpeech } from './useSpeech.ts';
+import { useSpeech } from './state/useSpeech.ts';
 
 type List = ReactVirtualizer<HTMLDivElement, HTMLDivElement>;
 

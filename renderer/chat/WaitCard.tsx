@@ -1,19 +1,19 @@
 import { useState } from 'react';
-import type { AssistantRunWaitingUser } from '../../core-adapter/conversation-facts/waitingUser.ts';
+import type { AssistantRunWaitingUser } from '../../core-adapter/conversation-facts/progress/waitingUser.ts';
 import {
   type AssistantRunBrowserBindingCard,
   browserPlaneBffPath,
   readAssistantRunBrowserPlanePayload,
-} from '../../core-adapter/run-step-facts/browserPlane.ts';
-import type { AssistantRunEvent } from '../../core-adapter/run-stream/runState.ts';
-import type { BrowserPlaneChoiceRequest } from '../../core-contracts/run-step-facts/browserPlane.ts';
-import { api, ask, isRefusal } from '../bridge.ts';
+} from '../../core-adapter/run-step-facts/browser/browserPlane.ts';
+import type { AssistantRunEvent } from '../../core-adapter/run-stream/state/runState.ts';
+import type { BrowserPlaneChoiceRequest } from '../../core-contracts/run-step-facts/browser/browserPlane.ts';
 import { Button } from '../design/Button.tsx';
 import { ClockIcon } from '../design/icons.tsx';
-import type { LiveRun } from './liveRun.ts';
-import { useSpeech } from './useSpeech.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import type { LiveRun } from './state/liveRun.ts';
+import { useSpeech } from './state/useSpeech.ts';
 import './WaitCard.css';
-import type { ChatWords } from './work/lines.ts';
+import type { ChatWords } from './state/lines.ts';
 
 /** What the person can do about it, where Core leaves that open. */
 function hintOf({ reason }: AssistantRunWaitingUser, t: ChatWords): string {

@@ -1,4 +1,4 @@
-import { api } from '../bridge.ts';
+import { api } from '../state/bridge.ts';
 import './Kbd.css';
 
 const MAC: Readonly<Record<string, string>> = {

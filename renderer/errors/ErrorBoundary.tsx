@@ -1,10 +1,10 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
-import { errorWords } from '../words/errors.ts';
+import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { describeError, withoutRepeats } from './errorReports.ts';
+import { errorWords } from './errorWords.ts';
 
 const report = withoutRepeats(one => api.reportRendererError(one));
 

@@ -1,12 +1,12 @@
-import { api, ask } from '../bridge.ts';
 import { ChevronUpDownIcon, GearIcon, SignOutIcon } from '../design/icons.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
+import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route, session } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './AccountButton.css';
-import { leaveSidebar } from './sidebarPlace.ts';
+import { leaveSidebar } from '../page/sidebarPlace.ts';
 
 const PLANS = { free: 'planFree', personal: 'planPersonal', pro: 'planPro', power: 'planPower' } as const;
 

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
-import { api, ask, type Refusal } from '../bridge.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { api, ask, type Refusal } from '../state/bridge.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -10,9 +10,9 @@ import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
+import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { ConversationRow, useTitleOf } from './ConversationRow.tsx';
 import { type GroupKey, groupConversations } from './conversationGroups.ts';
-import { leaveSidebar } from './sidebarPlace.ts';
 
 const STEPS: Readonly<Record<string, (at: number, last: number) => number>> = {
   ArrowDown: (at, last) => Math.min(at + 1, last),

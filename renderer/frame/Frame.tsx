@@ -1,8 +1,8 @@
 import { lazy, type ReactNode, Suspense, useEffect } from 'react';
-import { api } from '../bridge.ts';
 import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import type { Route } from '../state/route.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -10,10 +10,10 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { useTitleOf } from './ConversationRow.tsx';
 import './Frame.css';
-import { startNewChat } from './newChat.ts';
+import { startNewChat } from '../page/newChat.ts';
+import { leaveSidebar, toggleSidebar, useSidebar } from '../page/sidebarPlace.ts';
 import { Sidebar } from './Sidebar.tsx';
 import { SidebarEdge } from './SidebarEdge.tsx';
-import { leaveSidebar, toggleSidebar, useSidebar } from './sidebarPlace.ts';
 
 const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
 const SettingsPage = lazy(() => import('../settings/SettingsPage.tsx'));

@@ -5,6 +5,7 @@ import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon, SidebarIcon } from '../design/icons.tsx';
 import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { startNewChat } from '../page/newChat.ts';
 import { useStore } from '../state/createStore.ts';
 import { kept } from '../state/kept.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -15,9 +16,8 @@ import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { useTitleOf } from './ConversationRow.tsx';
 import { titleMatches } from './conversationGroups.ts';
-import { startNewChat } from './newChat.ts';
 import './Sidebar.css';
-import { toggleSidebar } from './sidebarPlace.ts';
+import { toggleSidebar } from '../page/sidebarPlace.ts';
 
 export function Sidebar() {
   const t = useWords(frameWords);

@@ -1,7 +1,7 @@
 import type { KeyboardEvent, PointerEvent } from 'react';
+import { resizeSidebar, SIDEBAR_WIDTH } from '../page/sidebarPlace.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
-import { resizeSidebar, SIDEBAR_WIDTH } from './sidebarPlace.ts';
 
 const STEP = 20;
 

@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { StorageTrouble } from '../../window-contract/requests/window.ts';
-import { api, ask, isRefusal } from '../bridge.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon } from '../design/icons.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
-import { storageWords } from '../words/storage.ts';
 import { useWords } from '../words/useWords.ts';
+import { storageWords } from './storageWords.ts';
 import './StorageNotice.css';
 
 /** Says once what this computer has lost of the person's settings, or cannot keep. */

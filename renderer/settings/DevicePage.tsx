@@ -1,13 +1,13 @@
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
-import { useAnswer } from '../state/useAnswer.ts';
-import { deviceWords } from '../words/device.ts';
+import { Answered, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { Answered, Refused } from './Answered.tsx';
-import { useAction } from './answers.ts';
+import { deviceWords } from './deviceWords.ts';
 import './DevicePage.css';
 
 export function DevicePage() {

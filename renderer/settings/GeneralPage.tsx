@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
-import { api } from '../bridge.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Select, type SelectOption } from '../design/Select.tsx';
 import { Switch } from '../design/Switch.tsx';
+import { api } from '../state/bridge.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useWords } from '../words/useWords.ts';
 import './GeneralPage.css';
-import { type Setting, type SettingRefusal, useSetting } from './useSetting.ts';
+import { type Setting, type SettingRefusal, useSetting } from '../page/useSetting.ts';
 
 const LANGUAGES = [
   { value: 'zh', label: '中文' },

@@ -16,7 +16,7 @@ import {
 } from '../design/icons.tsx';
 import { offerFocus } from '../design/offerFocus.ts';
 import { Skeleton } from '../design/Skeleton.tsx';
-import { PageHeader } from '../frame/PageHeader.tsx';
+import { PageHeader } from '../page/PageHeader.tsx';
 import { useStore } from '../state/createStore.ts';
 import { SETTINGS_TABS, type SettingsTab } from '../state/route.ts';
 import { route, session } from '../state/stores.ts';

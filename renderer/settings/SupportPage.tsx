@@ -1,14 +1,14 @@
 import { OwnReports } from '../account/reports/OwnReports.tsx';
-import { api, type Refusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { useAction } from '../page/answers.ts';
+import { api, type Refusal } from '../state/bridge.ts';
 import { kept } from '../state/kept.ts';
 import { SupportFacts } from '../support/SupportFacts.tsx';
 import { supportWords } from '../words/support.ts';
-import { supportPageWords } from '../words/supportPage.ts';
 import { useWords } from '../words/useWords.ts';
-import { useAction } from './answers.ts';
+import { supportPageWords } from './supportPageWords.ts';
 import './SupportPage.css';
 
 export function SupportPage() {

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { api, ask, isRefusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
-import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
+import { signInWords } from './signInWords.ts';
 
 export const PROVIDERS = { google: 'Google', microsoft: 'Microsoft', apple: 'Apple' } as const;
 export type Provider = keyof typeof PROVIDERS;

@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { TextField } from '../design/TextField.tsx';
-import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import type { Problem } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
+import { signInWords } from './signInWords.ts';
 
 const DIGITS = 6;
 

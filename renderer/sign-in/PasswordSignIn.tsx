@@ -1,15 +1,15 @@
 import { type ReactNode, useState } from 'react';
-import { isRefusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
+import { isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
-import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import { Providers } from './Providers.tsx';
 import { explainRefusal, type Problem, problem as problemOf } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
 import type { Typed } from './SignInPage.tsx';
+import { signInWords } from './signInWords.ts';
 
 export function PasswordSignIn({ email, setEmail, show, ended }: Typed & { ended: ReactNode }) {
   const t = useWords(signInWords);

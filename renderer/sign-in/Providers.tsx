@@ -1,9 +1,9 @@
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
-import { useAnswer } from '../state/useAnswer.ts';
-import { signInWords } from '../words/signIn.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { PROVIDERS, type Provider } from './BrowserSignIn.tsx';
+import { signInWords } from './signInWords.ts';
 
 /** The ways to sign in that go through the browser, where this Core has them. */
 export function Providers({ onChosen }: { onChosen(provider: Provider): void }) {

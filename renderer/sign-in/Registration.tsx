@@ -1,20 +1,20 @@
 import { useState } from 'react';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { PASSWORD_MIN } from '../../core-contracts/account/refusals.ts';
-import { api, ask, isRefusal } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { PasswordField } from '../design/PasswordField.tsx';
 import { TextField } from '../design/TextField.tsx';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
-import { useAnswer } from '../state/useAnswer.ts';
-import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import { EmailCode } from './EmailCode.tsx';
 import { Providers } from './Providers.tsx';
 import { explainRefusal, type Problem, problem as problemOf } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
 import type { Typed } from './SignInPage.tsx';
+import { signInWords } from './signInWords.ts';
 
 /** Core may not say what it takes; its refusals then do. */
 const UNKNOWN: BetaPolicy = { signupOpen: true, inviteRequired: false, emailCodeRequired: false };

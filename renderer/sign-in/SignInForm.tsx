@@ -1,9 +1,9 @@
 import { type FormEvent, type ReactNode, useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
-import { signInWords } from '../words/signIn.ts';
 import { useWords } from '../words/useWords.ts';
 import type { Field, Problem } from './refusals.ts';
+import { signInWords } from './signInWords.ts';
 
 export interface SignInFormProps {
   title: string;

@@ -1,17 +1,17 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { Dialog } from '../design/Dialog.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { session, settings } from '../state/stores.ts';
 import { SupportFacts } from '../support/SupportFacts.tsx';
-import { signInWords } from '../words/signIn.ts';
 import { supportWords } from '../words/support.ts';
 import { useWords } from '../words/useWords.ts';
 import { BrowserSignIn, type Provider } from './BrowserSignIn.tsx';
 import { PasswordSignIn } from './PasswordSignIn.tsx';
 import { Registration } from './Registration.tsx';
+import { signInWords } from './signInWords.ts';
 import './SignInPage.css';
 
 export type SignInView =

@@ -2,8 +2,8 @@
 import type { SignInFailureCode } from '../../core-adapter/account/signInFailureCode.ts';
 import type { SignInRefusalCode } from '../../core-contracts/account/refusals.ts';
 import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../core-contracts/device-node/values.ts';
-import type { Refusal } from '../bridge.ts';
-import type { signInWords } from '../words/signIn.ts';
+import type { Refusal } from '../state/bridge.ts';
+import type { signInWords } from './signInWords.ts';
 
 export type Field = 'email' | 'password' | 'inviteCode' | 'emailCode';
 type Explained = readonly [words: keyof typeof signInWords, field?: Field];

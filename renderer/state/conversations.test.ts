@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
+import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';

@@ -1,11 +1,11 @@
 /** The account's conversations, newest first. Core keeps them; what the person changes shows at once and is then asked for. */
-import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
-import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/run-stream/assistantRunStatus.ts';
+import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
+import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { sameJson, withFields } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
-import { ask, isRefusal, type Refusal } from '../bridge.ts';
+import { ask, isRefusal, type Refusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
 
 export type Conversation = ConversationSession;

@@ -3,7 +3,7 @@ import type { AuthSessionInvalidation } from '../../core-adapter/account/authSes
 import { withFields } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { AuthUpdate, SignedIn, SignInAnswer } from '../../window-contract/requests/account.ts';
-import { ask, isRefusal, type Refusal } from '../bridge.ts';
+import { ask, isRefusal, type Refusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
 
 export interface Session {

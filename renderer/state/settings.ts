@@ -3,7 +3,7 @@ import { ifReads, type Reader, record } from '../../shared/reading/read.ts';
 import { bool, oneOf } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { RendererSettings } from '../../window-contract/requests/window.ts';
-import { ask, isRefusal } from '../bridge.ts';
+import { ask, isRefusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
 import type { Kept } from './kept.ts';
 

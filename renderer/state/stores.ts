@@ -1,6 +1,6 @@
 /** The window's one set of stores, and what moves between them. */
 import { every, systemClock } from '../../shared/clock.ts';
-import { api } from '../bridge.ts';
+import { api } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { kept } from './kept.ts';

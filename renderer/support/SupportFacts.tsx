@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { api } from '../bridge.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CopyIcon } from '../design/icons.tsx';
-import { useAnswer } from '../state/useAnswer.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { supportWords } from '../words/support.ts';
 import { useWords } from '../words/useWords.ts';

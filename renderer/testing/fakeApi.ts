@@ -4,7 +4,7 @@ import type { RequestMethods, WindowApi } from '../../window-contract/api.ts';
 import { type WindowChannel, type WindowChannels, windowChannels } from '../../window-contract/channels.ts';
 import type { EventPayload } from '../../window-contract/eventPayloads.ts';
 import type { RendererEventChannel } from '../../window-contract/events.ts';
-import type { Answer, Asked } from '../../window-contract/request.ts';
+import type { Answer, Asked } from '../../window-contract/requests/request.ts';
 
 /** What each request answers. One that is not here rejects. */
 export type FakeAnswers = {

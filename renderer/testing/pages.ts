@@ -11,12 +11,12 @@ import { desktopRendererCsp } from '../../main/shell/contentSecurityPolicy.ts';
 import type { Command, Session } from '../../stand-ins/electron/chromium/connection.ts';
 import { findChromium } from '../../stand-ins/electron/chromium/find.ts';
 import { launchChromium } from '../../stand-ins/electron/chromium/launch.ts';
-import { type Click, clickAt, pressKeys, typeText } from '../../stand-ins/electron/input.ts';
+import { type Click, clickAt, pressKeys, typeText } from '../../stand-ins/electron/page/input.ts';
 import type { WebContents } from '../../stand-ins/electron/webContents.ts';
 import type { WindowChannel, WindowChannels } from '../../window-contract/channels.ts';
 import type { EventPayload } from '../../window-contract/eventPayloads.ts';
 import type { RendererEventChannel } from '../../window-contract/events.ts';
-import type { Answer } from '../../window-contract/request.ts';
+import type { Answer } from '../../window-contract/requests/request.ts';
 import type { Step } from './scenes.ts';
 
 const TYPES: Readonly<Record<string, string>> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' };

@@ -6,12 +6,12 @@
 import type { ModelSelectionOptions } from '../../core-adapter/account/modelSelection.ts';
 import { type AssistantRunAction, reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import { classifyAssistantRunFrame } from '../../core-adapter/run-stream/runFrames.ts';
-import { createAssistantRunState } from '../../core-adapter/run-stream/runState.ts';
+import { createAssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
 import { ASSISTANT_RUN_TERMINAL_EVENTS } from '../../core-contracts/assistant-run/values.ts';
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';
-import { createHeldConversations, type HeldConversation } from '../../main/ipc/heldConversations.ts';
-import { changesProjection, emitCanonicalAssistantRunEvent } from '../../main/ipc/runEvents.ts';
-import { canonicalMessagesForRenderer } from '../../main/ipc/windowMessages.ts';
+import { createHeldConversations, type HeldConversation } from '../../main/chat/heldConversations.ts';
+import { changesProjection, emitCanonicalAssistantRunEvent } from '../../main/chat/runEvents.ts';
+import { canonicalMessagesForRenderer } from '../../main/chat/windowMessages.ts';
 import { systemClock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';

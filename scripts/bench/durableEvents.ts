@@ -1,6 +1,6 @@
 /** What it costs to read a page of a run's history through all readers of its facts, against parsing its JSON alone. */
 
-import { parseEventsWithHeartbeatCompat } from '../../core-adapter/run-stream/eventsAnswer.ts';
+import { parseEventsWithHeartbeatCompat } from '../../core-adapter/run-stream/state/eventsAnswer.ts';
 import { AssistantRunEventsPageV1 } from '../../core-contracts/assistant-run/answers.ts';
 import { median, timed } from '../timing.ts';
 

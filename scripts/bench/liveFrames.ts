@@ -1,7 +1,11 @@
 /** How much reading and folding the live frames of one long run costs, against parsing their JSON alone. */
 import { reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import { classifyAssistantRunFrame } from '../../core-adapter/run-stream/runFrames.ts';
-import { type AssistantRunState, createAssistantRunState, emptyRun } from '../../core-adapter/run-stream/runState.ts';
+import {
+  type AssistantRunState,
+  createAssistantRunState,
+  emptyRun,
+} from '../../core-adapter/run-stream/state/runState.ts';
 import type { BenchResult } from '../bench.ts';
 import { median, timed } from '../timing.ts';
 

@@ -1,5 +1,5 @@
 /** Whether merging a long chat stays in step with its length. */
-import { mergeStableChatMessages } from '../../core-adapter/conversation-facts/messageStability.ts';
+import { mergeStableChatMessages } from '../../core-adapter/conversation-facts/messages/messageStability.ts';
 import { median, timed } from '../timing.ts';
 
 const ROUNDS = 15;

@@ -12,8 +12,8 @@ import {
 } from '../../core-contracts/account/routes.ts';
 import { ADMIN_TOKEN_HEADER, IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import type { AnyRoute } from '../../core-contracts/routes.ts';
+import { signInAtPage } from './account/signInPage.ts';
 import { createLocalCore, type LocalCoreOptions } from './localCore.ts';
-import { signInAtPage } from './signInPage.ts';
 import { createTestDesktop } from './testDesktop.ts';
 
 async function signedIn(t: { after(work: () => Promise<void>): void }, options?: LocalCoreOptions) {

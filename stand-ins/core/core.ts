@@ -1,20 +1,20 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { openAccounts } from './accounts.ts';
-import { openAdmin } from './admin.ts';
-import { openApprovalKeys } from './approvalKeys.ts';
-import { openApprovals } from './approvals.ts';
-import { openArtifacts } from './artifacts.ts';
-import { openAttachments } from './attachments.ts';
-import type { PaymentHosts } from './billing.ts';
-import { openConversations } from './conversations.ts';
-import { openDeviceQueue } from './deviceQueue.ts';
-import { openDevices } from './devices.ts';
-import { openDeviceTasks } from './deviceTasks.ts';
+import { openAdmin } from './account/admin.ts';
+import type { PaymentHosts } from './account/billing.ts';
+import type { ContentReport } from './account/reports.ts';
+import { openApprovals } from './chat/approvals.ts';
+import { openArtifacts } from './chat/artifacts.ts';
+import { openAttachments } from './chat/attachments.ts';
+import { openConversations } from './chat/conversations.ts';
+import { openApprovalKeys } from './device-node/approvalKeys.ts';
+import { openDeviceQueue } from './device-node/deviceQueue.ts';
+import { openDevices } from './device-node/devices.ts';
+import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
-import { openRecords } from './records.ts';
-import type { ContentReport } from './reports.ts';
 import { openRuns } from './runs/runs.ts';
+import { openAccounts } from './server/accounts.ts';
+import { openRecords } from './server/records.ts';
 
 /** What the areas of the local Core share. */
 export type Core = ReturnType<typeof openCore>;

@@ -1,25 +1,25 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
-import { adminHandlers } from './admin.ts';
-import { approvalHandlers } from './approvals.ts';
-import { artifactHandlers } from './artifacts.ts';
-import { attachmentHandlers } from './attachments.ts';
-import { billingHandlers, type PaymentHosts } from './billing.ts';
-import { conversationHandlers } from './conversationRoutes.ts';
+import { adminHandlers } from './account/admin.ts';
+import { billingHandlers, type PaymentHosts } from './account/billing.ts';
+import { modelHandlers } from './account/models.ts';
+import { profileHandlers } from './account/profile.ts';
+import { reportHandlers } from './account/reports.ts';
+import { signInHandlers } from './account/signIn.ts';
+import { usageHandlers } from './account/usage.ts';
+import { approvalHandlers } from './chat/approvals.ts';
+import { artifactHandlers } from './chat/artifacts.ts';
+import { attachmentHandlers } from './chat/attachments.ts';
+import { conversationHandlers } from './chat/conversationRoutes.ts';
+import { searchHandlers } from './chat/search.ts';
+import { statusLineHandlers } from './chat/statusLine.ts';
 import { openCore } from './core.ts';
-import { deviceQueueHandlers } from './deviceQueue.ts';
-import { deviceHandlers } from './deviceRoutes.ts';
-import { deviceTaskHandlers } from './deviceTasks.ts';
+import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
+import { deviceHandlers } from './device-node/deviceRoutes.ts';
+import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
-import { modelHandlers } from './models.ts';
-import { profileHandlers } from './profile.ts';
-import { reportHandlers } from './reports.ts';
 import { runHandlers } from './runs/runHandlers.ts';
-import { searchHandlers } from './search.ts';
-import { startServer } from './server.ts';
-import { signInHandlers } from './signIn.ts';
-import { statusLineHandlers } from './statusLine.ts';
-import { usageHandlers } from './usage.ts';
+import { startServer } from './server/server.ts';
 
 export interface LocalCoreOptions {
   /** Where it keeps what it knows between starts; in memory without it. */

@@ -1,9 +1,9 @@
-import type { Account } from './accounts.ts';
-import { hex, iso, secret } from './accounts.ts';
-import type { Conversation, History } from './conversations.ts';
+import { MODELS } from './account/models.ts';
+import type { Conversation, History } from './chat/conversations.ts';
 import type { Core } from './core.ts';
-import { MODELS } from './models.ts';
-import type { Records } from './records.ts';
+import type { Account } from './server/accounts.ts';
+import { hex, iso, secret } from './server/accounts.ts';
+import type { Records } from './server/records.ts';
 
 /** Who a person or a test signs in as. */
 export interface Person {

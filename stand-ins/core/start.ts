@@ -7,7 +7,7 @@ import { every, pause, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { createLocalCore, type LocalCore } from './localCore.ts';
 import { type People, readPeople } from './madeUp.ts';
-import { openRecords } from './records.ts';
+import { openRecords } from './server/records.ts';
 
 /** The same at each start: what the application remembers, it remembers for an address. */
 const PORTS = { bff: 38_790, gateway: 38_791 };

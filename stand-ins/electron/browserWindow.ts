@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { browser } from './chromium/running.ts';
-import { Emitter, type PlatformEvent, platformEvent } from './emitter.ts';
-import { start } from './settings.ts';
+import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
+import { start } from './session/settings.ts';
 import { screen } from './surfaces/screen.ts';
 import { WebContents } from './webContents.ts';
 import { windows } from './windows.ts';

@@ -1,13 +1,13 @@
 // What the module name `electron` stands for where Electron's binary cannot be had.
 
 import type { PreloadModule } from './page/preloadWorld.ts';
-import { registerSchemesAsPrivileged } from './protocol.ts';
-import { session } from './session.ts';
+import { registerSchemesAsPrivileged } from './session/protocol.ts';
+import { session } from './session/session.ts';
 
 export { app } from './app.ts';
 export { BrowserWindow, type BrowserWindowConstructorOptions } from './browserWindow.ts';
 export { ipcMain } from './ipcMain.ts';
-export { session } from './session.ts';
+export { session } from './session/session.ts';
 export * from './surfaces/index.ts';
 
 export const protocol = {
@@ -18,11 +18,11 @@ export const protocol = {
   isProtocolHandled: (scheme: string) => session.defaultSession.protocol.isProtocolHandled(scheme),
 };
 
-// For the second type check, which asks whether the application keeps to what is offered here.
-export type { ContextMenuParams } from './contextMenu.ts';
-export type { WebFrameMain } from './frames.ts';
 export type { IpcMainEvent, IpcMainInvokeEvent } from './ipcMain.ts';
-export type { DownloadItem, Session } from './session.ts';
+// For the second type check, which asks whether the application keeps to what is offered here.
+export type { ContextMenuParams } from './page/contextMenu.ts';
+export type { WebFrameMain } from './page/frames.ts';
+export type { DownloadItem, Session } from './session/session.ts';
 export type { WebContents } from './webContents.ts';
 export type CustomScheme = Electron.CustomScheme;
 export type Input = Electron.Input;

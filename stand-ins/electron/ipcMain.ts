@@ -1,7 +1,7 @@
-import { Emitter } from './emitter.ts';
-import type { WebFrameMain } from './frames.ts';
+import type { WebFrameMain } from './page/frames.ts';
+import type { PreloadLine } from './page/preloadLine.ts';
 import type { FromPage } from './page/preloadWorld.ts';
-import type { PreloadLine } from './preloadLine.ts';
+import { Emitter } from './session/emitter.ts';
 import type { WebContents } from './webContents.ts';
 
 export interface IpcMainInvokeEvent {

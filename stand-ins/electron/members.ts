@@ -1,16 +1,16 @@
 import type {} from 'electron';
 import type { AppEvents, app } from './app.ts';
 import type { BrowserWindow, WindowEvents } from './browserWindow.ts';
-import type { WebFrameMain } from './frames.ts';
 import type { protocol, session } from './index.ts';
 import type { ipcMain } from './ipcMain.ts';
+import type { WebFrameMain } from './page/frames.ts';
+import type { WebContentsEvents } from './page/pageEvents.ts';
 import type { IpcRenderer, PreloadModule } from './page/preloadWorld.ts';
-import type { WebContentsEvents } from './pageEvents.ts';
-import type { Session, SessionEvents } from './session.ts';
+import type { Session, SessionEvents } from './session/session.ts';
+import type { WebRequest } from './session/webRequest.ts';
 import type * as surfaces from './surfaces/index.ts';
 import type { loginItem } from './surfaces/system.ts';
 import type { WebContents } from './webContents.ts';
-import type { WebRequest } from './webRequest.ts';
 
 type None<Names extends never> = Names;
 

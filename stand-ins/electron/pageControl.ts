@@ -2,8 +2,8 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { app } from './app.ts';
 import type { Command } from './chromium/connection.ts';
-import { type Click, clickAt, patience, pressKeys, typeText } from './input.ts';
-import { pages } from './pages.ts';
+import { type Click, clickAt, patience, pressKeys, typeText } from './page/input.ts';
+import { pages } from './page/pages.ts';
 import type { WebContents } from './webContents.ts';
 
 const isLoaded = (page: WebContents) => !page.isLoading() && page.getURL() !== '';

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { runningChromium } from './chromium/running.ts';
-import { pages } from './pages.ts';
+import { pages } from './page/pages.ts';
 
 /**
  * The processes of the application. The browser does not tell which of its processes a page runs in, so every page

@@ -5,7 +5,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { createRequire, enableCompileCache, registerHooks } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { start } from './settings.ts';
+import { start } from './session/settings.ts';
 
 // Nothing else is loaded yet: half of the start would be translating our own modules.
 enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/compiled'));

@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { findChromium } from './chromium/find.ts';
 import { launchChromium } from './chromium/launch.ts';
 import { runningChromium, setRunning } from './chromium/running.ts';
-import { answerDownloads } from './downloads.ts';
-import { frameOwners, pages } from './pages.ts';
-import { answerRequests } from './requests.ts';
-import { hasPerson, start } from './settings.ts';
+import { answerDownloads } from './page/downloads.ts';
+import { frameOwners, pages } from './page/pages.ts';
+import { answerRequests } from './page/requests.ts';
+import { hasPerson, start } from './session/settings.ts';
 import { connectBrowser } from './surfaces/browser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 

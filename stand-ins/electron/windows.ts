@@ -1,5 +1,5 @@
 import type { BrowserWindow } from './browserWindow.ts';
-import { platformEvent } from './emitter.ts';
+import { platformEvent } from './session/emitter.ts';
 
 /** All windows, in the order in which they last had the focus. */
 const open: BrowserWindow[] = [];

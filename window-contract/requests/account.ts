@@ -4,7 +4,6 @@ import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
-import { type IpcAnswer, rejecting, request, unread } from '../request.ts';
 import type {
   AccountBilling,
   AccountProfile,
@@ -17,6 +16,7 @@ import type {
   UserInsights,
   UserInsightsProfile,
 } from './accountPages.ts';
+import { type IpcAnswer, rejecting, request, unread } from './request.ts';
 
 export type SignedInUser = UserRecord;
 

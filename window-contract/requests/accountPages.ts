@@ -1,6 +1,6 @@
 /** What the pages about the account show. */
 import type { ModelSelectionOptions } from '../../core-adapter/account/modelSelection.ts';
-import type { IpcAnswer } from '../request.ts';
+import type { IpcAnswer } from './request.ts';
 
 export type { AccountBilling } from '../../core-adapter/account/accountBilling.ts';
 export type { AccountProfile } from '../../core-adapter/account/userRecord.ts';

@@ -1,9 +1,9 @@
 /** Messages, runs and conversations. */
-import type { AttachmentPresentation } from '../../core-adapter/attachment-model/attachmentPresentation.ts';
-import type { ConversationSummary } from '../../core-adapter/conversation-facts/conversationMetadata.ts';
+import type { AttachmentPresentation } from '../../core-adapter/attachments/attachmentPresentation.ts';
+import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
-import { type IpcAnswer, type Refusal, request, unread } from '../request.ts';
+import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 /** What `chat:send` may carry beside the text; every member is checked again before it reaches Core. */
 export interface ChatSendOptions {

@@ -1,5 +1,5 @@
 /** The window itself, this computer and the application's own state. */
-import { request, unread } from '../request.ts';
+import { request, unread } from './request.ts';
 
 export interface RendererSettings {
   theme: 'light' | 'dark' | 'system';

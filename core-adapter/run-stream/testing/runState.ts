@@ -6,7 +6,7 @@ import {
   type AssistantRunState,
   createAssistantRunState,
   emptyRun,
-} from '../runState.ts';
+} from '../state/runState.ts';
 
 export const RUN = 'r1';
 export const MESSAGE = 'm1';

@@ -1,18 +1,18 @@
 import { deviceBffRoutes, deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import { settle, TestClock } from '../../../shared/testClock.ts';
+import { signInAtPage } from '../../../stand-ins/core/account/signInPage.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../../stand-ins/core/localCore.ts';
-import { signInAtPage } from '../../../stand-ins/core/signInPage.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
 import type { StepUpChange } from '../../../window-contract/api.ts';
 import { STEP_UP_CHANGED_CHANNEL } from '../../../window-contract/events.ts';
 import type { AuthUpdate } from '../../../window-contract/requests/account.ts';
 import { DesktopDeviceOwnerConflict } from '../../device-node/desktopDevice.ts';
-import { createHubRequests } from '../../ipc/fetchJson.ts';
-import { createIdentityLifetime } from '../../ipc/identityLifetime.ts';
-import type { MessageBox } from '../authCallback.ts';
+import { createHubRequests } from '../../shared/core-requests/fetchJson.ts';
 import { openAccount } from '../openAccount.ts';
-import type { AccountView } from '../sessionEnd.ts';
+import { createIdentityLifetime } from '../session/identityLifetime.ts';
+import type { AccountView } from '../session/sessionEnd.ts';
+import type { MessageBox } from '../sign-in/authCallback.ts';
 import { openTestStore } from './openTestStore.ts';
 
 type Person = Parameters<typeof signInAtPage>[1];

@@ -1,4 +1,4 @@
-import { registerRequests } from '../../ipc/requestRegistrar.ts';
+import { registerRequests } from '../../shared/window/requestRegistrar.ts';
 import { accountPageHandlers } from '../accountPageHandlers.ts';
 import { accountOnCore } from './accountOnCore.ts';
 

@@ -4,7 +4,7 @@ import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
-import { generateIdentity } from '../deviceIdentityCore.ts';
+import { generateIdentity } from '../keys/deviceIdentityCore.ts';
 import { NativeArtifactActions } from '../nativeArtifactActions.ts';
 
 /** A signed-in session as Core describes it; another letter is another one. */

@@ -3,17 +3,17 @@ import {
   type CatalogSearchItem,
   parseVeskBrellCatalogSearchResponse,
 } from '../../../core-adapter/account/userModels.ts';
-import { api, isRefusal } from '../../bridge.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { CheckIcon, SearchIcon } from '../../design/icons.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered, Nothing, Refused } from '../../settings/Answered.tsx';
-import { part, useAction } from '../../settings/answers.ts';
-import { useSearch } from '../../settings/useSearch.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { modelWords } from '../../words/models.ts';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useSearch } from '../../page/useSearch.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { modelWords } from './modelWords.ts';
 import './Catalog.css';
 
 const find = (q: string, cursor?: string) =>

@@ -1,12 +1,12 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
-import { api } from '../../bridge.ts';
-import { modelChoice } from '../../chat/stores.ts';
+import { modelChoice } from '../../chat/state/stores.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { Answered, Nothing } from '../../settings/Answered.tsx';
-import { part } from '../../settings/answers.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { modelWords } from '../../words/models.ts';
+import { Answered, Nothing } from '../../page/Answered.tsx';
+import { part } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { modelWords } from './modelWords.ts';
 import './ModelsPage.css';
 import { NewChats } from './NewChats.tsx';
 import { OwnModels } from './OwnModels.tsx';

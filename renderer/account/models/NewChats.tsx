@@ -5,16 +5,16 @@ import {
 } from '../../../core-adapter/account/modelRoutingPreferences.ts';
 import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
 import type { EffortTier } from '../../../core-contracts/account/effortTiers.ts';
-import type { IpcAnswer } from '../../../window-contract/request.ts';
-import { api } from '../../bridge.ts';
+import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import { CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
-import { Answered, Refused } from '../../settings/Answered.tsx';
-import { part, useAction } from '../../settings/answers.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { modelWords } from '../../words/models.ts';
+import { Answered, Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { modelWords } from './modelWords.ts';
 
 /** Core chooses. */
 const AUTO = '';

@@ -1,15 +1,15 @@
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
-import { api } from '../../bridge.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card } from '../../design/Card.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { GripIcon, PlusIcon, TrashIcon } from '../../design/icons.tsx';
-import { Nothing, Refused } from '../../settings/Answered.tsx';
-import { useAction } from '../../settings/answers.ts';
-import { modelWords } from '../../words/models.ts';
+import { Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { Catalog } from './Catalog.tsx';
+import { modelWords } from './modelWords.ts';
 import './OwnModels.css';
 import { useOrder } from './useOrder.ts';
 

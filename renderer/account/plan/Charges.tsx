@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card } from '../../design/Card.tsx';
-import { planWords } from '../../words/plan.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { whenOf } from '../dates.ts';
+import { planWords } from './planWords.ts';
 import './Charges.css';
 
 const SHOWN = 5;

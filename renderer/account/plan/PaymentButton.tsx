@@ -2,9 +2,9 @@ import type { PaymentAnswer } from '../../../window-contract/requests/accountPag
 import { Button } from '../../design/Button.tsx';
 import { ExternalIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
-import { codeOf } from '../../settings/Answered.tsx';
-import { planWords } from '../../words/plan.ts';
+import { codeOf } from '../../page/Answered.tsx';
 import { useWords } from '../../words/useWords.ts';
+import { planWords } from './planWords.ts';
 import type { Payment } from './usePayment.ts';
 
 export interface PaymentButtonProps {

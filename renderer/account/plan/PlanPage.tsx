@@ -1,18 +1,18 @@
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
-import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { usePlanName } from '../../frame/AccountButton.tsx';
-import { Answered, Nothing } from '../../settings/Answered.tsx';
-import { part } from '../../settings/answers.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { planWords } from '../../words/plan.ts';
+import { Answered, Nothing } from '../../page/Answered.tsx';
+import { part } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { dateOf, whenOf } from '../dates.ts';
 import { Meter, shareOf } from '../Meter.tsx';
 import { Charges } from './Charges.tsx';
 import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';
 import { Plans } from './Plans.tsx';
+import { planWords } from './planWords.ts';
 import { Reconciliation } from './Reconciliation.tsx';
 import { type Payment, usePayment } from './usePayment.ts';
 

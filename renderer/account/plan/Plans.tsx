@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
-import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { usePlanName } from '../../frame/AccountButton.tsx';
-import { Nothing } from '../../settings/Answered.tsx';
-import { planWords } from '../../words/plan.ts';
+import { Nothing } from '../../page/Answered.tsx';
+import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';
 import { type BillingProps, usd } from './PlanPage.tsx';
+import { planWords } from './planWords.ts';
 import './Plans.css';
 
 type Offer = AccountBilling['subscriptions']['options'][number];

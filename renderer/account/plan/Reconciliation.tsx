@@ -7,8 +7,8 @@ import { CloseIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { kept } from '../../state/kept.ts';
 import { commonWords } from '../../words/common.ts';
-import { planWords } from '../../words/plan.ts';
 import { useWords } from '../../words/useWords.ts';
+import { planWords } from './planWords.ts';
 
 const SEEN = 'seenUnverifiedCharges';
 

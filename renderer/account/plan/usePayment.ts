@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { PaymentAnswer } from '../../../window-contract/requests/accountPages.ts';
-import { useAction } from '../../settings/answers.ts';
+import { useAction } from '../../page/answers.ts';
 
 /**
  * Opens pages of the payment provider in the browser. Nobody tells the application what happens there, so `look` is

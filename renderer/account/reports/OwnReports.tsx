@@ -1,12 +1,12 @@
 import { type OwnReport, OwnReportsAnswer } from '../../../core-contracts/account/ownReports.ts';
-import { api } from '../../bridge.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { Answered, Nothing } from '../../settings/Answered.tsx';
-import { part } from '../../settings/answers.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { reportWords } from '../../words/reports.ts';
+import { Answered, Nothing } from '../../page/Answered.tsx';
+import { part } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { whenOf } from '../dates.ts';
+import { reportWords } from './reportWords.ts';
 import './OwnReports.css';
 
 /** What the person has reported, and what became of it. */

@@ -1,14 +1,14 @@
 import { type FormEvent, useId, useState } from 'react';
 import { type ContentReport, contentReportBody } from '../../../core-adapter/account/contentReports.ts';
 import { CONTENT_REPORT_NOTE_MAX, CONTENT_REPORT_REASONS } from '../../../core-contracts/account/contentReports.ts';
-import { api } from '../../bridge.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
-import { Refused } from '../../settings/Answered.tsx';
-import { useAction } from '../../settings/answers.ts';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { api } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
-import { reportWords } from '../../words/reports.ts';
 import { useWords } from '../../words/useWords.ts';
+import { reportWords } from './reportWords.ts';
 import './ReportDialog.css';
 
 const TITLES = {

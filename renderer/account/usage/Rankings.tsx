@@ -1,7 +1,7 @@
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import { Card } from '../../design/Card.tsx';
-import { usageWords } from '../../words/usage.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
+import { usageWords } from './usageWords.ts';
 import './Rankings.css';
 
 const KINDS = ['models', 'skills', 'tools', 'mcp'] as const;

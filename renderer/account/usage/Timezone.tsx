@@ -1,11 +1,11 @@
 import { useMemo } from 'react';
-import { api } from '../../bridge.ts';
 import { CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
-import { Refused } from '../../settings/Answered.tsx';
-import { useAction } from '../../settings/answers.ts';
-import { usageWords } from '../../words/usage.ts';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { usageWords } from './usageWords.ts';
 
 export interface TimezoneProps {
   timezone: string | null;

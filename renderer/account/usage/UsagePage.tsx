@@ -1,16 +1,16 @@
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import type { TokenUsageRow, TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
-import { api } from '../../bridge.ts';
 import { Card } from '../../design/Card.tsx';
 import { EmptyState } from '../../design/EmptyState.tsx';
-import { Answered } from '../../settings/Answered.tsx';
-import { part } from '../../settings/answers.ts';
-import { useAnswer } from '../../state/useAnswer.ts';
-import { usageWords } from '../../words/usage.ts';
+import { Answered } from '../../page/Answered.tsx';
+import { part } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { Meter, shareOf } from '../Meter.tsx';
 import { Rankings } from './Rankings.tsx';
 import { Timezone } from './Timezone.tsx';
+import { usageWords } from './usageWords.ts';
 import './UsagePage.css';
 import { YearChart } from './YearChart.tsx';
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useMemo, useState } from 'react';
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
-import { usageWords } from '../../words/usage.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
+import { usageWords } from './usageWords.ts';
 import './YearChart.css';
 import { dayAfterKey, LEVELS, type YearDay, yearOf } from './year.ts';
 

@@ -1,15 +1,15 @@
 import { useMemo } from 'react';
-import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agentNextActions.ts';
-import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agentTaskView.ts';
+import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
+import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
 import { InfoIcon } from '../../design/icons.tsx';
 import { Link } from '../../markdown/Markdown.tsx';
-import { type ChatMessage, SEARCH_ROUTE } from '../chatState.ts';
-import type { LiveRun } from '../liveRun.ts';
-import { provenanceOf, unregisteredIn } from '../provenance.ts';
-import { type Source, sourcesOf } from '../sources.ts';
-import { useSpeech } from '../useSpeech.ts';
+import { provenanceOf, unregisteredIn } from '../details/provenance.ts';
+import { type Source, sourcesOf } from '../details/sources.ts';
+import { type ChatMessage, SEARCH_ROUTE } from '../state/chatState.ts';
+import type { LiveRun } from '../state/liveRun.ts';
+import { useSpeech } from '../state/useSpeech.ts';
 import './AfterReply.css';
-import { siteOf } from './lines.ts';
+import { siteOf } from '../state/lines.ts';
 import { Disclosure } from './Work.tsx';
 
 export interface AfterReplyProps {

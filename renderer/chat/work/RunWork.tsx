@@ -1,13 +1,13 @@
 import { useMemo, useState } from 'react';
-import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { ChevronRightIcon } from '../../design/icons.tsx';
-import type { ChatMessage } from '../chatState.ts';
-import { type LiveRun, newLiveRun } from '../liveRun.ts';
-import { chats } from '../stores.ts';
-import { useSpeech } from '../useSpeech.ts';
+import type { ChatMessage } from '../state/chatState.ts';
+import type { WorkEntry } from '../state/lines.ts';
+import { type LiveRun, newLiveRun } from '../state/liveRun.ts';
+import { chats } from '../state/stores.ts';
+import { useSpeech } from '../state/useSpeech.ts';
 import { workEntries } from './entries.ts';
 import { useKernelRecords } from './kernelRecords.ts';
-import type { WorkEntry } from './lines.ts';
 import { Work } from './Work.tsx';
 
 /** A plain answer has about this many events. */

@@ -17,10 +17,10 @@ import {
   ToolIcon,
 } from '../../design/icons.tsx';
 import { Link, Markdown } from '../../markdown/Markdown.tsx';
-import { duration } from '../figures.ts';
-import { useSpeech } from '../useSpeech.ts';
+import { duration } from '../state/figures.ts';
+import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
+import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
-import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from './lines.ts';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {

@@ -2,10 +2,10 @@
 import {
   type AssistantRunChatTool,
   readAssistantRunChatTool,
-} from '../../../core-adapter/conversation-facts/chatToolSteps.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+} from '../../../core-adapter/conversation-facts/progress/chatToolSteps.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
-import { type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 
 const STATUSES = { started: 'running', completed: 'done', failed: 'failed', cancelled: 'cancelled' } as const;
 

@@ -1,19 +1,19 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { readMessageContentProvenance } from '../../../core-adapter/conversation-facts/contentProvenance.ts';
-import { normalizeStableChatMessage } from '../../../core-adapter/conversation-facts/messageStability.ts';
-import { readAssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+import { readMessageContentProvenance } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
+import { normalizeStableChatMessage } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
+import { readAssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { settle } from '../../../shared/testClock.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { playedChats } from '../../testing/playedChats.ts';
-import { chatWords } from '../../words/chat.ts';
 import { wordsIn } from '../../words/useWords.ts';
-import { createChats } from '../chats.ts';
-import { messageFacts } from '../facts.ts';
-import { unregisteredIn } from '../provenance.ts';
-import { sourcesOf } from '../sources.ts';
+import { messageFacts } from '../details/facts.ts';
+import { unregisteredIn } from '../details/provenance.ts';
+import { sourcesOf } from '../details/sources.ts';
+import { createChats } from '../state/chats.ts';
+import { chatWords } from '../state/chatWords.ts';
+import type { Speech, WorkEntry } from '../state/lines.ts';
 import { foldedWork, workEntries } from './entries.ts';
-import type { Speech, WorkEntry } from './lines.ts';
 
 const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
 

@@ -1,19 +1,19 @@
-import type { AssistantRunTextSegment } from '../../../core-adapter/conversation-facts/assistantRunTextSegments.ts';
-import { commentaryCoveredByReply } from '../../../core-adapter/conversation-facts/chatFlowMerge.ts';
+import { commentaryCoveredByReply } from '../../../core-adapter/conversation-facts/messages/chatFlowMerge.ts';
+import type { AssistantRunTextSegment } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import {
   buildRunTimelineTree,
   foldRunTimeline,
   type RunTimelineStatus,
-} from '../../../core-adapter/conversation-facts/runTimeline.ts';
-import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+} from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
-import { commentariesIn } from '../commentaries.ts';
-import type { LiveRun } from '../liveRun.ts';
+import { commentariesIn } from '../state/commentaries.ts';
+import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import type { LiveRun } from '../state/liveRun.ts';
 import { chatToolEntries } from './chatToolLines.ts';
 import { kernelEntries } from './kernelLines.ts';
-import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
 import { noteEntries } from './noteLines.ts';
 import { researchEntries } from './researchLines.ts';
 import { routeEntries } from './routeLines.ts';

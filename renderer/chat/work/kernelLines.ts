@@ -1,14 +1,14 @@
 /** Lines for a run of the agent kernel, made of its records: no event tells of its calls. */
 
-import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/runTimeline.ts';
-import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
-import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-step-facts/kernelRefusals.ts';
-import { assistantRunKernelRouteHandoffStatusText } from '../../../core-adapter/run-step-facts/kernelRunState.ts';
-import { assistantRunKernelTemplateTextComplete } from '../../../core-adapter/run-step-facts/kernelTemplates.ts';
-import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernelToolCalls.ts';
+import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
+import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-step-facts/kernel/kernelRefusals.ts';
+import { assistantRunKernelRouteHandoffStatusText } from '../../../core-adapter/run-step-facts/kernel/kernelRunState.ts';
+import { assistantRunKernelTemplateTextComplete } from '../../../core-adapter/run-step-facts/kernel/kernelTemplates.ts';
+import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernel/kernelToolCalls.ts';
 import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
-import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from './lines.ts';
+import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 
 const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOutcome']>, RunTimelineStatus>> = {
   ok: 'done',

@@ -3,13 +3,13 @@ import { useEffect } from 'react';
 import {
   type AssistantRunKernelReadPlane,
   readAssistantRunKernelReadPlane,
-} from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
-import { ASSISTANT_KERNEL_ROUTE } from '../../../core-contracts/run-step-facts/additiveRoutes.ts';
+} from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
+import { ASSISTANT_KERNEL_ROUTE } from '../../../core-contracts/assistant-run/additiveRoutes.ts';
 import { sameJson } from '../../../shared/json.ts';
-import { api, ask, isRefusal } from '../../bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
-import { isRunning, type LiveRun } from '../liveRun.ts';
+import { isRunning, type LiveRun } from '../state/liveRun.ts';
 
 const AGAIN_MS = 2_000;
 

@@ -1,30 +1,30 @@
 /** What Core tells of a run in one sentence of its own. */
-import { readAssistantRunModelStepBlockedPayload } from '../../../core-adapter/conversation-facts/assistantRunModelFacts.ts';
+import { readAssistantRunModelStepBlockedPayload } from '../../../core-adapter/conversation-facts/context/assistantRunModelFacts.ts';
 import {
   readAssistantRunBackgroundTaskControlPayload,
   readAssistantRunModelCallRetriedPayload,
-} from '../../../core-adapter/conversation-facts/assistantRunProgressReceipts.ts';
-import { assistantRunTimelineDisplayTier } from '../../../core-adapter/conversation-facts/displayTier.ts';
+} from '../../../core-adapter/conversation-facts/progress/assistantRunProgressReceipts.ts';
 import {
   type AssistantRunIncident,
   readAssistantRunIncident,
-} from '../../../core-adapter/conversation-facts/incidents.ts';
+} from '../../../core-adapter/conversation-facts/progress/incidents.ts';
 import {
   readAssistantRunModelSubstitutedPayload,
   readAssistantRunProgressStalledPayload,
   readAssistantRunRecoveryLinkedPayload,
-} from '../../../core-adapter/conversation-facts/progressFacts.ts';
-import { readAssistantRunDesktopStepRefused } from '../../../core-adapter/conversation-facts/runObservations.ts';
-import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/runTimeline.ts';
-import { readAssistantRunBrowserPlanePayload } from '../../../core-adapter/run-step-facts/browserPlane.ts';
+} from '../../../core-adapter/conversation-facts/progress/progressFacts.ts';
+import { readAssistantRunDesktopStepRefused } from '../../../core-adapter/conversation-facts/progress/runObservations.ts';
+import { assistantRunTimelineDisplayTier } from '../../../core-adapter/conversation-facts/timeline/displayTier.ts';
+import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import { readAssistantRunBrowserPlanePayload } from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
 import {
   assistantRunPublicRouteRuleText,
   ROUTE_DECISION_EVENT,
   readAssistantRunPublicRouteRule,
 } from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
-import { type Speech, textDetail, type WorkEntry, workEntry } from './lines.ts';
+import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 
 type Events = readonly AssistantRunEvent[];
 

@@ -4,9 +4,9 @@ import {
   isAssistantRunResearchStepId,
   summarizeAssistantRunResearch,
 } from '../../../core-adapter/run-step-facts/researchFacts.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
-import { type ChatWords, type LineDetail, type Speech, siteOf, type WorkEntry, workEntry } from './lines.ts';
+import { type ChatWords, type LineDetail, type Speech, siteOf, type WorkEntry, workEntry } from '../state/lines.ts';
 
 function pageDetails({ status, url, title }: AssistantRunResearchSummary['reads'][number], t: ChatWords): LineDetail[] {
   if (!url) return [];

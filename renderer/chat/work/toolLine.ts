@@ -4,13 +4,21 @@ import {
   appPreviewProbeText,
   assistantRunAppToolTitle,
 } from '../../../core-adapter/run-step-facts/appToolTexts.ts';
-import { assistantRunBrowserActionOutcomeText } from '../../../core-adapter/run-step-facts/browserTexts.ts';
+import { assistantRunBrowserActionOutcomeText } from '../../../core-adapter/run-step-facts/browser/browserTexts.ts';
 import {
   type AssistantRunToolActivity,
   assistantRunCommandOutcome,
 } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
-import { type ChatWords, type Line, type LineDetail, type Speech, siteOf, TOOL_TITLES, textDetail } from './lines.ts';
+import {
+  type ChatWords,
+  type Line,
+  type LineDetail,
+  type Speech,
+  siteOf,
+  TOOL_TITLES,
+  textDetail,
+} from '../state/lines.ts';
 
 /** What the call was about, in a few words. */
 function aboutOf({ target, command, web, browserAction, publicDetail }: AssistantRunToolActivity): string | undefined {

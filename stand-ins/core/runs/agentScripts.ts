@@ -3,7 +3,7 @@ import {
   ASSISTANT_RUN_BROWSER_BINDING_CARD_KIND,
   ASSISTANT_RUN_BROWSER_PLANE_CHOICES,
   ASSISTANT_RUN_BROWSER_PLANE_STEP_ID,
-} from '../../../core-contracts/run-step-facts/browserPlane.ts';
+} from '../../../core-contracts/run-step-facts/browser/browserPlane.ts';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import {

@@ -1,16 +1,16 @@
 import { createHash } from 'node:crypto';
-import { ATTACHMENT_ID } from '../../../core-contracts/conversation-facts/values.ts';
 import {
   buildChatOriginAttestationPayloadV1,
   CHAT_ORIGIN_ATTESTATION_V1_VERSION,
   chatOriginAttachmentsMaterialV1,
 } from '../../../core-contracts/device-node/signedTexts.ts';
+import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
 import { ID_FORMS } from '../../../core-contracts/ids.ts';
 import { exact, list, optional, type Read } from '../../../shared/reading/read.ts';
 import { any, canonical, digest, int, is, like, text } from '../../../shared/reading/values.ts';
-import type { Account } from '../accounts.ts';
-import type { Devices } from '../devices.ts';
-import { type Reply, refuse } from '../handlers.ts';
+import type { Devices } from '../device-node/devices.ts';
+import type { Account } from '../server/accounts.ts';
+import { type Reply, refuse } from '../server/handlers.ts';
 
 const id = like(ID_FORMS.runId);
 

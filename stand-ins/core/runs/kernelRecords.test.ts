@@ -3,11 +3,11 @@ import { test } from 'node:test';
 import {
   kernelRunProvenancePath,
   readKernelRunProvenanceResponse,
-} from '../../../core-adapter/conversation-facts/kernelRunProvenance.ts';
+} from '../../../core-adapter/conversation-facts/context/kernelRunProvenance.ts';
 import {
   assistantRunKernelReadPlanePath,
   readAssistantRunKernelReadPlane,
-} from '../../../core-adapter/run-step-facts/kernelReadPlane.ts';
+} from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { createLocalCore } from '../localCore.ts';
 import { createTestDesktop } from '../testDesktop.ts';

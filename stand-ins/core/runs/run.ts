@@ -9,8 +9,8 @@ import {
 } from '../../../core-contracts/assistant-run/values.ts';
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import type { History } from '../conversations.ts';
-import { MODELS } from '../models.ts';
+import { MODELS } from '../account/models.ts';
+import type { History } from '../chat/conversations.ts';
 import type { CreateRequest } from './createRequest.ts';
 import type { KernelRecords } from './kernelRecords.ts';
 import { type Answer, event, opening, type ReplyPurpose, type TextKind, type Turn } from './script.ts';

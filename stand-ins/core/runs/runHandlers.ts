@@ -8,12 +8,12 @@ import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../../core-contracts
 import {
   ASSISTANT_RUN_BROWSER_PLANE_CHOICES,
   ASSISTANT_RUN_BROWSER_PLANE_STEP_ID,
-} from '../../../core-contracts/run-step-facts/browserPlane.ts';
+} from '../../../core-contracts/run-step-facts/browser/browserPlane.ts';
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
-import { type AskedByUser, header } from '../accounts.ts';
 import type { Core } from '../core.ts';
-import { notFound, ok, type Reply, refuse, serve } from '../handlers.ts';
+import { type AskedByUser, header } from '../server/accounts.ts';
+import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
 import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
 import { isOver, type Run, type Segment } from './run.ts';

@@ -7,7 +7,7 @@ import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.t
 import { RUN_STREAM_COMMENT_EVERY_MS, RUN_STREAM_HEADERS } from '../../../core-contracts/run-stream/values.ts';
 import { type Clock, every } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import { stream } from '../handlers.ts';
+import { stream } from '../server/handlers.ts';
 import { callFrame, isOver, type Run, replyText } from './run.ts';
 import type { Runs } from './runs.ts';
 

@@ -4,11 +4,11 @@ import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.t
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
-import { iso } from '../accounts.ts';
-import type { Artifacts, NewVersion } from '../artifacts.ts';
-import type { Conversations } from '../conversations.ts';
-import type { Records } from '../records.ts';
-import { statusLineOf } from '../statusLine.ts';
+import type { Artifacts, NewVersion } from '../chat/artifacts.ts';
+import type { Conversations } from '../chat/conversations.ts';
+import { statusLineOf } from '../chat/statusLine.ts';
+import { iso } from '../server/accounts.ts';
+import type { Records } from '../server/records.ts';
 import type { CreateRequest } from './createRequest.ts';
 import { keepKernelRow } from './kernelRecords.ts';
 import {

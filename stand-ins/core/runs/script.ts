@@ -2,6 +2,8 @@
  * What the run of a message plays, written as a generator of steps. A script depends on nothing but its turn: after a
  * restart it is run again up to the step where it was.
  */
+
+import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../../core-contracts/assistant-run/additiveRoutes.ts';
 import { BRAND_PROGRESS_TEXTS } from '../../../core-contracts/assistant-run/brandTexts.ts';
 import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
 import { ROUTE_STARTED_STEP_ID } from '../../../core-contracts/assistant-run/events.ts';
@@ -18,12 +20,11 @@ import type {
   ASSISTANT_RUN_STEP_WAIT_REASONS,
   ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS,
 } from '../../../core-contracts/conversation-facts/truthfulProgress.ts';
-import { ADDITIVE_ROUTES, PINNED_WEB_SEARCH_START } from '../../../core-contracts/run-step-facts/additiveRoutes.ts';
 import type { AssistantRunToolStepId } from '../../../core-contracts/run-step-facts/toolStep.ts';
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
 import type { ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES } from '../../../core-contracts/run-stream/replySegments.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import type { NewVersion } from '../artifacts.ts';
+import type { NewVersion } from '../chat/artifacts.ts';
 import type { KernelRecords } from './kernelRecords.ts';
 
 export interface Words {

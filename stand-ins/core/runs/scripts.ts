@@ -1,6 +1,6 @@
-import type { Account } from '../accounts.ts';
-import { iso } from '../accounts.ts';
-import { Reply } from '../handlers.ts';
+import type { Account } from '../server/accounts.ts';
+import { iso } from '../server/accounts.ts';
+import { Reply } from '../server/handlers.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { failure, newer } from './endingScripts.ts';

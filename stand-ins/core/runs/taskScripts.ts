@@ -4,8 +4,8 @@ import type {
   ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES,
   ASSISTANT_RUN_AGENT_REFLECTION_TRIGGERS,
   AssistantRunAgentTaskStepId,
-} from '../../../core-contracts/run-step-facts/agentTask.ts';
-import { ASSISTANT_AGENT_STEP_CHECKS_UNMET } from '../../../core-contracts/run-step-facts/agentTaskSteps.ts';
+} from '../../../core-contracts/run-step-facts/agent-task/agentTask.ts';
+import { ASSISTANT_AGENT_STEP_CHECKS_UNMET } from '../../../core-contracts/run-step-facts/agent-task/agentTaskSteps.ts';
 import type { AssistantRunResearchStepId } from '../../../core-contracts/run-step-facts/research.ts';
 import { AGENT_STEP_ID_PREFIX } from '../../../core-contracts/run-stream/stepProgress.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';

@@ -1,4 +1,4 @@
-import type { structuredText } from '../structuredText.ts';
+import type { structuredText } from './structuredText.ts';
 import type { worldLink } from './worldLink.ts';
 
 export interface PreloadFacts {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import { structuredText } from '../structuredText.ts';
 import { type PreloadFacts, preloadWorld } from './preloadWorld.ts';
+import { structuredText } from './structuredText.ts';
 import { worldLink } from './worldLink.ts';
 
 export const WORLD = 'preload';

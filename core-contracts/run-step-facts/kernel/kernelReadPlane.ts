@@ -1,0 +1,109 @@
+/** The tool calls and system lines of a run of the agent kernel, as Core tells them to who asks. */
+import { ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS } from '../../attachments/mediaOutput.ts';
+import { ASSISTANT_RUN_TOOL_DATA_POLICY_IDS } from '../toolStep.ts';
+import { ASSISTANT_RUN_KERNEL_DISPATCH_CODES } from './kernelDispatch.ts';
+
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS; // Core's contract
+/** Whether Core kept where the content of the run comes from. */
+export const KERNEL_READ_PLANE_PROVENANCES = ['recorded', 'none'] as const;
+
+export const ASSISTANT_RUN_KERNEL_TOOL_CALL_SITES = [
+  'core',
+  'core_cloud',
+  'cloud_browser',
+  'runner',
+  'desktop',
+  'browser_extension',
+] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES = ['ok', 'tool_error', 'refused', 'cancelled'] as const; // Core's contract
+/** A refusal that is told by its code alone. */
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES = [
+  ...ASSISTANT_RUN_KERNEL_DISPATCH_CODES,
+  'tool_unknown',
+  'arguments_invalid',
+  'budget_exceeded',
+  'call_repeated',
+  'run_cancelled',
+] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
+  'none',
+  'read',
+  'write',
+  'local_write',
+  'remote_write',
+  'external',
+  'destructive',
+] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // Core's contract
+export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
+
+/** A tool that is called by its name through this one stands for itself in the row. */
+export const KERNEL_INVOKE_TOOL = 'tool.invoke';
+export const KERNEL_BINARY_INSPECT_TOOL = 'binary.inspect';
+export const KERNEL_DELIVERABLE_VERIFY_TOOL = 'deliverable.verify';
+export const MEDIA_ROW_TOOLS = ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS;
+export const FILE_CONVERT_ROW_TOOLS = ['file.convert'] as const; // Core's contract
+
+/** The values that fill a text of Core's. */
+export const KERNEL_TEMPLATE_VALUE_NAME = /^[A-Za-z]{1,40}$/;
+export const KERNEL_TEMPLATE_VALUE_MAX = 400;
+export const KERNEL_REMINDER_KIND = 'reminder_text';
+/** Its values are written for the model. */
+export const ASSISTANT_RUN_KERNEL_FAILURE_REDIRECT_REMINDER = 'kernel.reminder.failure_redirect'; // Core's contract
+export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_TEMPLATES = [
+  'kernel.tool_error.not_found',
+  'kernel.tool_error.timeout',
+  'kernel.tool_error.too_large',
+] as const; // Core's contract
+
+export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
+  'arguments_invalid',
+  'not_found',
+  'access_denied',
+  'unreachable',
+  'rate_limited',
+  'timeout',
+  'too_large',
+  'unsupported',
+  'conflict',
+  'dependency_missing',
+  'internal',
+] as const; // Core's contract
+export const KERNEL_TOOL_ERROR_REASON_LINE_MAX = 160;
+export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120; // Core's contract
+
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
+  'file',
+  'folder',
+  'web_page',
+  'document',
+  'spreadsheet',
+  'presentation',
+  'pdf',
+  'image',
+  'audio',
+  'video',
+  'archive',
+  'code',
+  'data',
+] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
+  'exists',
+  'not_empty',
+  'opens',
+  'format',
+  'size',
+  'content',
+  'links',
+  'renders',
+  'runs',
+  'matches_request',
+] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const; // Core's contract
+
+/** Offers to let the conversation go on from another computer. */
+export const KERNEL_REMOTE_CONTROL_OFFER_PLACE = 'desktop_thread_switch';
+export const KERNEL_REMOTE_CONTROL_DEVICE_NAME_MAX = 80;
+export const KERNEL_REMOTE_CONTROL_CONVERSATION_ID = /^[A-Za-z0-9_.:@-]{1,128}$/;

@@ -1,0 +1,64 @@
+/** Gives Core the attachments of a message that it does not have yet. */
+import { markdownChunkTotalOfFileName } from '../../core-adapter/run-stream/runCreateRefusals.ts';
+import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
+import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
+import { coreErrorCode } from '../../shared/coreErrorBody.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
+import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import type { ConversationScopes } from './runStreamRelay.ts';
+
+const TIMEOUT_MS = 30_000;
+/** The parts of a message that was too long to be sent as text. */
+const MARKDOWN_KIND = 'user_markdown_attachment';
+
+/** What a log line may say of a refusal: never a name, never content. */
+export interface AttachmentRejection {
+  chunks: number;
+  status: number;
+  code: string | null;
+  mimeType: unknown;
+  kind: unknown;
+}
+
+export interface AttachmentRegistrationOptions {
+  askBff: AskBff;
+  scopes: Pick<ConversationScopes, 'noteObjects'>;
+  token: string;
+  sessionId: string;
+  signal: AbortSignal;
+  rejected(rejection: AttachmentRejection): void;
+}
+
+export type AttachmentRefusal = Pick<ChatSendAnswer, 'attachment' | 'markdownChunk'>;
+
+export function createAttachmentRegistration(options: AttachmentRegistrationOptions) {
+  const { askBff, scopes, token, sessionId, signal, rejected } = options;
+  const refusal: AttachmentRefusal = {};
+  let chunks = 0;
+
+  return {
+    /** What Core refused, for the window. */
+    refusal,
+    /** Into how many parts the message was split. */
+    chunks: () => chunks,
+    async register(request: JsonRecord, idempotencyKey: string): Promise<unknown> {
+      const { kind, mimeType, fileName } = request;
+      const isPart = kind === MARKDOWN_KIND;
+      if (isPart) chunks = markdownChunkTotalOfFileName(fileName) ?? chunks;
+      const { ok, status, data } = await askBff(attachmentRoutes.register.path(), {
+        ...{ token, signal, scopeOf: sessionId, body: request },
+        method: 'POST',
+        headers: { [IDEMPOTENCY_KEY_HEADER]: idempotencyKey },
+        timeoutMs: TIMEOUT_MS,
+      });
+      scopes.noteObjects(sessionId, data);
+      if (ok) return data;
+      const code = coreErrorCode(data);
+      if (isPart) refusal.markdownChunk = { code, chunks: chunks || null };
+      else refusal.attachment = { name: String(fileName ?? ''), code };
+      rejected({ chunks, status, code, mimeType, kind });
+      throw new Error(durableRunError(data, status));
+    },
+  };
+}

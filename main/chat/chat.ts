@@ -1,0 +1,162 @@
+/** Chats as one piece of the hub: their runs, messages and conversations, and what the pages read beside them. */
+import { accountIdOf } from '../../core-adapter/account/userRecord.ts';
+import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import { productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
+import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
+import type { AssistantRunEvent } from '../../core-adapter/run-stream/state/runState.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
+import type { Log } from '../../shared/log.ts';
+import type { ProductContextHolder } from '../account/session/productContext.ts';
+import { createCommandBus } from '../approvals/commandBus.ts';
+import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
+import { openAttachments } from '../attachments/attachments.ts';
+import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/keys/chatOriginAttestation.ts';
+import type { CoreDeviceSigner } from '../device-node/keys/coreDeviceSignatures.ts';
+import type { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
+import { createChatRequests } from '../shared/core-requests/chatRequests.ts';
+import type { CoreRequestBases } from '../shared/core-requests/coreAddresses.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import type { UserRequests } from '../shared/core-requests/userRequests.ts';
+import { createArtifactCards } from './artifactCards.ts';
+import { createChatSend, type PrepareAttachments } from './chatSend.ts';
+import { createConversationHistory } from './conversationHistory.ts';
+import { createConversations } from './conversations.ts';
+import type { SendEvent } from './conversationUpdates.ts';
+import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson } from './durableRunRequests.ts';
+import { createDurableRunIpcHandlers, type DurableRunAuthority } from './durableRuns.ts';
+import { createHeldConversations } from './heldConversations.ts';
+import { createRunCancel } from './runCancel.ts';
+import { createRunReads } from './runReads.ts';
+import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
+import { createWindowBridges } from './windowBridges.ts';
+
+export interface ChatOptions {
+  bases: CoreRequestBases;
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  userRequests: Pick<UserRequests, 'bffUserJsonRequest'>;
+  /** Who is signed in. The token is empty when nobody is. */
+  session: { token(): string; user(): unknown };
+  productContext: Pick<ProductContextHolder, 'currentProductContext' | 'productContextFacts'>;
+  lifetime: { readonly generation: number; onIdentityTransition(listener: () => void): unknown };
+  sendToRenderer: SendEvent;
+  inConversation<T>(sessionId: string, work: () => T): T;
+  /** Kept while a run that began behind a hidden window needs this computer. */
+  hiddenStart: RunStartWhileHidden;
+  signer: Pick<CoreDeviceSigner, 'chatOrigin'>;
+  uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
+  sendGatedApproval: SendGatedApproval;
+  log: { hub: Log; durableRun: Log };
+
+  prepareAttachments?: PrepareAttachments;
+  // Of services that join later.
+  scopes?: ConversationScopes;
+  observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
+  nudgeDeviceQueue?(): void;
+  clock?: Clock;
+  fetch?: Fetch;
+}
+
+const NO_SCOPES: ConversationScopes = { headersFor: () => ({}), noteObjects() {} };
+
+/** What is begun under one of these keys is never settled under another. */
+const assistantRunOwnerKey = (user: unknown, contextId: string | null | undefined): string =>
+  `${accountIdOf(user) || 'unknown'}\0${contextId?.trim() || 'unbound'}`;
+
+export type Chat = ReturnType<typeof openChat>;
+
+export function openChat(options: ChatOptions) {
+  const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
+  const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
+  const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
+  const userToken = session.token;
+  const attachments = openAttachments({ bffBaseUrl: bases.bff, fetchJson, userToken, clock, ...(fetch && { fetch }) });
+  const { prepareAttachments = attachments.prepare } = options;
+  lifetime.onIdentityTransition(attachments.clear);
+  const conversationDeletedListeners = createListeners<[sessionId: string]>();
+  const attempts = new AssistantRunInFlightRegistry();
+  const held = createHeldConversations({ send, clock });
+  lifetime.onIdentityTransition(held.forgetAll);
+
+  const currentAssistantRunOwnerKey = () =>
+    assistantRunOwnerKey(session.user(), productContext.currentProductContext()?.contextId);
+  /** A message that was sent before the context was known is the same user's. */
+  const ownerKeys = () => [...new Set([currentAssistantRunOwnerKey(), assistantRunOwnerKey(session.user(), null)])];
+
+  const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
+  const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
+  const relay = createRunStreamRelay({
+    ...{ held, scopes, hiddenStart, observeRunEvent, clock },
+    bffBaseUrl: bases.bff,
+    productContextFacts: productContext.productContextFacts,
+    artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),
+    log: log.hub,
+    ...(fetch && { fetch }),
+  });
+  const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
+  const sending = createChatSend({
+    ...{ held, relay, cancel, attempts, askBff, scopes, userToken, nudgeDeviceQueue, clock },
+    prepareAttachments,
+    attestOrigin: (body, newlyRegisteredRefs) =>
+      withChatOriginAttestation({
+        ...{ body, newlyRegisteredRefs, ownerKey: currentAssistantRunOwnerKey(), signer: options.signer },
+        path: runRoutes.create.path(),
+        ledger: options.uploadedAttachments,
+      }),
+    ownerKey: currentAssistantRunOwnerKey,
+    inConversation: options.inConversation,
+    log: log.hub,
+  });
+
+  function captureDurableRunAuthority(): DurableRunAuthority | null {
+    const token = userToken();
+    const context = productContext.currentProductContext();
+    const productBinding = context && productContextBindingKey(context);
+    return token === '' ? null : { token, lifetime: lifetime.generation, productBinding };
+  }
+
+  const durableRuns = createDurableRunIpcHandlers({
+    captureAuthority: captureDurableRunAuthority,
+    fetchAssistantJson: fetchBrellAssistantJson(askBff),
+    findSessionIdForRun: runId => held.ofRun(runId)?.sessionId ?? null,
+    reconnectAfterSeqForRun: runId => held.ofRun(runId)?.state?.runs.get(runId)?.reconnectAfterSeq ?? null,
+    reduceRunFacts: (sessionId, action) => relay.reduceAssistantRunFacts(held.of(sessionId), action),
+    reduceCancelResponse: (sessionId, runId, body) =>
+      relay.reduceCancelResponse(held.of(sessionId), runId, body, log.durableRun),
+  });
+
+  return {
+    held,
+    hiddenStart,
+    cancel,
+    sending,
+    durableRuns,
+    runRequests: createDurableRunRequests({
+      fetchCoreDurableJson: fetchCoreDurableJson(askGateway),
+      send: sending,
+      userToken,
+    }),
+    conversations: createConversations({
+      ...{ held, cancel, attempts, askBff, userToken, ownerKeys, send },
+      conversationDeleted: conversationDeletedListeners.tell,
+    }),
+    history: createConversationHistory({
+      ...{ held, relay, askBff, userToken, send },
+      log: log.hub,
+    }),
+    runReads: createRunReads(userRequests),
+    bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),
+    commandBus: createCommandBus({ ...options, userToken, gatewayBaseUrl: bases.gateway }),
+    agentTaskRunFacts: relay.agentTaskRunFacts,
+    attachments,
+    /** Called in the order in which they came, once Core has deleted the conversation. */
+    onConversationDeleted: conversationDeletedListeners.add,
+    /** Somebody else works here now, or somewhere else. */
+    forgetRuns: held.forgetAll,
+    destroy(): void {
+      sending.destroy();
+      held.forgetAll();
+    },
+  };
+}

@@ -1,0 +1,302 @@
+/** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
+import { randomUUID } from 'node:crypto';
+import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
+import type { AttachmentPresentation } from '../../core-adapter/attachments/attachmentPresentation.ts';
+import type {
+  AssistantRunCancelTarget,
+  AssistantRunInFlightRegistry,
+  AttachmentReference,
+} from '../../core-adapter/run-stream/inFlightRuns.ts';
+import {
+  readAssistantRunIntentReceipt,
+  readAssistantRunRoutineConfirmation,
+} from '../../core-adapter/run-stream/runCreateFields.ts';
+import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { type Clock, pause } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { like } from '../../shared/reading/values.ts';
+import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import {
+  createSendFailureLogSink,
+  logAttachmentSendRegistered,
+  logAttachmentSendRejection,
+  logChatSendFailure,
+  realAttachmentCount,
+} from '../attachments/attachmentSendLog.ts';
+import { type AskBff, durableRunError, neverSent } from '../shared/core-requests/chatRequests.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { createAttachmentRegistration } from './attachmentRegistration.ts';
+import type { HeldConversation, HeldConversations } from './heldConversations.ts';
+import type { RunCancel } from './runCancel.ts';
+import {
+  buildDesktopAssistantRunCreateBody,
+  type RunCreateBody,
+  RunCreateHttpError,
+  settleRunCreateFailure,
+} from './runCreateBody.ts';
+import type { ConversationScopes, RunStreamRelay } from './runStreamRelay.ts';
+import { failed, stoppedAnswer, unclearAnswer } from './sendAnswers.ts';
+
+export interface PreparedMessage {
+  /** The text for Core. */
+  userText: string;
+  /** As the window shows them. */
+  attachments: readonly AttachmentPresentation[];
+  refs: readonly AttachmentReference[];
+  newlyRegisteredRefs: readonly AttachmentReference[];
+}
+export type PrepareAttachments = (message: {
+  conversationId: string;
+  clientMessageId: string;
+  content: string;
+  attachments: readonly unknown[];
+  register(request: JsonRecord, idempotencyKey: string): Promise<unknown>;
+}) => Promise<PreparedMessage>;
+
+export interface ChatSendOptions {
+  held: HeldConversations;
+  relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
+  cancel: RunCancel;
+  attempts: AssistantRunInFlightRegistry;
+  askBff: AskBff;
+  scopes: ConversationScopes;
+  userToken(): string;
+  ownerKey(): string;
+  prepareAttachments: PrepareAttachments;
+  /** Adds this computer's word that the message was sent here. */
+  attestOrigin(body: RunCreateBody, newlyRegisteredRefs: readonly AttachmentReference[]): JsonRecord;
+  /** What the conversation's work sends on chat channels carries its id. */
+  inConversation<T>(sessionId: string, work: () => T): T;
+  nudgeDeviceQueue(): void;
+  /** Takes the lines about messages that did not become a run. */
+  sendFailures?(line: string): void;
+  clock: Clock;
+  log: Log;
+}
+
+const logSendFailure = createSendFailureLogSink(logger);
+
+const STANDALONE = '__standalone__';
+const CREATE_TIMEOUT_MS = 30_000;
+/** A request that nobody answered may still be on its way through Core. */
+const SECOND_LOOK_MS = 2_000;
+const readMessageId = like(ID_FORMS.runId);
+
+/** A message on its way. */
+interface Sending {
+  conversation: HeldConversation;
+  token: string;
+  target: AssistantRunCancelTarget;
+}
+
+export type ChatSend = ReturnType<typeof createChatSend>;
+
+export function createChatSend(options: ChatSendOptions) {
+  const { held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, clock, log } = options;
+  const { sendFailures = logSendFailure } = options;
+  const activeChatRequests = new Map<string, AbortController>();
+
+  const handleChatSend = (
+    message: unknown,
+    sessionId: unknown,
+    attachments?: unknown,
+    choices?: unknown,
+  ): Promise<ChatSendAnswer> => {
+    const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
+    return options.inConversation(conversationId, () =>
+      handleChatSendInContext(message, conversationId, attachments, choices),
+    );
+  };
+
+  /** One send at a time for a conversation: a newer one takes the place of one that Core does not have yet. */
+  async function handleChatSendInContext(
+    message: unknown,
+    sessionId: string,
+    attachments: unknown,
+    choices: unknown,
+  ): Promise<ChatSendAnswer> {
+    const key = sessionId || STANDALONE;
+    activeChatRequests.get(key)?.abort('replaced');
+    const controller = new AbortController();
+    activeChatRequests.set(key, controller);
+    try {
+      if (sessionId === '') return { success: false, error: 'A VeskBrell conversation is required.' };
+      return await handleCanonicalAssistantRunSend(message, sessionId, attachments, choices, controller.signal);
+    } finally {
+      if (activeChatRequests.get(key) === controller) activeChatRequests.delete(key);
+      options.nudgeDeviceQueue();
+    }
+  }
+
+  /** Answers once Core has the run. Until the request for it is out, the signal and a stop end the send. */
+  async function handleCanonicalAssistantRunSend(
+    message: unknown,
+    sessionId: string,
+    attachments: unknown,
+    choices: unknown,
+    signal: AbortSignal,
+  ): Promise<ChatSendAnswer> {
+    const token = userToken();
+    if (token === '') return failed('auth_required', 'Sign in before sending a message.');
+    const conversation = held.of(sessionId);
+    const chosen = isRecord(choices) ? choices : {};
+    const clientMessageId = readMessageId(own(chosen, 'clientMessageId')) ?? randomUUID();
+    const target = { sessionId, runId: randomUUID(), clientMessageId, ownerKey: ownerKey() };
+    const { stopped, done } = cancel.prepare(sessionId);
+    const given = AbortSignal.any([signal, stopped, conversation.ended]);
+    const sending = { conversation, token, target };
+    try {
+      const files = Array.isArray(attachments) ? attachments : [];
+      const prepared = await prepare(sending, String(message ?? ''), files, given);
+      if ('success' in prepared) return prepared;
+      if (!given.aborted) return await start(sending, prepared, chosen);
+      giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
+      return stoppedAnswer(given);
+    } finally {
+      done();
+    }
+  }
+
+  async function prepare(
+    { token, target }: Sending,
+    content: string,
+    attachments: readonly unknown[],
+    signal: AbortSignal,
+  ): Promise<PreparedMessage | ChatSendAnswer> {
+    const { sessionId, clientMessageId } = target;
+    const sent = { conversationId: sessionId, clientMessageId, attachments: realAttachmentCount(attachments) };
+    const registration = createAttachmentRegistration({
+      ...{ askBff, scopes, token, sessionId, signal },
+      rejected: rejection => logAttachmentSendRejection('core', { ...sent, ...rejection }, sendFailures),
+    });
+    const { register, chunks } = registration;
+    try {
+      const message = { conversationId: sessionId, clientMessageId, content, attachments, register };
+      const prepared = await options.prepareAttachments(message);
+      if (sent.attachments > 0 || chunks() > 0) {
+        const newlyRegistered = prepared.newlyRegisteredRefs.length;
+        const facts = { ...sent, newlyRegistered, references: prepared.refs.length, chunks: chunks() };
+        logAttachmentSendRegistered(facts, log.info);
+      }
+      return prepared;
+    } catch (error) {
+      const facts = isRecord(error) ? error : {};
+      const registered = own(facts, 'newlyRegisteredRefs');
+      if (Array.isArray(registered)) giveBack(token, { ...target, newlyRegisteredRefs: registered });
+      if (signal.aborted) return stoppedAnswer(signal);
+      if (neverSent(own(facts, 'cause') ?? error)) return unclearAnswer(error);
+      const code = own(facts, 'code');
+      const issues = own(facts, 'issues');
+      if (error instanceof AssistantAttachmentValidationError) {
+        const codes = error.issues.map(issue => issue.code);
+        logAttachmentSendRejection('drafts', { ...sent, issues: codes }, sendFailures);
+      } else {
+        logChatSendFailure('attachments', { ...sent, chunks: chunks(), code, error }, sendFailures);
+      }
+      return {
+        ...failed(typeof code === 'string' ? code : 'attachment_failed', messageOf(error)),
+        ...registration.refusal,
+        ...(Array.isArray(issues) && { issues }),
+      };
+    }
+  }
+
+  /** Takes back from Core what it was given for a run that will never be. */
+  function giveBack(token: string, target: AssistantRunCancelTarget) {
+    const { runId } = target;
+    const failedTo = () => log.warn('Attachments of an unsent message are still at Core.', { runId });
+    cancel.discard(token, target).catch(failedTo);
+  }
+
+  /** From here on nobody takes the send back. Whoever wants the run stopped waits until Core has it, and stops it then. */
+  async function start(
+    { conversation, token, target }: Sending,
+    { userText, refs, attachments, newlyRegisteredRefs }: PreparedMessage,
+    chosen: JsonRecord,
+  ): Promise<ChatSendAnswer> {
+    const { sessionId, runId, clientMessageId } = target;
+    const sending = { conversation, token, target: { ...target, newlyRegisteredRefs: [...newlyRegisteredRefs] } };
+    attempts.begin(sending.target);
+    const ids = { conversationId: sessionId, runId, clientMessageId, assistantMessageId: randomUUID() };
+    const body = buildDesktopAssistantRunCreateBody({ ...chosen, ...ids, userText, attachments: refs });
+    try {
+      const sent = options.attestOrigin(body, newlyRegisteredRefs);
+      const answer = await cancel.create(runId, create(sending, sent));
+      return answer.success ? { ...answer, attachments: [...attachments] } : answer;
+    } catch (error) {
+      return stopUnconfirmedRun(sending, error);
+    }
+  }
+
+  async function create({ conversation, token, target }: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
+    const { sessionId, runId, clientMessageId } = target;
+    const { ok, status, data } = await askBff(runRoutes.create.path(), {
+      ...{ token, body, scopeOf: sessionId, timeoutMs: CREATE_TIMEOUT_MS },
+      method: 'POST',
+    });
+    const acknowledge = () => attempts.acknowledge(sessionId, runId);
+    if (!ok) {
+      const settlement = settleRunCreateFailure({
+        ...{ status, data, sent: body, acknowledge },
+        fallbackMessage: () => durableRunError(data, status),
+        log: refusal => log.info('Core refused a run.', { runId, ...refusal }),
+      });
+      if (!settlement.refused) throw settlement.error;
+      const routineConfirmation = readAssistantRunRoutineConfirmation(data);
+      return { success: false, ...settlement.failure, ...(routineConfirmation && { routineConfirmation }) };
+    }
+    relay.reduceAssistantRunFacts(conversation, { type: 'runResponse', source: 'create', body: data });
+    acknowledge();
+    // The same message sent again brings the run that it had.
+    const run = isRecord(data) && isRecord(data['run']) ? data['run'] : {};
+    const startedId = typeof run['runId'] === 'string' ? run['runId'] : runId;
+    relay
+      .reconnectCanonicalAssistantRun(conversation, startedId, clientMessageId, token)
+      .catch(() => log.warn('A run is not followed any more.', { runId: startedId }));
+    const intent = readAssistantRunIntentReceipt(data);
+    return { success: true, runId: startedId, ...(intent && { intent }) };
+  }
+
+  /** Core may have the run, or get it still. It is stopped, since nobody could follow it. */
+  async function stopUnconfirmedRun(sending: Sending, error: unknown): Promise<ChatSendAnswer> {
+    const { conversation, token, target } = sending;
+    const { ended } = conversation;
+    const answer = ended.aborted ? stoppedAnswer(ended) : unclearAnswer(error);
+    log.warn('Creating a run failed.', { runId: target.runId, code: answer.errorCode });
+    if (neverSent(error)) {
+      giveBack(token, target);
+      return answer;
+    }
+    try {
+      const stop = (of: AssistantRunCancelTarget) =>
+        cancel.reconcileInFlightAssistantRun(conversation, token, of, 'create_failed');
+      const { found } = await stop(target);
+      if (found || error instanceof RunCreateHttpError) return answer;
+      const { newlyRegisteredRefs: _, ...bare } = target;
+      attempts.begin(bare);
+      await pause(clock, SECOND_LOOK_MS);
+      await stop(bare);
+      return answer;
+    } catch {
+      log.warn('A run that may exist at Core could not be stopped yet.', { runId: target.runId });
+      void cancel.stopWhenPossible(conversation, token, target);
+      return { ...answer, unsettled: true };
+    }
+  }
+
+  return {
+    handleChatSend,
+    handleCanonicalAssistantRunSend,
+    /** A message is being sent, or answered as far as this computer knows. */
+    isBusy: (sessionId: string): boolean =>
+      activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0,
+    destroy(): void {
+      for (const controller of activeChatRequests.values()) controller.abort('destroy');
+      activeChatRequests.clear();
+      attempts.clear();
+    },
+  };
+}

@@ -1,0 +1,136 @@
+/** The account's conversations. Core keeps them, and every answer is for whoever asked. */
+import { randomUUID } from 'node:crypto';
+import { projectConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
+import type { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
+import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
+import { CONVERSATION_LIST_LIMIT } from '../../core-contracts/conversations/values.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { count } from '../../shared/reading/values.ts';
+import type { ConversationSession } from '../../window-contract/requests/chat.ts';
+import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import type { SendEvent } from './conversationUpdates.ts';
+import type { HeldConversations } from './heldConversations.ts';
+import type { RunCancel } from './runCancel.ts';
+
+export interface ConversationsOptions {
+  held: HeldConversations;
+  cancel: Pick<RunCancel, 'handleCancelChat'>;
+  attempts: AssistantRunInFlightRegistry;
+  askBff: AskBff;
+  userToken(): string;
+  ownerKeys(): readonly string[];
+  /** Whoever keeps something of a conversation lets go of it when it is deleted. */
+  conversationDeleted(sessionId: string): void;
+  send: SendEvent;
+}
+
+const NO_METADATA = 'VeskBrell did not return conversation metadata.';
+
+/** Null for a record that does not read. */
+export const coreConversationSession: (value: unknown) => ConversationSession | null = projectConversationSummary;
+
+export function createConversations(options: ConversationsOptions) {
+  const { held, cancel, attempts, askBff, userToken, ownerKeys, conversationDeleted, send } = options;
+
+  function signedIn(refusal: string): string {
+    const token = userToken();
+    if (token === '') throw new Error(refusal);
+    return token;
+  }
+
+  /** The body of Core's answer. Throws for a refusal, and when somebody else is signed in by then. */
+  async function ask(path: string, request: Parameters<AskBff>[1], accepted: readonly number[] = []) {
+    const identity = held.identity();
+    const { ok, status, data } = await askBff(path, request);
+    identity.throwIfAborted();
+    if (!ok && !accepted.includes(status)) throw new Error(durableRunError(data, status));
+    return { status, body: isRecord(data) ? data : {} };
+  }
+
+  function sessionIn({ conversation }: Record<string, unknown>): ConversationSession {
+    const session = coreConversationSession(conversation);
+    if (!session) throw new Error(NO_METADATA);
+    return session;
+  }
+
+  async function handleCreateCoreBackedSession(label: unknown, projectId: unknown): Promise<ConversationSession> {
+    const token = signedIn('Sign in before starting a VeskBrell conversation.');
+    const conversationId = `conversation-${randomUUID()}`;
+    const title = typeof label === 'string' ? label.trim() : '';
+    const { body } = await ask(conversationRoutes.create.path(), {
+      token,
+      method: 'POST',
+      body: {
+        conversationId,
+        idempotencyKey: `create-${conversationId}`,
+        ...(title && { title }),
+        projectId: projectId || null,
+      },
+    });
+    return sessionIn(body);
+  }
+
+  /** Fails when somebody else changed the conversation in between. */
+  async function handleUpdateCoreConversationMetadata(sessionId: string, changes: unknown) {
+    const token = signedIn('Sign in to update a VeskBrell conversation.');
+    const path = conversationRoutes.metadata.path({ conversationId: sessionId });
+    const { body: held } = await ask(path, { token });
+    const { conversation } = held;
+    const expectedVersion = count(isRecord(conversation) ? own(conversation, 'version') : undefined);
+    if (expectedVersion === undefined) throw new Error('VeskBrell metadata version is unavailable.');
+    const { body } = await ask(path, {
+      token,
+      method: 'PATCH',
+      body: {
+        ...(isRecord(changes) && changes),
+        expectedVersion,
+        idempotencyKey: `metadata-${randomUUID()}`,
+      },
+    });
+    const session = sessionIn(body);
+    send('conversation:metadata', { session });
+    return { success: true as const, session };
+  }
+
+  /** The newest ones, as many as Core lists at once. */
+  async function handleListCoreSessions(): Promise<ConversationSession[]> {
+    const token = userToken();
+    if (token === '') return [];
+    const { body } = await ask(conversationRoutes.list.path({ limit: CONVERSATION_LIST_LIMIT }), { token });
+    const { conversations } = body;
+    return (Array.isArray(conversations) ? conversations : [])
+      .map(coreConversationSession)
+      .filter(session => session !== null)
+      .sort((left, right) => right.updatedAt - left.updatedAt);
+  }
+
+  async function handleGetCoreSession(sessionId: string): Promise<ConversationSession | null> {
+    const token = userToken();
+    if (token === '') return null;
+    const { status, body } = await ask(
+      conversationRoutes.metadata.path({ conversationId: sessionId }),
+      { token },
+      [404],
+    );
+    return status === 404 ? null : coreConversationSession(body['conversation']);
+  }
+
+  async function handleDeleteCoreSession(sessionId: string): Promise<{ success: true }> {
+    const token = signedIn('Sign in before deleting a VeskBrell conversation.');
+    const path = conversationRoutes.delete.path({ conversationId: sessionId });
+    await cancel.handleCancelChat(sessionId, 'session_deleted');
+    await ask(path, { token, method: 'DELETE' }, [404]);
+    held.forget(sessionId);
+    for (const owner of ownerKeys()) attempts.clearSession(sessionId, owner);
+    conversationDeleted(sessionId);
+    return { success: true };
+  }
+
+  return {
+    handleCreateCoreBackedSession,
+    handleUpdateCoreConversationMetadata,
+    handleListCoreSessions,
+    handleGetCoreSession,
+    handleDeleteCoreSession,
+  };
+}

@@ -1,0 +1,212 @@
+/** Stops runs at Core, also those that Core may only be about to create. */
+import { coreReconnectDelayMs } from '../../core-adapter/core-access/coreReconnect.ts';
+import { sendAssistantRunCancel } from '../../core-adapter/run-stream/assistantRunClient.ts';
+import {
+  type AssistantRunCancelSettlement,
+  type AssistantRunCancelTarget,
+  type AssistantRunInFlightRegistry,
+  type AttachmentReference,
+  mergeAssistantRunCancelTargets,
+  settleAssistantRunCancellations,
+} from '../../core-adapter/run-stream/inFlightRuns.ts';
+import type { AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
+import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { RUN_CANCEL_REASON, RUN_CANCEL_SOURCE } from '../../core-contracts/run-stream/values.ts';
+import { type Clock, pause } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
+import type { HeldConversation, HeldConversations } from './heldConversations.ts';
+import type { RunStreamRelay } from './runStreamRelay.ts';
+
+export interface RunCancelOptions {
+  held: HeldConversations;
+  relay: Pick<RunStreamRelay, 'reduceCancelResponse'>;
+  askBff: AskBff;
+  attempts: AssistantRunInFlightRegistry;
+  userToken(): string;
+  /** Of whom the attempts are that may be settled now. */
+  ownerKeys(): readonly string[];
+  clock: Clock;
+  log: Log;
+}
+
+export interface ReconciledRun {
+  /** Null when no state changed. */
+  state: AssistantRunState | null;
+  /** The run is over, or never was. */
+  cancelled: boolean;
+  /** Core had it. */
+  found: boolean;
+}
+
+/** Attachments of a run that never came to be are still at Core. */
+export class AttachmentCleanupError extends Error {
+  override readonly name = 'AttachmentCleanupError';
+  readonly remainingRefs: AttachmentReference[];
+
+  constructor(first: unknown, remainingRefs: AttachmentReference[]) {
+    super(first instanceof Error ? first.message : String(first), { cause: first });
+    this.remainingRefs = remainingRefs;
+  }
+}
+
+/** The window's word for where a stop came from, as Core takes it. */
+export function chatCancelSource(source: unknown): string {
+  const word = typeof source === 'string' && RUN_CANCEL_SOURCE.test(source) ? source : 'stop';
+  return (word.startsWith('user') ? word : `user_${word}`).slice(0, 64);
+}
+
+export type RunCancel = ReturnType<typeof createRunCancel>;
+
+export function createRunCancel(options: RunCancelOptions) {
+  const { held, relay, askBff, attempts, userToken, ownerKeys, clock, log } = options;
+  /** Sends that Core has no run of yet. */
+  const preparing = new Set<{ sessionId: string; stop: AbortController }>();
+  /** Requests that create a run and have no answer yet. */
+  const creating = new Map<string, Promise<unknown>>();
+
+  async function cleanupNewAssistantAttachments(
+    token: string,
+    sessionId: string,
+    references: readonly AttachmentReference[],
+  ): Promise<void> {
+    const remaining: AttachmentReference[] = [];
+    let first: unknown;
+    for (const reference of references) {
+      try {
+        const { attachmentId } = reference;
+        const path = attachmentRoutes.delete.path({ attachmentId, conversationId: sessionId });
+        const { status, data } = await askBff(path, { token, method: 'DELETE' });
+        // A deletion whose answer was lost finds nothing the second time.
+        if (status !== 204 && status !== 404) throw new Error(durableRunError(data, status));
+      } catch (error) {
+        first ??= error;
+        remaining.push(reference);
+      }
+    }
+    if (remaining.length > 0) throw new AttachmentCleanupError(first, remaining);
+  }
+
+  /** Deletes what only this attempt needed. What is left of it stays for a later stop. */
+  async function discard(token: string, target: AssistantRunCancelTarget): Promise<void> {
+    const { sessionId, runId, newlyRegisteredRefs = [] } = target;
+    try {
+      await cleanupNewAssistantAttachments(token, sessionId, newlyRegisteredRefs);
+    } catch (error) {
+      if (error instanceof AttachmentCleanupError) {
+        attempts.begin({ ...target, newlyRegisteredRefs: error.remainingRefs });
+      }
+      throw error;
+    }
+    attempts.acknowledge(sessionId, runId);
+  }
+
+  async function reconcileInFlightAssistantRun(
+    conversation: HeldConversation,
+    token: string,
+    target: AssistantRunCancelTarget,
+    source = 'unspecified',
+  ): Promise<ReconciledRun> {
+    const { sessionId, runId } = target;
+    if (token === '') throw new Error('Sign in to stop a running answer.');
+    const path = runRoutes.cancel.path({ runId });
+    const ask = () =>
+      sendAssistantRunCancel(
+        body => askBff(path, { token, method: 'POST', body, scopeOf: sessionId }),
+        { reason: RUN_CANCEL_REASON, source },
+        clock,
+      );
+    const create = creating.get(runId);
+    let answer = await ask();
+    if (answer.status === 404 && create) {
+      // Core had not got to it yet: a run that comes after this would go on.
+      await create;
+      answer = await ask();
+    }
+    const { ok, status, data } = answer;
+    if (status === 404) {
+      await discard(token, target);
+      return { state: null, cancelled: true, found: false };
+    }
+    if (!ok) throw new Error(durableRunError(data, status));
+    attempts.acknowledge(sessionId, runId);
+    const cancelled = isRecord(data) && (data['cancelled'] === true || data['terminalAlready'] === true);
+    if (conversation.ended.aborted) return { state: null, cancelled, found: true };
+    return { state: relay.reduceCancelResponse(conversation, runId, data), cancelled, found: true };
+  }
+
+  const pendingOf = ({ sessionId, state }: HeldConversation): AssistantRunCancelTarget[] =>
+    (state?.pendingRunIds ?? []).map(runId => ({
+      sessionId,
+      runId,
+      clientMessageId: state?.runs.get(runId)?.clientMessageId || runId,
+    }));
+
+  /** The runs of one conversation, or of all. */
+  async function handleCancelChat(sessionId: string | null, source?: string): Promise<AssistantRunCancelSettlement> {
+    for (const send of preparing) if (sessionId === null || send.sessionId === sessionId) send.stop.abort('stopped');
+    const token = userToken();
+    const conversations = held.all().filter(one => sessionId === null || one.sessionId === sessionId);
+    const inFlight = ownerKeys().flatMap(owner =>
+      sessionId === null ? attempts.all(owner) : attempts.forSession(sessionId, owner),
+    );
+    const targets = mergeAssistantRunCancelTargets(conversations.flatMap(pendingOf), inFlight);
+    // Whoever is signed in when their turn comes: these are the conversations that are meant.
+    const meant = new Map(targets.map(target => [target.sessionId, held.of(target.sessionId)]));
+    return settleAssistantRunCancellations(targets, target =>
+      reconcileInFlightAssistantRun(meant.get(target.sessionId)!, token, target, source),
+    );
+  }
+
+  /** For a run that Core may have and could not be asked about: tries until it is stopped, or known to be followed. */
+  async function stopWhenPossible(conversation: HeldConversation, token: string, target: AssistantRunCancelTarget) {
+    const { ended, updates } = conversation;
+    const { sessionId, runId } = target;
+    const since = clock.now();
+    for (let attempt = 2; ; attempt++) {
+      await pause(clock, coreReconnectDelayMs(attempt, { outageMs: clock.now() - since }), ended);
+      const left = attempts.forSession(sessionId).find(one => one.runId === runId);
+      if (ended.aborted || !left) return;
+      if (conversation.state?.runs.has(runId)) {
+        attempts.acknowledge(sessionId, runId);
+        return;
+      }
+      try {
+        await reconcileInFlightAssistantRun(conversation, token, left, 'create_unconfirmed');
+        updates.add('chat:error', { sessionId, runId, code: 'run_settled', reconnecting: false });
+        return;
+      } catch {
+        log.debug('A run that may exist at Core could still not be stopped.', { runId, attempt });
+      }
+    }
+  }
+
+  return {
+    cleanupNewAssistantAttachments,
+    discard,
+    reconcileInFlightAssistantRun,
+    handleCancelChat,
+    stopWhenPossible,
+    /** Aborts when somebody stops the conversation's runs. What comes back ends it. */
+    prepare(sessionId: string): { stopped: AbortSignal; done(): void } {
+      const send = { sessionId, stop: new AbortController() };
+      preparing.add(send);
+      return { stopped: send.stop.signal, done: () => void preparing.delete(send) };
+    },
+    /** Until `request` has settled, a run that Core does not know may still come. */
+    async create<T>(runId: string, request: Promise<T>): Promise<T> {
+      const settled = request.then(
+        () => {},
+        () => {},
+      );
+      creating.set(runId, settled);
+      try {
+        return await request;
+      } finally {
+        creating.delete(runId);
+      }
+    },
+  };
+}

@@ -1,0 +1,107 @@
+/** Requests of the pages that reach Core in the user's name: each only along its own paths, with a body made anew. */
+import {
+  buildContinuousTaskControlRequest,
+  buildContinuousTaskInterjectRequest,
+  continuousTaskPath,
+} from '../../core-adapter/tasks/continuousTaskRequests.ts';
+import { CORE_CAPABILITY_CENTER_JSON_PATHS } from '../../core-contracts/hub/capabilityCenter.ts';
+import { isLocalRunnerRelayPath } from '../../core-contracts/hub/userRoutes.ts';
+import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
+import type { IpcAnswer } from '../../window-contract/requests/request.ts';
+import { durableRunError } from '../shared/core-requests/chatRequests.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import type { BffUserAnswer, UserRequests } from '../shared/core-requests/userRequests.ts';
+
+export interface WindowBridgesOptions {
+  bffUserJsonRequest: UserRequests['bffUserJsonRequest'];
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  gatewayBaseUrl: string;
+  userToken(): string;
+}
+
+const refusal = (error: string): IpcAnswer => ({ success: false, status: 400, error });
+
+/** Core's answer as the page gets it. */
+export const bridgedAnswer = ({ ok, status, data }: Pick<JsonAnswer, 'ok' | 'status' | 'data'>): IpcAnswer => ({
+  success: ok,
+  status,
+  payload: data,
+  ...(!ok && { error: durableRunError(data, status) }),
+});
+
+export function createWindowBridges({
+  bffUserJsonRequest,
+  fetchJson,
+  gatewayBaseUrl,
+  userToken,
+}: WindowBridgesOptions) {
+  async function bridge(request: Promise<BffUserAnswer>): Promise<IpcAnswer> {
+    try {
+      return bridgedAnswer(await request);
+    } catch (error) {
+      return { success: false, error: messageOf(error) };
+    }
+  }
+
+  return {
+    async handleLocalRunnerRelayRequest(path: unknown, options: unknown): Promise<IpcAnswer> {
+      const asked = typeof path === 'string' ? path : '';
+      const { method: wanted, body } = isRecord(options) ? options : {};
+      const method = wanted === 'POST' || wanted === 'DELETE' || wanted === 'PUT' ? wanted : 'GET';
+      if (!isLocalRunnerRelayPath(asked, method)) return refusal('local_runner_relay_path_invalid');
+      const carries = method === 'POST' || method === 'PUT';
+      const sent = carries ? (body === undefined ? {} : body) : undefined;
+      try {
+        const answer = await bffUserJsonRequest(method, asked, sent);
+        const retryAfterMs = answer.status === 429 ? parseRetryAfterMs(answer.retryAfter) : null;
+        return { ...bridgedAnswer(answer), ...(retryAfterMs !== null && { retryAfterMs }) };
+      } catch (error) {
+        return { success: false, error: messageOf(error) };
+      }
+    },
+
+    async handleBackgroundTasksList(conversationId: unknown): Promise<IpcAnswer> {
+      const path = agentTaskRoutes.backgroundTasks.pathOrNull({ conversationId });
+      return path === null ? refusal('background_tasks_conversation_invalid') : bridge(bffUserJsonRequest('GET', path));
+    },
+
+    async handleContinuousTaskRequest(taskId: unknown, action: unknown, body?: unknown): Promise<IpcAnswer> {
+      const invalid = refusal('continuous_task_request_invalid');
+      if (action === 'get') {
+        const path = continuousTaskPath(taskId);
+        return path === null ? invalid : bridge(bffUserJsonRequest('GET', path));
+      }
+      if (action !== 'control' && action !== 'interject') return invalid;
+      const path = continuousTaskPath(taskId, action);
+      const build = action === 'control' ? buildContinuousTaskControlRequest : buildContinuousTaskInterjectRequest;
+      const sent = build(body);
+      return path === null || sent === null ? invalid : bridge(bffUserJsonRequest('POST', path, sent));
+    },
+
+    async handleCoreCapabilityFetchJson(path: unknown): Promise<IpcAnswer> {
+      try {
+        const url = gatewayBaseUrl + normalizeCoreCapabilityJsonPath(path);
+        const token = userToken();
+        const headers = { Accept: 'application/json', ...(token !== '' && { Authorization: `Bearer ${token}` }) };
+        return bridgedAnswer(await fetchJson(url, { headers, timeoutMs: 10_000 }));
+      } catch (error) {
+        return { success: false, error: messageOf(error) };
+      }
+    },
+  };
+}
+
+/** The path and query that a page means, also when it names a whole address. Throws for any but the listed paths. */
+export function normalizeCoreCapabilityJsonPath(value: unknown): string {
+  const asked = String(value ?? '').trim();
+  if (asked === '' || asked.startsWith('//')) throw new Error('core_path_required');
+  const isAddress = /^https?:\/\//i.test(asked);
+  const { pathname, search } = isAddress
+    ? new URL(asked)
+    : new URL(asked.startsWith('/') ? asked : `/${asked}`, 'https://core.invalid');
+  if (!CORE_CAPABILITY_CENTER_JSON_PATHS.has(pathname)) throw new Error(`core_path_not_allowed:${pathname}`);
+  return pathname + search;
+}

@@ -1,0 +1,34 @@
+/** The window's requests that need nothing of the hub but its way to the window. */
+import { app, BrowserWindow, type IpcMainInvokeEvent, Menu } from 'electron';
+import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
+import { searchHandlers } from '../search/searchHandlers.ts';
+import { applicationMenu, mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
+import { type DeveloperRequestsOptions, developerHandlers } from './developerRequests.ts';
+import { nativeChoiceHandlers } from './nativeChoices.ts';
+import { systemInfoHandlers } from './systemInfo.ts';
+import { windowControlHandlers } from './windowControls.ts';
+
+export const desktopWindowHandlers = (hub: DeveloperRequestsOptions) => ({
+  ...windowControlHandlers({ window: mainWindow, quit: () => app.quit() }),
+  ...systemInfoHandlers(() => ({
+    appVersion: app.getVersion(),
+    appPath: app.getAppPath(),
+    userData: app.getPath('userData'),
+  })),
+  ...nativeChoiceHandlers({
+    windowOf: (event: IpcMainInvokeEvent) => BrowserWindow.fromWebContents(event.sender),
+    showMessageBox: nativeBoxes.showMessageBox,
+    popUpMenu: (window, items, callback) => Menu.buildFromTemplate(items).popup({ window, callback }),
+    prefersChinese,
+  }),
+  ...searchHandlers(),
+  ...developerHandlers(hub),
+});
+
+/** For builds that are run by their developers; in others nothing happens. */
+export function openDeveloperTools(): void {
+  const { isPackaged } = app;
+  if (!isPackaged) coreRequestMeter.enable();
+  installDevVaultAcceptanceMenu({ menu: applicationMenu, mainWindow, isPackaged });
+}

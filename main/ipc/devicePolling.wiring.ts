@@ -1,7 +1,0 @@
-import { powerMonitor } from 'electron';
-import { logger } from '../shell/logger.ts';
-import { mainWindow } from '../shell/processWide.ts';
-import { createDevicePolling, type DevicePollingOptions } from './devicePolling.ts';
-
-export const createDesktopDevicePolling = (hub: Omit<DevicePollingOptions, 'mainWindow' | 'power' | 'log'>) =>
-  createDevicePolling({ ...hub, mainWindow, power: powerMonitor, log: logger.of('ipc') });

@@ -1,0 +1,58 @@
+/** Requests to Core about conversations and their runs, in the name of whoever began them. */
+import type { Method } from '../../../core-contracts/routes.ts';
+import { coreErrorMessage } from '../../../shared/coreErrorBody.ts';
+import type { ConversationScopes } from '../../chat/runStreamRelay.ts';
+import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
+
+export interface ChatRequest {
+  token: string;
+  method?: Method;
+  body?: unknown;
+  /** Asks in the name of the agent whose conversation it is, where it is one's. */
+  scopeOf?: string;
+  headers?: Record<string, string>;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+}
+export type AskBff = (path: string, request: ChatRequest) => Promise<JsonAnswer>;
+
+const TIMEOUT_MS = 12_000;
+
+export function createChatRequests(options: {
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  baseUrl: string;
+  scopes: Pick<ConversationScopes, 'headersFor'>;
+}): AskBff {
+  const { fetchJson, baseUrl, scopes } = options;
+  return (path, { token, method = 'GET', body, scopeOf, headers, timeoutMs = TIMEOUT_MS, signal }) =>
+    fetchJson(baseUrl + path, {
+      method,
+      headers: {
+        Accept: 'application/json',
+        Authorization: `Bearer ${token}`,
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        ...(scopeOf !== undefined && scopes.headersFor(scopeOf)),
+        ...headers,
+      },
+      ...(body !== undefined && { body: JSON.stringify(body) }),
+      timeoutMs,
+      ...(signal && { signal }),
+    });
+}
+
+/** What a failed answer says, in words for the person. */
+export const durableRunError = (data: unknown, status: number): string =>
+  coreErrorMessage(data) ?? `VeskBrell returned HTTP ${status}`;
+
+const BEFORE_SENDING: ReadonlySet<unknown> = new Set([
+  'ECONNREFUSED',
+  'ENOTFOUND',
+  'EAI_AGAIN',
+  'UND_ERR_CONNECT_TIMEOUT',
+]);
+
+/** Whether a request failed before anything of it was sent, as without a network. */
+export function neverSent(error: unknown): boolean {
+  const cause = error instanceof Error ? (error.cause as { code?: unknown; syscall?: unknown } | undefined) : undefined;
+  return BEFORE_SENDING.has(cause?.code) || cause?.syscall === 'connect';
+}

@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict';
+import { createServer, type RequestListener } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { after, before, beforeEach, test } from 'node:test';
+import { createCoreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
+import { recordingLog } from '../../../shared/log.ts';
+import { TestClock } from '../../../shared/testClock.ts';
+import { installDesktopClientContractHeader } from './clientContractHeader.ts';
+import { coreRequestBases } from './coreAddresses.ts';
+import { createHubRequests } from './fetchJson.ts';
+
+let answer: RequestListener = () => {};
+let requests = 0;
+const server = createServer((request, response) => {
+  requests++;
+  answer(request, response);
+});
+let base = '';
+before(async () => {
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+after(() => {
+  server.closeAllConnections();
+  server.close();
+});
+beforeEach(() => {
+  requests = 0;
+});
+
+const reply =
+  (status: number, body = '', headers: Record<string, string> = {}): RequestListener =>
+  (_, response) => {
+    response.writeHead(status, headers).end(body);
+  };
+
+function hub() {
+  const clock = new TestClock();
+  const log = recordingLog();
+  const cooldown = createCoreUserCooldown(clock);
+  return { clock, log, cooldown, ...createHubRequests({ log, clock, cooldown }) };
+}
+
+test('every status is an answer; a body that is no JSON fails unless it is allowed', async () => {
+  const { fetchJson, fetchText } = hub();
+  const cases: [RequestListener, object][] = [
+    [reply(204), { ok: true, status: 204, data: {} }],
+    [reply(200, 'null'), { ok: true, status: 200, data: null }],
+    [reply(404, '{"code":"gone"}'), { ok: false, status: 404, data: { code: 'gone' } }],
+  ];
+  for (const [listener, expected] of cases) {
+    answer = listener;
+    const { headers, ...got } = await fetchJson(`${base}/a`);
+    assert.ok(headers instanceof Headers);
+    assert.deepEqual(got, expected);
+  }
+  answer = reply(502, '<html>', { 'content-type': 'text/html' });
+  await assert.rejects(fetchJson(`${base}/a`), {
+    message: `Unexpected response from ${base}/a: expected JSON but received 502 Bad Gateway`,
+  });
+  assert.deepEqual((await fetchJson(`${base}/a`, { allowNonJson: true })).data, {});
+  assert.deepEqual(await fetchText(`${base}/a`), { ok: false, status: 502, text: '<html>', contentType: 'text/html' });
+});
+
+test('after a 429 its path rests, whatever the query and the body, and background readers rest too', async () => {
+  const { clock, cooldown, fetchJson, fetchText } = hub();
+  answer = reply(429, '<html>', { 'Retry-After': '5' });
+  await assert.rejects(fetchJson(`${base}/limited?a=1`), /expected JSON/);
+  assert.equal(cooldown.remainingMs(), 5_000);
+  await clock.advance(500);
+  assert.deepEqual(await fetchJson(`${base}/limited?b=2`), {
+    ok: false,
+    status: 429,
+    data: {
+      ok: false,
+      code: 'client_rate_limit_backoff',
+      error: 'VeskBrell is rate limited; retrying in 5s.',
+      retryAfterMs: 4_500,
+    },
+  });
+  assert.equal(requests, 1);
+  answer = reply(200, '{}');
+  assert.equal((await fetchJson(`${base}/other`)).ok, true);
+  assert.equal((await fetchText(`${base}/limited`)).ok, true);
+  await clock.advance(4_500);
+  assert.equal((await fetchJson(`${base}/limited`)).ok, true);
+});
+
+test('the time limit covers the body, also through a wrapper that came later', async () => {
+  const { clock, fetchJson } = hub();
+  answer = (_, response) => void response.writeHead(200).write('{"half":');
+  const send = globalThis.fetch;
+  try {
+    const headersArrived = new Promise<void>(resolve => {
+      globalThis.fetch = async (...request) => {
+        const response = await send(...request);
+        resolve();
+        return response;
+      };
+    });
+    const request = assert.rejects(fetchJson(`${base}/slow`, { timeoutMs: 300 }), {
+      message: 'Request timed out after 300ms',
+    });
+    await headersArrived;
+    await clock.advance(300);
+    await request;
+  } finally {
+    globalThis.fetch = send;
+  }
+});
+
+test("a caller's abort ends the request with the caller's reason and leaves no timer", async () => {
+  const { clock, fetchJson } = hub();
+  await assert.rejects(fetchJson(`${base}/a`, { signal: AbortSignal.abort('replaced') }), { message: 'replaced' });
+  assert.equal(requests, 0);
+  const controller = new AbortController();
+  answer = () => controller.abort(new Error('closed'));
+  await assert.rejects(fetchJson(`${base}/a`, { signal: controller.signal }), { message: 'closed' });
+  assert.equal(clock.waiting, 0);
+});
+
+test('a refused token is reported with the token that was presented', async () => {
+  const { log, fetchJson, setAuthResponseObserver } = hub();
+  const heard: unknown[] = [];
+  setAuthResponseObserver((...report) => {
+    heard.push(report);
+    throw new Error('token=abc');
+  });
+  answer = reply(401, '{"code":"no"}');
+  await fetchJson(`${base}/a`);
+  assert.equal((await fetchJson(`${base}/a`, { headers: { authorization: 'bearer tok-1' } })).status, 401);
+  assert.deepEqual(heard, [['tok-1', 401, { code: 'no' }]]);
+  assert.deepEqual(log.lines, ['warn: Auth response observer failed: token=[redacted]']);
+  answer = reply(403, '{}');
+  await fetchJson(`${base}/a`, { headers: { authorization: 'bearer tok-1' } });
+  assert.equal(heard.length, 1);
+});
+
+test('only requests to Core name its contract', async () => {
+  const sent: (string | null)[] = [];
+  const target = {
+    fetch: async (_: unknown, init?: RequestInit) => {
+      sent.push(new Headers(init?.headers).get('x-vesk-client-contract'));
+      return new Response();
+    },
+  };
+  const bases = { bff: 'https://bff.test', gateway: 'https://core.test/gateway' };
+  installDesktopClientContractHeader(target, bases);
+  installDesktopClientContractHeader(target, bases);
+  for (const url of ['https://bff.test/a', 'https://core.test/b', 'https://bff.test.evil/', 'http://bff.test/']) {
+    await target.fetch(url);
+  }
+  assert.deepEqual(
+    sent.map(value => value !== null),
+    [true, true, false, false],
+  );
+});
+
+test('the addresses of Core come from the environment, an empty variable counting as none', () => {
+  const env = { VESKBRELL_AUTH_API_BASE_URL: 'https://bff.test/', VESK_CORE_GATEWAY_URL: 'https://core.test' };
+  assert.deepEqual(coreRequestBases({ ...env, VESKBRELL_CORE_GATEWAY_URL: '' }), {
+    bff: 'https://bff.test',
+    gateway: 'https://core.test',
+  });
+  assert.equal(
+    coreRequestBases({ ...env, VESKBRELL_CORE_GATEWAY_URL: 'https://own.test' }).gateway,
+    'https://own.test',
+  );
+  assert.match(coreRequestBases({}).bff, /^https:\/\//);
+});

@@ -1,0 +1,83 @@
+import type { BrowserWindow, dialog } from 'electron';
+import type { Log } from '../../../shared/log.ts';
+import { resolveDialogParent } from './dialogParent.ts';
+
+export interface NativeBoxesOptions {
+  dialog: Pick<typeof dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>;
+  isAppWindow(candidate: object): boolean;
+  /** A small visible window, where a box without any would hold up the whole process. */
+  standInParent: (() => BrowserWindow) | null;
+  log: Pick<Log, 'warn'>;
+}
+
+type Parent = BrowserWindow | null;
+
+/** Every native box of the application goes through here. */
+export interface NativeBoxes {
+  /**
+   * A box whose signal aborts, or that is closed, answers its cancel button. A quiet one leaves its window where it is:
+   * for what others than the person can cause.
+   */
+  showMessageBox(
+    window: Parent,
+    options: Electron.MessageBoxOptions,
+    quiet?: boolean,
+  ): Promise<Electron.MessageBoxReturnValue>;
+  showOpenDialog(window: Parent, options: Electron.OpenDialogOptions): Promise<Electron.OpenDialogReturnValue>;
+  showSaveDialog(window: Parent, options: Electron.SaveDialogOptions): Promise<Electron.SaveDialogReturnValue>;
+  /** Whether a person is being asked something right now. */
+  isOpen(): boolean;
+  /** Closes all message boxes, as cancelled, and shows no further ones. */
+  close(): void;
+}
+
+export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: NativeBoxesOptions): NativeBoxes {
+  const closing = new AbortController();
+  let open = 0;
+
+  function parentOf(window: Parent, quiet?: boolean): Parent {
+    const { parent, decision } = resolveDialogParent(window, isAppWindow, quiet);
+    if (!['window', 'no_window', 'destroyed'].includes(decision))
+      log.warn(`Native dialog shown app-level (${decision}).`);
+    return parent;
+  }
+
+  async function counted<T>(show: () => Promise<T>): Promise<T> {
+    open++;
+    try {
+      return await show();
+    } finally {
+      open--;
+    }
+  }
+
+  return {
+    showMessageBox(window, options, quiet) {
+      const signal = options.signal ? AbortSignal.any([options.signal, closing.signal]) : closing.signal;
+      const box = { ...options, signal };
+      return counted(async () => {
+        const parent = parentOf(window, quiet);
+        if (parent) return dialog.showMessageBox(parent, box);
+        if (!standInParent) return dialog.showMessageBox(box);
+        const own = standInParent();
+        try {
+          return await dialog.showMessageBox(own, box);
+        } finally {
+          own.destroy();
+        }
+      });
+    },
+    showOpenDialog: (window, options) =>
+      counted(async () => {
+        const parent = parentOf(window);
+        return parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options);
+      }),
+    showSaveDialog: (window, options) =>
+      counted(async () => {
+        const parent = parentOf(window);
+        return parent ? dialog.showSaveDialog(parent, options) : dialog.showSaveDialog(options);
+      }),
+    isOpen: () => open > 0,
+    close: () => closing.abort(),
+  };
+}

@@ -1,0 +1,36 @@
+/** The three stores of the hub, each a JSON file in the user-data folder. */
+import { join } from 'node:path';
+import type { Log } from '../../../shared/log.ts';
+import type { RendererSettings } from '../../../window-contract/requests/window.ts';
+import { type KeyValueStore, openKeyValueStore } from './keyValueStore.ts';
+
+/** The six preferences that the window may write. */
+export type DesktopSettings = RendererSettings;
+
+/** Closing the window quits by default: without the menu-bar icon a hidden one would be hard to find. */
+export const DEFAULT_SETTINGS: DesktopSettings = {
+  theme: 'system',
+  autoLaunch: false,
+  minimizeToTray: false,
+  notificationsEnabled: true,
+  language: 'en',
+  showMenuBarIcon: false,
+};
+
+export interface HubStores {
+  /** Preferences, secrets, and the keys of the services that are handed this store. */
+  settings: KeyValueStore;
+  chat: KeyValueStore;
+  fileHashes: KeyValueStore;
+}
+
+/** `language` is the system's, which counts until the window reports its own. */
+export function openHubStores(folder: string, language: DesktopSettings['language'], log: Log): HubStores {
+  const open = (name: string, defaults: object) =>
+    openKeyValueStore({ path: join(folder, `${name}.json`), defaults, log });
+  return {
+    settings: open('vesk-brell-settings', { ...DEFAULT_SETTINGS, language }),
+    chat: open('vesk-brell-chat', { sessions: [], projects: [], messages: {}, artifacts: {} }),
+    fileHashes: open('vesk-brell-file-hashes', {}),
+  };
+}

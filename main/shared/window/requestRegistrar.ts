@@ -1,0 +1,46 @@
+import type { WindowChannel, WindowChannels } from '../../../window-contract/channels.ts';
+import { windowChannels } from '../../../window-contract/channels.ts';
+import type { Answer, Arguments, IpcAnswer } from '../../../window-contract/requests/request.ts';
+
+/** The gate that lets only the window's own page through. */
+export interface TrustedRequests<Event> {
+  handle(channel: string, handler: (event: Event, ...args: unknown[]) => unknown): void;
+}
+
+export type RequestHandler<C extends WindowChannel, Event> = (
+  event: Event,
+  ...args: Arguments<WindowChannels[C]>
+) => Answer<WindowChannels[C]> | Promise<Answer<WindowChannels[C]>>;
+
+export type RequestHandlers<Event> = { [C in WindowChannel]?: RequestHandler<C, Event> };
+
+export const INVALID_ARGUMENTS: IpcAnswer = {
+  success: false,
+  status: 400,
+  code: 'request_arguments_invalid',
+  error: 'This request is not valid.',
+};
+
+/** What the page gets instead of an exception. */
+export const failureAnswer = (error: unknown): IpcAnswer => ({
+  success: false,
+  error: error instanceof Error ? error.message : String(error),
+});
+
+/** Registers handlers of the window's requests: none without its row in the table, so none without a reader. */
+export function registerRequests<Event>(gate: TrustedRequests<Event>, handlers: RequestHandlers<NoInfer<Event>>): void {
+  for (const [channel, handler] of Object.entries(handlers)) {
+    const row = windowChannels[channel as WindowChannel];
+    const answer = handler as (event: Event, ...args: unknown[]) => unknown;
+    gate.handle(channel, async (event, ...sent) => {
+      const args = row.readArguments(sent);
+      if (!args) return INVALID_ARGUMENTS;
+      try {
+        return await answer(event, ...args);
+      } catch (error) {
+        if (row.rejects) throw error;
+        return failureAnswer(error);
+      }
+    });
+  }
+}

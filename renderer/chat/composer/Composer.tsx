@@ -1,0 +1,114 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
+import { offerFocus } from '../../design/offerFocus.ts';
+import { newChats } from '../../page/newChat.ts';
+import { useStore } from '../../state/createStore.ts';
+import './Composer.css';
+import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
+import { NEW_CHAT } from '../state/keptByConversation.ts';
+import { chats, drafts, sending } from '../state/stores.ts';
+import { useSpeech } from '../state/useSpeech.ts';
+import { sendsMessage } from './composerKeys.ts';
+import { ModelMenu } from './ModelMenu.tsx';
+import { SendProblemNotice } from './SendProblemNotice.tsx';
+
+export interface ComposerProps {
+  conversationId: string | null;
+  field: RefObject<HTMLTextAreaElement | null>;
+}
+
+const PLACEHOLDERS = {
+  ready: 'placeholder',
+  sending: 'placeholderRunning',
+  running: 'placeholderRunning',
+  asked: 'placeholderAsked',
+} as const;
+
+export function Composer({ conversationId, field }: ComposerProps) {
+  const { t } = useSpeech();
+  const chatId = conversationId ?? NEW_CHAT;
+  const state = useStore(chats, all => composerState(all.get(chatId) ?? EMPTY_CHAT));
+  const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
+  const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
+  const [hasToWait, setToWait] = useState(false);
+  const canSend = state === 'ready' || state === 'asked';
+  const canStop = !canSend && conversationId !== null;
+
+  const asked = useStore(newChats, ({ count }) => count);
+  const answered = useRef(asked);
+  useLayoutEffect(() => {
+    const end = drafts.textOf(chatId).length;
+    // A draft goes on where it ended.
+    field.current?.setSelectionRange(end, end);
+    if (asked === answered.current) offerFocus(field.current);
+    else field.current?.focus();
+    answered.current = asked;
+  }, [chatId, field, asked]);
+
+  const stop = () => void (conversationId !== null && !isStopping && sending.stop(conversationId));
+  function send() {
+    if (text.trim() === '') return;
+    setToWait(!canSend);
+    if (canSend) void sending.send(conversationId, text);
+  }
+  function onKeyDown(event: KeyboardEvent) {
+    const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
+    if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
+    event.preventDefault();
+    send();
+  }
+
+  return (
+    <div className="Composer">
+      <div className="Composer-column">
+        <SendProblemNotice chatId={chatId} />
+        <div className="Composer-box">
+          <textarea
+            ref={field}
+            className="Composer-field"
+            aria-label={t.message}
+            placeholder={t[PLACEHOLDERS[state]]}
+            rows={1}
+            value={text}
+            onChange={event => {
+              setToWait(false);
+              drafts.write(chatId, event.target.value);
+            }}
+            onKeyDown={onKeyDown}
+          />
+          <div className="Composer-bar">
+            <ModelMenu conversationId={conversationId} />
+            <span className="Composer-hint" role="status">
+              {hasToWait && !canSend && t.waitToSend}
+            </span>
+            {canStop || state === 'asked' ? (
+              <IconButton
+                className="Composer-stop"
+                icon={StopIcon}
+                label={isStopping ? t.stopping : t.stop}
+                shortcut="Escape"
+                side="top"
+                aria-disabled={isStopping || undefined}
+                onClick={stop}
+              />
+            ) : null}
+            {!canStop && (
+              <Button
+                className="Composer-send"
+                kind="primary"
+                aria-label={t.send}
+                disabled={text.trim() === ''}
+                busy={state === 'sending'}
+                onClick={send}
+              >
+                <ArrowUpIcon />
+              </Button>
+            )}
+          </div>
+        </div>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,90 @@
+import { Menu as Base } from '@base-ui/react/menu';
+import { useEffect, useState } from 'react';
+import { CheckIcon, ChevronDownIcon } from '../../design/icons.tsx';
+import { Menu } from '../../design/Menu.tsx';
+import { useStore } from '../../state/createStore.ts';
+import { EFFORT_WORDS } from '../state/effortWords.ts';
+import './ModelMenu.css';
+import type { Choice, EffortTier } from '../state/modelChoice.ts';
+import { modelChoice } from '../state/stores.ts';
+import { useSpeech } from '../state/useSpeech.ts';
+
+const AUTO = '';
+
+/** Which model answers and how much it thinks. It is there only where Core offers a choice. */
+export function ModelMenu({ conversationId }: { conversationId: string | null }) {
+  const { t } = useSpeech();
+  const options = useStore(modelChoice, held => held.options);
+  const choice = useStore(modelChoice, held => held.chosen.get(conversationId ?? '')) ?? null;
+  const [hasFailed, setFailed] = useState(false);
+  useEffect(() => void modelChoice.open(conversationId), [conversationId]);
+  if (options.length === 0) return null;
+
+  const option = options.find(({ modelId }) => modelId === choice?.modelId);
+  const choose = async (next: Choice | null) => setFailed(!(await modelChoice.choose(conversationId, next)));
+  const chooseModel = (modelId: string) => {
+    const tiers = options.find(one => one.modelId === modelId)?.effortTiers ?? [];
+    const effortTier = choice?.effortTier && tiers.includes(choice.effortTier) ? choice.effortTier : undefined;
+    void choose(modelId === AUTO ? null : { modelId, ...(effortTier && { effortTier }) });
+  };
+  const tiers = option?.effortTiers ?? [];
+  const effort = choice?.effortTier ?? option?.defaultEffortTier;
+  const label = option
+    ? [option.displayLabel, effort && t[EFFORT_WORDS[effort]]].filter(Boolean).join(' · ')
+    : t.modelAuto;
+  return (
+    <>
+      <Menu
+        side="top"
+        className="ModelMenu"
+        trigger={
+          <button type="button" className="ModelMenu-trigger" aria-label={`${t.model}: ${label}`}>
+            <span>{label}</span>
+            <ChevronDownIcon size={14} />
+          </button>
+        }
+      >
+        <Base.RadioGroup value={option?.modelId ?? AUTO} onValueChange={chooseModel}>
+          <Row value={AUTO} label={t.modelAuto} />
+          {options.map(({ modelId, displayLabel, availability }) => (
+            <Row
+              key={modelId}
+              value={modelId}
+              label={displayLabel}
+              isAway={availability?.state === 'unavailable' && modelId !== option?.modelId}
+            />
+          ))}
+        </Base.RadioGroup>
+        {option && tiers.length > 1 && (
+          <Base.Group>
+            <Base.GroupLabel className="ModelMenu-label">{t.effort}</Base.GroupLabel>
+            <Base.RadioGroup
+              value={effort}
+              onValueChange={(tier: EffortTier) => void choose({ modelId: option.modelId, effortTier: tier })}
+            >
+              {tiers.map(tier => (
+                <Row key={tier} value={tier} label={t[EFFORT_WORDS[tier]]} />
+              ))}
+            </Base.RadioGroup>
+          </Base.Group>
+        )}
+      </Menu>
+      {hasFailed && (
+        <span className="ModelMenu-problem" role="alert">
+          {t.notChosen}
+        </span>
+      )}
+    </>
+  );
+}
+
+const Row = ({ value, label, isAway = false }: { value: string; label: string; isAway?: boolean }) => (
+  <Base.RadioItem value={value} disabled={isAway} closeOnClick className="Menu-item">
+    <span className="ModelMenu-check">
+      <Base.RadioItemIndicator>
+        <CheckIcon />
+      </Base.RadioItemIndicator>
+    </span>
+    <span className="Menu-label">{label}</span>
+  </Base.RadioItem>
+);

@@ -1,0 +1,68 @@
+import type { AssistantRunQuotaRefusal } from '../../../core-adapter/account/quotaRefusal.ts';
+import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { CloseIcon } from '../../design/icons.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { useStore } from '../../state/createStore.ts';
+import { route } from '../../state/stores.ts';
+import { commonWords } from '../../words/common.ts';
+import { useWords } from '../../words/useWords.ts';
+import type { SendProblem } from '../state/chatState.ts';
+import { sentences } from '../state/figures.ts';
+import type { Speech } from '../state/lines.ts';
+import { chats } from '../state/stores.ts';
+import { useSpeech } from '../state/useSpeech.ts';
+
+const OFFLINE: ReadonlySet<unknown> = new Set(['core_unreachable', 'conversation_ended', 'assistant_run_unreadable']);
+
+function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
+  const { t, language } = speech;
+  const { exhausted, requiredTier, windowResetAt, weekResetAt } = refusal;
+  const what = requiredTier ? t.quotaTier : exhausted === 'week' ? t.quotaWeek : t.quotaWindow;
+  const at = requiredTier ? null : exhausted === 'week' ? weekResetAt : windowResetAt;
+  if (!at) return what;
+  const isSoon = Date.parse(at) - Date.now() < 20 * 3_600_000;
+  const when = new Date(at).toLocaleString(language, {
+    ...(!isSoon && { weekday: 'long' }),
+    hour: 'numeric',
+    minute: '2-digit',
+  });
+  return sentences([what, t.quotaAgain(when)], speech);
+}
+
+function wordsOf({ error, errorCode, unsettled }: SendProblem, t: Speech['t']): string {
+  if (errorCode === 'not_stopped') return t.notStopped;
+  if (errorCode === 'auth_required') return t.signInAgain;
+  if (unsettled) return t.notSure;
+  if (OFFLINE.has(errorCode)) return t.notSentOffline;
+  return error ? t.notSentBecause(error) : t.notSent;
+}
+
+/** Why the last message is back in the composer, and what helps. */
+export function SendProblemNotice({ chatId }: { chatId: string }) {
+  const speech = useSpeech();
+  const common = useWords(commonWords);
+  const problem = useStore(chats, all => all.get(chatId)?.problem);
+  if (!problem) return null;
+  const quota = problem.quotaRefusal as AssistantRunQuotaRefusal | undefined;
+  const dismiss = () => chats.change(chatId, () => ({ problem: null }));
+  return (
+    <div className="Composer-problem">
+      <Notice
+        kind="warning"
+        action={
+          <>
+            {quota && (
+              <Button size="small" onClick={() => route.openSettings('plan')}>
+                {speech.t.plans}
+              </Button>
+            )}
+            <IconButton size="small" icon={CloseIcon} label={common.dismiss} onClick={dismiss} />
+          </>
+        }
+      >
+        {quota ? quotaWords(quota, speech) : wordsOf(problem, speech.t)}
+      </Notice>
+    </div>
+  );
+}

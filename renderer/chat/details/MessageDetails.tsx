@@ -1,0 +1,49 @@
+import { Popover } from '@base-ui/react/popover';
+import { useRef, useState } from 'react';
+import { IconButton } from '../../design/IconButton.tsx';
+import { InfoIcon } from '../../design/icons.tsx';
+import { later, useLater } from '../../state/later.ts';
+import type { ChatMessage } from '../state/chatState.ts';
+import './MessageDetails.css';
+import { useSpeech } from '../state/useSpeech.ts';
+
+export interface MessageDetailsProps {
+  chatId: string;
+  message: ChatMessage;
+  onReport(): void;
+}
+
+const messageFacts = later(() => import('./MessageFacts.tsx'));
+
+/** Where a reply comes from, what it read and what it took. */
+export function MessageDetails({ chatId, message, onReport }: MessageDetailsProps) {
+  const { t } = useSpeech();
+  const [isOpen, setOpen] = useState(false);
+  const facts = useLater(messageFacts, isOpen);
+  const wantsToReport = useRef(false);
+  const onSettled = () => {
+    // Not before this is closed and has given the focus back.
+    if (!isOpen && wantsToReport.current) onReport();
+    wantsToReport.current = false;
+  };
+  return (
+    <Popover.Root open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={onSettled}>
+      <Popover.Trigger render={<IconButton size="small" icon={InfoIcon} label={t.details} />} />
+      <Popover.Portal>
+        <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
+          <Popover.Popup className="MessageDetails" aria-label={t.details}>
+            {facts && <facts.MessageFacts chatId={chatId} message={message} />}
+            <Popover.Close
+              className="MessageDetails-report"
+              onClick={() => {
+                wantsToReport.current = true;
+              }}
+            >
+              {t.report}
+            </Popover.Close>
+          </Popover.Popup>
+        </Popover.Positioner>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

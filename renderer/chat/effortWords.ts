@@ -1,8 +1,0 @@
-import type { EffortTier } from '../../core-contracts/account/effortTiers.ts';
-import type { ChatWords } from './work/lines.ts';
-
-export const EFFORT_WORDS = {
-  standard: 'effortStandard',
-  thinking: 'effortThinking',
-  deep: 'effortDeep',
-} as const satisfies Record<EffortTier, keyof ChatWords>;

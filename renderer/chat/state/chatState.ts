@@ -1,0 +1,94 @@
+import type {
+  AssistantMessageProvenance,
+  ContentProvenanceFact,
+} from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
+import type { StableChatMessage } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
+import type { AssistantRunFollowUp } from '../../../core-adapter/fact-forms/assistantRunTerminalParts.ts';
+import type {
+  PresentedAssistantRun,
+  PresentedAssistantRunMessage,
+} from '../../../core-adapter/run-stream/presentMessage.ts';
+import type { ChatSendAnswer } from '../../../window-contract/requests/chat.ts';
+import type { Refusal } from '../../state/bridge.ts';
+import { isRunning, type LiveRun } from './liveRun.ts';
+
+type OfWindow<Key extends keyof PresentedAssistantRunMessage> = PresentedAssistantRunMessage[Key];
+
+/** A message as it is listed: Core's, or one that Core has not stored yet, with fewer facts. */
+export interface ChatMessage extends StableChatMessage {
+  readonly role?: string;
+  readonly content?: string;
+  readonly messageId?: string;
+  readonly conversationSeq?: number;
+  readonly runId?: string | null;
+  readonly clientMessageId?: string;
+  readonly chatPresentationRunId?: string;
+  readonly durableRun?: PresentedAssistantRun;
+  readonly assistantArtifact?: OfWindow<'assistantArtifact'>;
+  readonly deviceSummaryAfterStop?: OfWindow<'deviceSummaryAfterStop'>;
+  readonly contentProvenance?: AssistantMessageProvenance;
+  /** Of whatever the run wrote. */
+  readonly runProvenance?: readonly ContentProvenanceFact[];
+  readonly followUps?: readonly AssistantRunFollowUp[];
+  /** As they were presented, each at least with a name. */
+  readonly attachments?: readonly unknown[];
+}
+
+/** Why a message is back in the composer. */
+export type SendProblem = Pick<ChatSendAnswer, 'error' | 'errorCode' | 'quotaRefusal' | 'unsettled'>;
+
+export interface Chat {
+  readonly messages: readonly ChatMessage[];
+  /** The messages were read at least once. */
+  readonly isLoaded: boolean;
+  readonly isLoading: boolean;
+  readonly failure: Refusal | null;
+  readonly hasOlder: boolean;
+  readonly isLoadingOlder: boolean;
+  readonly runs: ReadonlyMap<string, LiveRun>;
+  /** A message is on its way to Core. */
+  readonly isSending: boolean;
+  readonly isStopping: boolean;
+  readonly problem: SendProblem | null;
+}
+
+export const EMPTY_CHAT: Chat = {
+  messages: [],
+  isLoaded: false,
+  isLoading: false,
+  failure: null,
+  hasOlder: false,
+  isLoadingOlder: false,
+  runs: new Map(),
+  isSending: false,
+  isStopping: false,
+  problem: null,
+};
+
+/** The way of an answer that rests on pages of the web. */
+export const SEARCH_ROUTE = 'web_search';
+
+/** The run that still goes on, the newest one where there are several. */
+export const runningIn = ({ runs }: Chat): LiveRun | null => [...runs.values()].findLast(isRunning) ?? null;
+
+export const isWaitingForUser = (run: LiveRun | null): boolean => Boolean(run?.turn?.waitingUser);
+
+/** What the composer can do now: an answer that is being written is stopped, and one that asks is answered. */
+export function composerState(chat: Chat): 'ready' | 'sending' | 'running' | 'asked' {
+  if (chat.isSending) return 'sending';
+  const run = runningIn(chat);
+  if (!run) return 'ready';
+  return isWaitingForUser(run) ? 'asked' : 'running';
+}
+
+/** Runs that ended before their reply was stored: what they had written is to be read from Core. */
+export function unwrittenReplies(messages: readonly ChatMessage[]) {
+  const replied = new Set(messages.filter(({ role }) => role === 'assistant').map(({ runId }) => runId));
+  return messages.flatMap(({ role, runId, durableRun: run, timestamp }) => {
+    const isMissing =
+      role === 'user' && runId && run && !run.pending && run.status !== 'succeeded' && !replied.has(runId);
+    if (!isMissing) return [];
+    const id = run.assistantMessageId ? { messageId: run.assistantMessageId } : {};
+    return [{ ...id, runId, role: 'assistant', content: '', timestamp, durableRun: run }];
+  });
+}

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { settle, TestClock } from '../../../shared/testClock.ts';
+import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
+import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
+import { createFakeApi, type FakeAnswers } from '../../testing/fakeApi.ts';
+import { composerState, runningIn } from './chatState.ts';
+import { createChats } from './chats.ts';
+import { liveReply } from './liveRun.ts';
+
+const AT = '2026-01-01T10:00:00.000Z';
+type Run = EventPayloads['runtime:run']['run'];
+
+const run = (more: Partial<Run> = {}): Run => ({
+  ...{ runId: 'r', conversationId: 'c', clientMessageId: 'q', assistantMessageId: 'a', status: 'executing' },
+  ...{
+    createdAt: AT,
+    updatedAt: AT,
+    lastSnapshotSeq: 0,
+    lastSnapshotStatus: null,
+    lastSnapshotTerminalEventType: null,
+  },
+  ...{ lastSnapshotTerminalEventAt: null, lastContiguousSeq: 0, reconnectAfterSeq: 0, replayNeededAfterSeq: null },
+  ...{ pending: true, terminalEventType: null, terminalEventAt: null, events: [] },
+  ...more,
+});
+const message = (messageId: string, more: object = {}) =>
+  ({
+    ...{ messageId, id: messageId, sessionId: 'c', role: 'user', content: messageId, runId: 'r', status: 'complete' },
+    ...{ createdAt: AT, timestamp: Date.parse(AT) },
+    ...more,
+  }) as unknown as WindowMessage;
+const question = message('q', { conversationSeq: 1 });
+
+async function opened(answers: FakeAnswers = {}) {
+  const clock = new TestClock();
+  const fake = createFakeApi({ 'conversation:loadMessages': () => [question], ...answers });
+  const chats = createChats({ api: fake.api, clock });
+  chats.start();
+  chats.open('c');
+  await settle();
+  const tellRun = (more?: Partial<Run>) =>
+    fake.emit('runtime:run', { sessionId: 'c', runId: 'r', messageId: 'a', requestId: 'q', run: run(more) });
+  const write = (text: string, offset: number) => {
+    const segment = { segmentSeq: 1, kind: 'answer' as const, afterSeq: 1, startedAt: AT, endedAt: null };
+    const segments = [{ ...segment, contentBytes: null, text, offset }];
+    fake.emit('chat:textSegments', { sessionId: 'c', runId: 'r', segments });
+  };
+  const contents = () => chats.of('c').messages.map(({ role, content }) => `${role}: ${content}`);
+  return {
+    clock,
+    fake,
+    chats,
+    tellRun,
+    write,
+    contents,
+    loads: () => fake.asked.filter(([name]) => name.endsWith('loadMessages')).length,
+  };
+}
+
+test('a reply has its place before its first word, and keeps it when Core has stored it', async () => {
+  const { fake, chats, tellRun, write, contents } = await opened();
+  tellRun();
+  assert.deepEqual(contents(), ['user: q', 'assistant: ']);
+  assert.equal(composerState(chats.of('c')), 'running');
+  const { messages } = chats.of('c');
+  write('Hel', 0);
+  write('lo', 3);
+  write('Hello', 0);
+  assert.equal(liveReply(runningIn(chats.of('c'))!), 'Hello');
+  assert.equal(chats.of('c').messages, messages, 'words change no list');
+
+  const [, before] = messages;
+  fake.emit('chat:complete', {
+    sessionId: 'c',
+    runId: 'r',
+    message: message('a', { role: 'assistant', content: 'Hello!' }),
+  });
+  tellRun({ pending: false, status: 'succeeded' });
+  assert.deepEqual(contents(), ['user: q', 'assistant: Hello!']);
+  assert.equal(chats.of('c').messages[1]?.id, before?.id);
+  assert.equal(composerState(chats.of('c')), 'ready');
+});
+
+test('what a stopped answer had written is read again after a restart', async () => {
+  const stopped = run({ pending: false, status: 'cancelled' });
+  const { chats, contents } = await opened({
+    'conversation:loadMessages': () => [message('q', { conversationSeq: 1, durableRun: stopped })],
+    'run:listEvents': () => ({ success: true, events: [] }),
+    'run:textSegmentsRead': () => ({
+      success: true,
+      payload: {
+        ...{ ok: true, runId: 'r', terminal: true },
+        segments: [{ segmentSeq: 1, kind: 'answer', afterSeq: 1, startedAt: AT, endedAt: null, content: 'Half an' }],
+      },
+    }),
+  });
+  assert.deepEqual(contents(), ['user: q', 'assistant: ']);
+  await chats.readRun('c', 'r');
+  assert.equal(liveReply(chats.of('c').runs.get('r')!), 'Half an');
+});
+
+test('a chat that does not load is tried again, and one whose run is lost is read again', async () => {
+  let isDown = true;
+  const { clock, fake, chats, tellRun, loads } = await opened({
+    'conversation:loadMessages': () => (isDown ? { success: false, error: 'fetch failed' } : [question]),
+  });
+  assert.ok(chats.of('c').failure);
+  isDown = false;
+  await clock.advance(2_000);
+  assert.deepEqual([chats.of('c').failure, chats.of('c').isLoaded, loads()], [null, true, 2]);
+
+  tellRun();
+  const line = { sessionId: 'c', runId: 'r', code: 'core_unreachable' };
+  fake.emit('chat:error', { ...line, reconnecting: true });
+  assert.ok(runningIn(chats.of('c'))?.outage);
+  fake.emit('chat:error', { ...line, reconnecting: false });
+  assert.equal(runningIn(chats.of('c'))?.outage, null);
+  assert.equal(clock.waiting, 0);
+  fake.emit('chat:error', { ...line, reconnecting: false, lost: true });
+  await clock.advance(2_000);
+  assert.equal(loads(), 3);
+});
+
+test('nothing of one person reaches the next', async () => {
+  const { promise, resolve } = Promise.withResolvers<WindowMessage[]>();
+  const { fake, chats } = await opened();
+  fake.answers['conversation:loadMessages'] = () => promise;
+  const loading = chats.load('c');
+  chats.reset();
+  resolve([question]);
+  await loading;
+  await settle();
+  assert.equal(chats.get().size, 0);
+});

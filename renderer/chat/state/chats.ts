@@ -1,0 +1,248 @@
+/** The chats that were opened in this window: their messages, and the runs that write them. */
+
+import {
+  applyChatSessionProjection,
+  beginChatSessionProjectionRequest,
+  type ChatSessionProjectionRequest,
+  emptyChatSessionProjection,
+} from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
+import { readAssistantRunTextSegmentsResponse } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { type Chat, type ChatMessage, EMPTY_CHAT, unwrittenReplies } from './chatState.ts';
+import { foldRunEvent, type LiveRun, newLiveRun, RUN_CHANNELS, type RunChannel, withReadSegments } from './liveRun.ts';
+
+const RETRY_MS = [2_000, 4_000, 8_000, 16_000, 30_000] as const;
+/** How many pages of events are read at most to show what a run did. */
+const EVENT_PAGES = 5;
+
+export interface ChatsOptions {
+  api: Pick<WindowApi, 'on' | 'conversation' | 'run'>;
+  /** Told of every reading whether Core answered. */
+  reached?: (didAnswer: boolean) => void;
+  /** The messages that Core has, each time that they were read. */
+  onRead?: (conversationId: string, messages: readonly ChatMessage[]) => void;
+  clock?: Clock;
+}
+
+export type ChatsStore = ReturnType<typeof createChats>;
+
+export function createChats({ api, reached = () => {}, onRead = () => {}, clock = systemClock }: ChatsOptions) {
+  const store = createStore<ReadonlyMap<string, Chat>>(new Map());
+  let projection = emptyChatSessionProjection;
+  /** Another number: what was asked before belongs to somebody else. */
+  let identity = 0;
+  /** The chat that somebody looks at: only that one is tried again by itself. */
+  let open: string | null = null;
+  let cancelRetry: Cancel = () => {};
+  let failures = 0;
+  const asked = new Set<string>();
+
+  const of = (id: string): Chat => store.get().get(id) ?? EMPTY_CHAT;
+  function change(id: string, step: (chat: Chat) => Partial<Chat>) {
+    const chat = of(id);
+    const changes = Object.entries(step(chat)).filter(([key, value]) => chat[key as keyof Chat] !== value);
+    if (changes.length > 0 || !store.get().has(id)) {
+      store.set(held => new Map(held).set(id, { ...chat, ...Object.fromEntries(changes) }));
+    }
+  }
+
+  /** Merges messages into the chat; without a request they belong to the newest one. */
+  function take(id: string, incoming: readonly unknown[], request?: ChatSessionProjectionRequest): boolean {
+    const newest = {
+      sessionId: id,
+      generation: projection.generationsBySession.get(id) ?? 0,
+      clearEpoch: projection.clearEpochsBySession.get(id) ?? 0,
+    };
+    const { state, applied, targetMessages } = applyChatSessionProjection(projection, id, request ?? newest, incoming);
+    projection = state;
+    if (applied) change(id, () => ({ messages: targetMessages as readonly ChatMessage[] }));
+    return applied;
+  }
+
+  /** Takes away what the window alone has shown. */
+  function drop(id: string, isGone: (message: ChatMessage) => boolean) {
+    const messages = of(id).messages.filter(message => !isGone(message));
+    projection = { ...projection, factsBySession: new Map(projection.factsBySession).set(id, messages) };
+    change(id, () => ({ messages }));
+  }
+
+  const changeRun = (id: string, runId: string, step: (held: LiveRun) => LiveRun) =>
+    change(id, ({ runs }) => {
+      const held = runs.get(runId) ?? newLiveRun(runId);
+      const next = step(held);
+      return next === held && runs.has(runId) ? {} : { runs: new Map(runs).set(runId, next) };
+    });
+
+  /** The question stands where Core puts it, and its reply has a place before the first word. */
+  function place({ sessionId, runId, messageId, requestId, run }: EventPayloads['runtime:run']) {
+    const { messages } = of(sessionId);
+    const timestamp = (run.createdAt && Date.parse(run.createdAt)) || clock.now();
+    const incoming: object[] = [];
+    const question = messages.find(one => one.role === 'user' && one.clientMessageId === requestId);
+    if (question && question.conversationSeq === undefined && question.chatPresentationRunId !== runId) {
+      const { id } = question;
+      incoming.push({ id, clientMessageId: requestId, role: 'user', chatPresentationRunId: runId, timestamp });
+    }
+    const hasReply = messages.some(one => one.role === 'assistant' && (one.runId === runId || one.id === messageId));
+    // A run that was stopped because its message failed leaves nothing.
+    const isShown = run.pending || question !== undefined;
+    if (!hasReply && messageId && isShown) {
+      incoming.push({ messageId, runId, role: 'assistant', content: '', timestamp });
+    }
+    if (incoming.length > 0) take(sessionId, incoming);
+  }
+
+  function hear<Channel extends RunChannel>(channel: Channel, payload: EventPayloads[Channel]) {
+    const { sessionId, runId } = payload;
+    if (!sessionId || !store.get().has(sessionId)) return;
+    changeRun(sessionId, runId, held => foldRunEvent(held, channel, payload));
+    if (channel === 'runtime:run') {
+      const told = payload as EventPayloads['runtime:run'];
+      place(told);
+      if (!told.run.pending) change(sessionId, () => ({ isStopping: false }));
+    }
+    // Nobody follows the run any more, but it may go on: whoever reads the chat again picks it up.
+    if (channel === 'chat:error' && (payload as EventPayloads['chat:error']).lost) retryLater(sessionId);
+  }
+
+  function retryLater(id: string) {
+    if (id !== open) return;
+    cancelRetry();
+    cancelRetry = clock.after(RETRY_MS[Math.min(failures++, RETRY_MS.length - 1)]!, () => void load(id));
+  }
+
+  async function load(id: string): Promise<void> {
+    if (id === open) cancelRetry();
+    const by = identity;
+    const begun = beginChatSessionProjectionRequest(projection, id);
+    projection = begun.state;
+    change(id, () => ({ isLoading: true }));
+    const answer = await ask(api.conversation.loadMessages(id));
+    if (by !== identity) return;
+    reached(!isRefusal(answer));
+    if (isRefusal(answer)) {
+      change(id, () => ({ isLoading: false, failure: answer }));
+      retryLater(id);
+      return;
+    }
+    if (!take(id, answer, begun.request)) return;
+    if (id === open) failures = 0;
+    take(id, unwrittenReplies(of(id).messages));
+    change(id, () => ({ isLoading: false, isLoaded: true, failure: null }));
+    onRead(id, of(id).messages);
+  }
+
+  async function loadOlder(id: string): Promise<void> {
+    const { hasOlder, isLoadingOlder } = of(id);
+    if (!hasOlder || isLoadingOlder) return;
+    const by = identity;
+    change(id, () => ({ isLoadingOlder: true }));
+    const answer = await ask(api.conversation.loadOlderMessages(id));
+    if (by !== identity) return;
+    reached(!isRefusal(answer));
+    if (!isRefusal(answer)) {
+      take(id, answer.messages);
+      take(id, unwrittenReplies(of(id).messages));
+      change(id, () => ({ hasOlder: answer.hasMoreMessages }));
+    }
+    change(id, () => ({ isLoadingOlder: false }));
+  }
+
+  /** Reads what a run did and wrote, which pages of the history leave out. The events come as `runtime:run`. */
+  async function readRun(id: string, runId: string): Promise<void> {
+    const key = `${id} ${runId}`;
+    if (asked.has(key)) return;
+    asked.add(key);
+    const by = identity;
+    const readText = ask(api.run.textSegmentsRead(runId));
+    for (let page = 0, afterSeq = 0; page < EVENT_PAGES; page++) {
+      const answer = await ask(api.run.listEvents(runId, { afterSeq }));
+      if (by !== identity) return;
+      if (isRefusal(answer)) asked.delete(key);
+      const { run } = of(id).runs.get(runId) ?? {};
+      const reachedSeq = run?.lastContiguousSeq ?? 0;
+      if (isRefusal(answer) || reachedSeq <= afterSeq || reachedSeq >= (run?.lastSnapshotSeq ?? 0)) break;
+      afterSeq = reachedSeq;
+    }
+    const text = await readText;
+    const read = isRefusal(text) ? null : readAssistantRunTextSegmentsResponse(text.payload);
+    if (by === identity && read) changeRun(id, runId, held => withReadSegments(held, read.segments));
+  }
+
+  const isOpened = (id: string) => store.get().has(id);
+  const subscriptions = () => [
+    ...RUN_CHANNELS.map(channel => api.on(channel, payload => hear(channel, payload as never))),
+    api.on('chat:complete', ({ sessionId, message }) => void (isOpened(sessionId) && take(sessionId, [message]))),
+    api.on('conversation:artifact', ({ sessionId, message }) => {
+      if (isOpened(sessionId)) take(sessionId, [message]);
+    }),
+    api.on('conversation:history', ({ sessionId, hasMoreMessages: hasOlder }) => {
+      if (isOpened(sessionId)) change(sessionId, () => ({ hasOlder }));
+    }),
+  ];
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    of,
+    change,
+    take,
+    drop,
+    load,
+    loadOlder,
+    readRun,
+
+    start(): () => void {
+      const stops = subscriptions();
+      return () => {
+        cancelRetry();
+        for (const stop of stops.splice(0)) stop();
+      };
+    },
+
+    /** Somebody looks at the chat. What is known of it is read again, too: somebody may have written elsewhere. */
+    open(id: string): () => void {
+      open = id;
+      failures = 0;
+      if (!of(id).isSending) void load(id);
+      return () => {
+        cancelRetry();
+        open = null;
+      };
+    },
+    /** The network may be back. */
+    retry() {
+      if (open === null) return;
+      const { failure, runs } = of(open);
+      if (failure || [...runs.values()].some(({ outage }) => outage?.lost)) void load(open);
+    },
+
+    /** The chat of a new conversation goes on under the id that Core gave it. */
+    rename(from: string, to: string) {
+      take(to, of(from).messages);
+      change(to, ({ messages }) => ({ ...of(from), messages, isLoaded: true }));
+    },
+    forget(id: string) {
+      const factsBySession = new Map(projection.factsBySession);
+      factsBySession.delete(id);
+      projection = { ...projection, factsBySession };
+      store.set(held => {
+        const next = new Map(held);
+        next.delete(id);
+        return next;
+      });
+    },
+    /** Forgets everything: somebody else is signed in, or nobody. */
+    reset() {
+      identity++;
+      cancelRetry();
+      asked.clear();
+      projection = emptyChatSessionProjection;
+      store.set(new Map());
+    },
+  };
+}

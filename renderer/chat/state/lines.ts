@@ -1,0 +1,77 @@
+/** What the assistant did, as the transcript shows it: words that it said on the way, and one quiet line for each step. */
+import type { RunTimelineEntry } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
+import type { Language } from '../../state/settings.ts';
+import type { Spoken } from '../../words/useWords.ts';
+import type { chatWords } from './chatWords.ts';
+
+export type ChatWords = Spoken<typeof chatWords>;
+export interface Speech {
+  t: ChatWords;
+  language: Language;
+}
+
+export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check' | 'task';
+
+export const TOOL_TITLES = {
+  command: 'toolCommand',
+  web: 'toolWeb',
+  desktop: 'toolDesktop',
+  skill: 'toolSkill',
+  mcp: 'toolMcp',
+  memory: 'toolMemory',
+  app: 'toolApp',
+  file: 'toolFile',
+} as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
+
+/** An address as people say it. */
+export const siteOf = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
+
+export type LineDetail =
+  | { type: 'text'; text: string }
+  | { type: 'code'; text: string }
+  | { type: 'link'; href: string; text: string }
+  | { type: 'file'; path: string; added: number | null; removed: number | null };
+
+export interface Line {
+  type: 'line';
+  icon: LineIcon;
+  title: string;
+  /** On the same line, as far as there is room. */
+  about?: string | undefined;
+  /** What the line opens to. */
+  details: readonly LineDetail[];
+}
+/** Words of the assistant beside its reply. */
+export interface Said {
+  type: 'said';
+  text: string;
+  isGrowing: boolean;
+}
+
+export interface WorkEntry extends RunTimelineEntry {
+  readonly view: Line | Said;
+}
+
+type EntryFacts = Pick<WorkEntry, 'key' | 'kind' | 'status' | 'view'> & {
+  seq: number | null;
+  segment?: number;
+  startedAtMs?: number | null;
+  endedAtMs?: number | null;
+};
+
+export const workEntry = (of: EntryFacts): WorkEntry => ({
+  key: of.key,
+  parentKey: null,
+  kind: of.kind,
+  status: of.status,
+  evidence: [],
+  sort: { seq: of.seq, arrival: 0, ...(of.segment !== undefined && { segment: of.segment }) },
+  at: {
+    ...(typeof of.startedAtMs === 'number' && { startedAtMs: of.startedAtMs }),
+    ...(typeof of.endedAtMs === 'number' && { endedAtMs: of.endedAtMs }),
+  },
+  view: of.view,
+});
+
+export const textDetail = (text: string | null | undefined): LineDetail[] => (text ? [{ type: 'text', text }] : []);

@@ -1,0 +1,119 @@
+/** What the window knows of one run: its facts, and what comes live beside them. Each event gives the next state. */
+
+import {
+  currentCallReplyText,
+  mergeDurableRunRecords,
+} from '../../../core-adapter/conversation-facts/messages/chatFlowMerge.ts';
+import {
+  type AssistantRunTextSegment,
+  applyAssistantRunTextSegmentsUpdate,
+  assistantRunAnswerText,
+  mergeAssistantRunTextSegments,
+} from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import type { PresentedAssistantRun } from '../../../core-adapter/run-stream/presentMessage.ts';
+import type { EventPayloads, RunProgressPresentation } from '../../../window-contract/eventPayloads.ts';
+import { committedCommentaries } from './commentaries.ts';
+
+type Payload<Channel extends keyof EventPayloads> = EventPayloads[Channel];
+
+type Segments = readonly AssistantRunTextSegment[];
+
+export interface LiveRun {
+  readonly runId: string;
+  /** Null until Core has told of the run as a whole. */
+  readonly run: PresentedAssistantRun | null;
+  /** It ran while this window was looking. */
+  readonly wasSeen: boolean;
+  readonly segments: Segments;
+  /** Those that are not the reply: thoughts, and notes on the way. */
+  readonly asides: Segments;
+  readonly turn: Omit<Payload<'chat:turnLive'>, 'sessionId' | 'runId'> | null;
+  readonly steps: Payload<'chat:stepProgress'>['steps'];
+  readonly statusLine: Payload<'chat:statusLine'>['statusLine'] | null;
+  readonly progress: RunProgressPresentation | null;
+  /** Set while the line to it is away. */
+  readonly outage: Pick<Payload<'chat:error'>, 'code' | 'lost' | 'error'> | null;
+}
+
+export const newLiveRun = (runId: string): LiveRun => ({
+  runId,
+  run: null,
+  wasSeen: false,
+  segments: [],
+  asides: [],
+  turn: null,
+  steps: [],
+  statusLine: null,
+  progress: null,
+  outage: null,
+});
+
+export const isRunning = ({ run }: Pick<LiveRun, 'run'>): boolean => run?.pending === true;
+
+function withSegments(held: LiveRun, segments: Segments): LiveRun {
+  const asides = segments.filter(({ kind }) => kind !== 'answer');
+  const isSame = asides.length === held.asides.length && asides.every((one, at) => one === held.asides[at]);
+  return { ...held, segments, asides: isSame ? held.asides : asides };
+}
+
+type Folds = { readonly [Channel in keyof EventPayloads]?: (held: LiveRun, payload: Payload<Channel>) => LiveRun };
+
+const folds = {
+  'runtime:run'(held, { run: told }) {
+    const run = mergeDurableRunRecords(held.run, told) as PresentedAssistantRun;
+    // A run that is told again after it was lost is followed again.
+    if (run.pending) return { ...held, run, wasSeen: true, outage: held.outage?.lost ? null : held.outage };
+    const turn = held.turn && { ...held.turn, drafts: [], waitingUser: null };
+    return { ...held, run, turn, steps: [], statusLine: null, progress: null, outage: null };
+  },
+  'chat:textSegments'(held, update) {
+    const segments = applyAssistantRunTextSegmentsUpdate(held.segments, update);
+    // What it did before it wrote is over.
+    return segments === held.segments ? held : { ...withSegments(held, segments), progress: null };
+  },
+  'chat:turnLive'(held, { sessionId: _, runId: __, ...update }) {
+    return { ...held, turn: { ...held.turn, ...update } };
+  },
+  'chat:stepProgress': (held, { steps }) => ({ ...held, steps }),
+  'chat:statusLine': (held, { statusLine }) => ({ ...held, statusLine }),
+  'chat:stream': (held, { progress }) => ({ ...held, progress }),
+  'chat:error'(held, { code, reconnecting, lost, error }) {
+    if (!reconnecting && !lost) return held.outage ? { ...held, outage: null } : held;
+    return { ...held, outage: { code, ...(lost && { lost }), ...(error && { error }) } };
+  },
+} satisfies Folds;
+
+export type RunChannel = keyof typeof folds;
+export const RUN_CHANNELS = Object.keys(folds) as RunChannel[];
+
+export const foldRunEvent = <Channel extends RunChannel>(
+  held: LiveRun,
+  channel: Channel,
+  payload: Payload<Channel>,
+): LiveRun => (folds[channel] as (held: LiveRun, payload: Payload<Channel>) => LiveRun)(held, payload);
+
+/** With the text that Core kept of the run. */
+export function withReadSegments(held: LiveRun, read: readonly AssistantRunTextSegment[]): LiveRun {
+  const segments = mergeAssistantRunTextSegments(held.segments, read);
+  return segments.length === 0 ? held : withSegments(held, segments);
+}
+
+/** Where the reply begins, and the length of the text for which that was looked up. */
+const cuts = new WeakMap<object, { at: number; of: number }>();
+
+/**
+ * The reply as far as it has come. What the assistant said before it used its tools streams like a reply, and stands
+ * among the steps once it is committed.
+ */
+export function liveReply(held: LiveRun): string {
+  const text = assistantRunAnswerText(held.segments);
+  const { run } = held;
+  const commentaries = run ? committedCommentaries(run.events) : [];
+  if (!run || commentaries.length === 0) return text;
+  const known = cuts.get(run.events);
+  // The text only grows, so the place is looked up again only now and then.
+  if (known && text.length >= known.of && text.length < known.of * 1.1) return text.slice(known.at).trimStart();
+  const reply = currentCallReplyText(text, commentaries);
+  if (reply !== '') cuts.set(run.events, { at: text.length - reply.length, of: text.length });
+  return reply;
+}

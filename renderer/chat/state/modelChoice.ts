@@ -1,0 +1,104 @@
+/** Which model answers, and how much it thinks, as far as Core offers a choice. */
+import {
+  readModelRoutingConversationPreference,
+  readModelRoutingPreferences,
+} from '../../../core-adapter/account/modelRoutingPreferences.ts';
+import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
+import type { EffortTier } from '../../../core-contracts/account/effortTiers.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+
+export type { EffortTier, ModelOption };
+
+export interface Choice {
+  modelId: string;
+  effortTier?: EffortTier | undefined;
+}
+export interface ModelChoice {
+  /** Empty while nothing can be chosen. */
+  options: readonly ModelOption[];
+  /** By conversation, and under no id for a new chat. Null stands for Core's own choice. */
+  chosen: ReadonlyMap<string, Choice | null>;
+}
+
+const NOTHING: ModelChoice = { options: [], chosen: new Map() };
+
+export function createModelChoice(api: Pick<WindowApi, 'modelSelection'>) {
+  const store = createStore<ModelChoice>(NOTHING);
+  let identity = 0;
+  let isAsked = false;
+  const keep = (conversationId: string, choice: Choice | null) =>
+    store.set(held => ({ ...held, chosen: new Map(held.chosen).set(conversationId, choice) }));
+
+  const save = (conversationId: string, choice: Choice | null) =>
+    ask(
+      api.modelSelection.preference({
+        method: choice ? 'PUT' : 'DELETE',
+        scope: 'conversation',
+        conversationId,
+        ...(choice && { body: choice }),
+      }),
+    );
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+
+    /** Reads what can be chosen, and what was chosen for the conversation. */
+    async open(conversationId: string | null): Promise<void> {
+      const by = identity;
+      if (!isAsked) {
+        isAsked = true;
+        const answer = await ask(api.modelSelection.getOptions());
+        if (by !== identity) return;
+        const options = isRefusal(answer) ? [] : answer.options.filter(({ hidden }) => !hidden);
+        if (options.length === 0) isAsked = false;
+        else store.set(held => ({ ...held, options }));
+      }
+      const place = conversationId ?? '';
+      if (store.get().options.length === 0 || store.get().chosen.has(place)) return;
+      const request = conversationId ? { scope: 'conversation', conversationId } : { scope: 'all' };
+      const answer = await ask(api.modelSelection.preference({ method: 'GET', ...request }));
+      if (by !== identity || isRefusal(answer) || store.get().chosen.has(place)) return;
+      const chosen = conversationId
+        ? readModelRoutingConversationPreference(answer.payload, conversationId)?.preference
+        : readModelRoutingPreferences(answer.payload)?.newChatDefault;
+      keep(place, chosen ? { modelId: chosen.modelId, effortTier: chosen.effortTier ?? undefined } : null);
+    },
+
+    /** False when Core did not take it; the earlier choice holds then. */
+    async choose(conversationId: string | null, choice: Choice | null): Promise<boolean> {
+      const place = conversationId ?? '';
+      const before = store.get().chosen.get(place) ?? null;
+      keep(place, choice);
+      // A new chat has no place at Core yet: the choice goes there with its first message.
+      if (conversationId === null) return true;
+      const answer = await save(conversationId, choice);
+      if (isRefusal(answer)) keep(place, before);
+      return !isRefusal(answer);
+    },
+
+    /** What a message carries. The choice for a new chat becomes that of its conversation. */
+    async forMessage(conversationId: string, wasNew: boolean): Promise<{ effortTier?: EffortTier }> {
+      const { chosen } = store.get();
+      const choice = chosen.get(wasNew ? '' : conversationId);
+      if (wasNew && choice) {
+        keep(conversationId, choice);
+        await save(conversationId, choice);
+      }
+      return choice?.effortTier ? { effortTier: choice.effortTier } : {};
+    },
+
+    /** The person has other models of their own now: the chat that opens next asks again. */
+    renew() {
+      isAsked = false;
+    },
+
+    reset() {
+      identity++;
+      isAsked = false;
+      store.set(NOTHING);
+    },
+  };
+}

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { TestClock } from '../../../shared/testClock.ts';
+import type { ChatSendAnswer } from '../../../window-contract/requests/chat.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { createFakeKept } from '../../testing/fakeShelf.ts';
+import { madeUpConversation } from '../../testing/madeUp.ts';
+import { createChats } from './chats.ts';
+import { createDrafts } from './drafts.ts';
+import { createSending } from './sending.ts';
+
+function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
+  const clock = new TestClock();
+  const fake = createFakeApi({ 'chat:send': () => answers.shift()! });
+  const chats = createChats({ api: fake.api, clock });
+  const drafts = createDrafts({ kept: createFakeKept(), clock });
+  drafts.enter('lena');
+  const opened: string[] = [];
+  let ids = 0;
+  const sending = createSending({
+    ...{ api: fake.api, chats, drafts, clock, makeId: () => `m${++ids}` },
+    conversations: { create: async () => madeUpConversation('made'), touch() {} },
+    onCreated: id => opened.push(id),
+  });
+  const sent = () =>
+    fake.asked.filter(([name]) => name === 'chat:send').map(([, text, id, , options]) => [text, id, options]);
+  return { chats, drafts, sending, opened, sent, shown: (id: string) => chats.of(id).messages.map(one => one.content) };
+}
+
+test('a refused text keeps its id as long as it stays as it was', async () => {
+  const refusal = { success: false, preflightFailed: true, errorCode: 'credit_week_exhausted', quotaRefusal: {} };
+  const { chats, drafts, sending, sent, shown } = ready([refusal, refusal, { success: true, runId: 'r' }]);
+  await sending.send('c', 'Hello');
+  assert.deepEqual([drafts.textOf('c'), shown('c')], ['Hello', []]);
+  assert.equal(chats.of('c').problem?.errorCode, 'credit_week_exhausted');
+  await sending.send('c', 'Hello');
+  await sending.send('c', 'Hello again');
+  assert.deepEqual(
+    sent().map(([text, , options]) => [text, (options as { clientMessageId: string }).clientMessageId]),
+    [
+      ['Hello', 'm1'],
+      ['Hello', 'm1'],
+      ['Hello again', 'm2'],
+    ],
+  );
+  assert.deepEqual([chats.of('c').problem, shown('c')], [null, ['Hello again']]);
+});
+
+test('a new chat goes on in its conversation, with what was written meanwhile', async () => {
+  const { promise, resolve } = Promise.withResolvers<ChatSendAnswer>();
+  const { chats, drafts, sending, opened, sent, shown } = ready([promise]);
+  const done = sending.send(null, 'Hello');
+  assert.deepEqual(shown(''), ['Hello'], 'at once');
+  drafts.write('', 'Next');
+  await new Promise(setImmediate);
+  assert.deepEqual([opened, shown(''), shown('made'), drafts.textOf('made')], [['made'], [], ['Hello'], 'Next']);
+  resolve({ success: true, runId: 'r' });
+  await done;
+  assert.deepEqual([sent().length, chats.of('made').isSending], [1, false]);
+});
+
+test('a message that was stopped before it left needs no excuse', async () => {
+  const { chats, drafts, sending } = ready([{ success: false, errorCode: 'stopped' }]);
+  await sending.send('c', ' Hello ');
+  assert.deepEqual([drafts.textOf('c'), chats.of('c').problem], [' Hello ', null]);
+  await sending.send('c', '  ');
+  assert.equal(chats.of('c').isSending, false);
+});

@@ -1,0 +1,99 @@
+/** Sends what is in the composer, and brings it back there when that fails. */
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { ChatSendAnswer, ChatSendOptions } from '../../../window-contract/requests/chat.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import type { ConversationsStore } from '../../state/conversations.ts';
+import { type ChatMessage, composerState, type SendProblem } from './chatState.ts';
+import type { ChatsStore } from './chats.ts';
+import type { Drafts } from './drafts.ts';
+import { NEW_CHAT } from './keptByConversation.ts';
+
+/** The person stopped the message before it left: there is nothing to explain. */
+const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
+
+export interface SendingOptions {
+  api: Pick<WindowApi, 'chat'>;
+  chats: ChatsStore;
+  drafts: Drafts;
+  conversations: Pick<ConversationsStore, 'create' | 'touch'>;
+  /** Shows the conversation that a new chat has got. */
+  onCreated(conversationId: string): void;
+  /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
+  choices?(conversationId: string, wasNew: boolean): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
+  makeId?: () => string;
+  clock?: Clock;
+}
+
+export type Sending = ReturnType<typeof createSending>;
+
+export function createSending(options: SendingOptions) {
+  const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
+  const { makeId = () => crypto.randomUUID() } = options;
+  /** A text that Core refused keeps its id when it is sent again as it was. */
+  let refused: { id: string; text: string } | null = null;
+
+  function show(conversationId: string, id: string, content: string) {
+    const last = chats.of(conversationId).messages.at(-1)?.timestamp ?? 0;
+    // A clock that is slow must not put the question above what was answered before.
+    const timestamp = Math.max(clock.now(), last + 1);
+    chats.take(conversationId, [{ id, clientMessageId: id, role: 'user', content, timestamp }]);
+  }
+
+  async function send(conversationId: string | null, content: string): Promise<void> {
+    const text = content.trim();
+    let place = conversationId ?? NEW_CHAT;
+    if (text === '' || chats.of(place).isSending) return;
+    const id = refused?.text === text ? refused.id : makeId();
+    refused = null;
+    show(place, id, text);
+    drafts.send(place, { id, text: content });
+    chats.change(place, () => ({ isSending: true, problem: null }));
+
+    const failed = (problem: SendProblem | null) => {
+      const isOf = ({ clientMessageId, durableRun }: ChatMessage) =>
+        (clientMessageId ?? durableRun?.clientMessageId) === id;
+      chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
+      drafts.giveBack(place, id);
+      chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
+    };
+
+    if (place === NEW_CHAT) {
+      const made = await conversations.create();
+      // Whoever is signed in now did not write it.
+      if (!chats.of(NEW_CHAT).isSending) return;
+      if (isRefusal(made)) return failed({ errorCode: made.code ?? 'core_unreachable' });
+      place = made.id;
+      chats.rename(NEW_CHAT, place);
+      drafts.move(NEW_CHAT, place);
+      onCreated(place);
+      chats.forget(NEW_CHAT);
+    }
+    const chosen = await choices(place, conversationId === null);
+    const sent: ChatSendAnswer = { ...(await ask(api.chat.send(text, place, [], { ...chosen, clientMessageId: id }))) };
+    if (!chats.of(place).isSending) return;
+    if (sent.success) {
+      drafts.sent(place, id);
+      chats.change(place, () => ({ isSending: false }));
+      conversations.touch(place);
+      return;
+    }
+    const { error, errorCode, quotaRefusal, unsettled, preflightFailed } = sent;
+    if (preflightFailed) refused = { id, text };
+    failed(ASKED_FOR.has(errorCode) ? null : ({ error, errorCode, quotaRefusal, unsettled } as SendProblem));
+  }
+
+  return {
+    send,
+    /** Ends the answer that is being written, and a message that is still on its way. */
+    async stop(conversationId: string): Promise<void> {
+      chats.change(conversationId, () => ({ isStopping: true }));
+      const answer = await ask(api.chat.cancel(conversationId, 'stop'));
+      if (!answer.success) {
+        chats.change(conversationId, () => ({ isStopping: false, problem: { errorCode: 'not_stopped' } }));
+      } else if (composerState(chats.of(conversationId)) === 'ready') {
+        chats.change(conversationId, () => ({ isStopping: false }));
+      }
+    },
+  };
+}

@@ -1,0 +1,58 @@
+/** The stores of the chats, bound to the window's own. */
+import { systemClock } from '../../../shared/clock.ts';
+import { record } from '../../../shared/reading/read.ts';
+import { int, text } from '../../../shared/reading/values.ts';
+import { api } from '../../state/bridge.ts';
+import { kept } from '../../state/kept.ts';
+import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
+import { createChats } from './chats.ts';
+import { createDrafts } from './drafts.ts';
+import { createKeptByConversation, NEW_CHAT } from './keptByConversation.ts';
+import { createModelChoice } from './modelChoice.ts';
+import { createSending } from './sending.ts';
+
+export const drafts = createDrafts({ kept, clock: systemClock });
+/** The message at the top of the view, and how far it is scrolled out. Nothing is kept of who was at the end. */
+export const places = createKeptByConversation({
+  name: 'scroll',
+  read: record({ key: text(1_024), offset: int() }),
+  kept,
+  clock: systemClock,
+});
+export const chats = createChats({
+  api,
+  reached: connection.reached,
+  onRead: (id, messages) => drafts.settle(id, messageId => messages.some(one => one.messageId === messageId)),
+});
+export const modelChoice = createModelChoice(api);
+export const sending = createSending({
+  api,
+  chats,
+  drafts,
+  conversations,
+  onCreated: route.openChat,
+  choices: modelChoice.forMessage,
+});
+
+function enter() {
+  const account = accountName(session.get());
+  drafts.enter(account);
+  places.enter(account);
+  drafts.settle(NEW_CHAT, () => false);
+}
+
+enter();
+chats.start();
+session.onIdentity(() => {
+  chats.reset();
+  modelChoice.reset();
+  enter();
+});
+connection.onChanged(online => void (online && chats.retry()));
+// A quit hides the window and then ends the page without another word.
+for (const event of ['visibilitychange', 'pagehide']) {
+  addEventListener(event, () => {
+    drafts.flush();
+    places.flush();
+  });
+}

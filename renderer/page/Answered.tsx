@@ -1,0 +1,70 @@
+import type { ReactNode } from 'react';
+import { Button } from '../design/Button.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Skeleton } from '../design/Skeleton.tsx';
+import type { Refusal } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { connection } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
+import { settingsWords } from '../words/settings.ts';
+import { useWords } from '../words/useWords.ts';
+import type { Asked } from './useAnswer.ts';
+import './Answered.css';
+
+export interface AnsweredProps<T> {
+  of: Asked<T>;
+  /** How much room is kept until it is there. */
+  lines?: number;
+  children(answer: Exclude<T, Refusal>): ReactNode;
+}
+
+/** What was asked for, or what stands in its place while it comes and when it does not. */
+export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
+  const { answer, refusal, isAsking, again } = of;
+  const t = useWords(settingsWords);
+  const common = useWords(commonWords);
+  const isOffline = useStore(connection, held => held.offline);
+  const retry = (
+    <Button size="small" busy={isAsking} onClick={again}>
+      {common.retry}
+    </Button>
+  );
+  if (answer === null && !refusal) {
+    return (
+      <div className="Answered-coming">
+        <Skeleton lines={lines} />
+      </div>
+    );
+  }
+  return (
+    <>
+      {refusal && (
+        <div className="Answered-refusal">
+          <Notice kind="warning" code={codeOf(refusal)} action={retry}>
+            {answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded}
+          </Notice>
+        </div>
+      )}
+      {answer !== null && children(answer)}
+    </>
+  );
+}
+
+/** In a card that has nothing to show. */
+export const Nothing = ({ children }: { children: ReactNode }) => <p className="Answered-nothing">{children}</p>;
+
+/** What support can make something of. */
+export const codeOf = ({ code, status }: Refusal): string | undefined => code ?? (status ? String(status) : undefined);
+
+export interface RefusedProps {
+  refusal: Refusal | null;
+  children: ReactNode;
+}
+
+/** Beside a button whose work was refused. */
+export const Refused = ({ refusal, children }: RefusedProps) =>
+  refusal && (
+    <Notice kind="error" code={codeOf(refusal)}>
+      {children}
+    </Notice>
+  );

@@ -1,0 +1,43 @@
+import { useCallback, useEffect, useRef, useState } from 'react';
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+
+export interface Asked<T> {
+  /** The last answer; null until there is one. */
+  answer: Exclude<T, Refusal> | null;
+  /** Why the last request brought nothing; the answer before it stays. */
+  refusal: Refusal | null;
+  isAsking: boolean;
+  /** Asks again, as a button “Try again” does. */
+  again(): void;
+}
+
+/**
+ * What a page asks the main process when it opens: `useAnswer(() => api.auth.getProfile())`. It asks again when `about`
+ * changes, which names what it asks for; a late answer to something else is dropped.
+ */
+export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): Asked<T> {
+  const [state, setState] = useState<Omit<Asked<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
+  const latest = useRef(request);
+  latest.current = request;
+  const turn = useRef(0);
+  const again = useCallback(async () => {
+    const mine = ++turn.current;
+    setState(held => ({ ...held, isAsking: true }));
+    const given = await ask(latest.current());
+    if (mine !== turn.current) return;
+    setState(({ answer }) =>
+      isRefusal(given)
+        ? { answer, refusal: given, isAsking: false }
+        : { answer: given as Exclude<T, Refusal>, refusal: null, isAsking: false },
+    );
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is asked about decides, not the function that asks.
+  useEffect(() => {
+    setState(held => ({ ...held, answer: null, refusal: null }));
+    void again();
+    return () => {
+      turn.current++;
+    };
+  }, [again, about]);
+  return { ...state, again };
+}

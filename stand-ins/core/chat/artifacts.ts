@@ -1,0 +1,118 @@
+import { createHash } from 'node:crypto';
+import {
+  assistantArtifactCursorForV1,
+  compareArtifactCursors,
+} from '../../../core-contracts/artifacts/assistantArtifact.ts';
+import { artifactRoutes } from '../../../core-contracts/artifacts/routes.ts';
+import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
+import type { Core } from '../core.ts';
+import { notFound, ok, serve } from '../server/handlers.ts';
+import type { Records } from '../server/records.ts';
+import type { Conversations, Message } from './conversations.ts';
+
+/** What a run commits: a version with its files, the primary one first. */
+export interface NewVersion {
+  artifactId: string;
+  artifactVersionId: string;
+  title: string;
+  artifactKind: string;
+  files: { filePath: string; mimeType: string; content: string }[];
+}
+
+const hash = (text: string) => createHash('sha256').update(text).digest('hex');
+const PAGE = 50;
+
+export type Artifacts = ReturnType<typeof openArtifacts>;
+
+/** The versions that runs have made, with their files. */
+export function openArtifacts({ records, conversations }: { records: Records; conversations: Conversations }) {
+  const versions = records.listed<ReturnType<typeof made>>('artifacts');
+  const placeOf = (one: ReturnType<typeof made>) => assistantArtifactCursorForV1(one.version);
+
+  function made({ runId, conversationId }: AssistantRunV1, of: NewVersion, createdAt: string) {
+    const { files, ...version } = of;
+    const [primary] = files;
+    const committed = files.map(({ content, ...file }) => ({
+      ...file,
+      contentHash: hash(content),
+      byteLength: Buffer.byteLength(content),
+    }));
+    return {
+      version: {
+        ...{ ...version, conversationId, runId, versionNumber: 1, parentArtifactVersionId: null, createdAt },
+        ...{ fileCount: files.length, primaryFilePath: primary!.filePath },
+        contentHash: hash(committed.map(file => `${file.filePath} ${file.contentHash}`).join('\n')),
+      },
+      files: committed,
+      contents: files.map(file => file.content),
+    };
+  }
+
+  /** With what a newer Core says beside the version. */
+  const told = ({ version, files }: ReturnType<typeof made>) => ({
+    version: { ...version, lineage: 'project', versionLabel: 'v1' },
+    files,
+    manifest: { entrypoint: version.primaryFilePath, files: files.map(file => file.filePath) },
+    preview: { capability: { runtime: 'html', canPreview: false }, currentAttempt: null, lastKnownGood: null },
+    series: { id: version.artifactId, title: version.title },
+    previewBlocker: null,
+    editedBy: null,
+  });
+
+  const ofConversation = (conversationId: string) =>
+    versions
+      .all()
+      .filter(one => one.version.conversationId === conversationId)
+      .sort((left, right) => compareArtifactCursors(placeOf(left), placeOf(right)));
+  conversations.onDeleted(conversationId => {
+    for (const { version } of ofConversation(conversationId)) versions.delete(version.artifactVersionId);
+  });
+
+  return {
+    commit(run: AssistantRunV1, of: NewVersion, createdAt: string) {
+      const version = made(run, of, createdAt);
+      versions.put(of.artifactVersionId, version);
+      return version;
+    },
+    get(artifactId: string, artifactVersionId: string, userId: string) {
+      const found = versions.get(artifactVersionId);
+      const isTheirs = found && conversations.get(found.version.conversationId, userId);
+      return isTheirs && found.version.artifactId === artifactId ? told(found) : null;
+    },
+    /** As the list of what a run made names them. */
+    ofRun: ({ runId, conversationId, assistantMessageId: messageId }: AssistantRunV1) =>
+      ofConversation(conversationId)
+        .filter(one => one.version.runId === runId)
+        .map(({ version, files }) => ({
+          ...{ artifactId: version.artifactId, conversationId, messageId, title: version.title },
+          ...{ kind: version.artifactKind, entrypoint: version.primaryFilePath, version: version.versionNumber },
+          files: files.map(({ filePath: path, mimeType, byteLength: size }) => ({ path, mimeType, size })),
+          createdAt: version.createdAt,
+        })),
+    /** The oldest versions of the conversation. */
+    page(conversationId: string) {
+      const all = ofConversation(conversationId);
+      const first = all.slice(0, PAGE);
+      const nextCursor = first.length > 0 ? placeOf(first.at(-1)!) : null;
+      return {
+        conversationId,
+        artifacts: first.map(told),
+        cursor: { requestedAfterCursor: null, nextCursor, hasMore: all.length > PAGE, limit: PAGE },
+      };
+    },
+    /** The versions that messages bring. */
+    namedBy: (messages: readonly Message[]) =>
+      messages.flatMap(({ artifactCard }) => {
+        const version = versions.get((artifactCard as NewVersion | undefined)?.artifactVersionId ?? '');
+        return version ? [told(version)] : [];
+      }),
+  };
+}
+
+export const artifactHandlers = ({ accounts, artifacts }: Core) =>
+  serve(artifactRoutes, accounts.signedIn, {
+    version({ account, values }) {
+      const artifact = artifacts.get(values.artifactId, values.artifactVersionId, account.userId);
+      return artifact ? ok({ artifact }) : notFound('artifact');
+    },
+  });

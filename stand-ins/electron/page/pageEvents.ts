@@ -1,0 +1,46 @@
+import type { PlatformEvent } from '../session/emitter.ts';
+import type { ContextMenuParams } from './contextMenu.ts';
+import type { WebFrameMain } from './frames.ts';
+
+export interface Navigation {
+  url: string;
+  isSameDocument: boolean;
+  isMainFrame: boolean;
+  frame: WebFrameMain | null;
+}
+
+export type ConsoleLevel = Electron.WebContentsConsoleMessageEventParams['level'];
+type ConsoleLine = { message: string; level: ConsoleLevel; lineNumber: number; sourceId: string };
+
+/** The events of a page and their arguments. */
+export interface WebContentsEvents {
+  'did-start-loading': [];
+  'did-stop-loading': [];
+  'did-finish-load': [];
+  'did-fail-load': [event: PlatformEvent, code: number, description: string, url: string, isMainFrame: boolean];
+  'dom-ready': [];
+  'did-start-navigation': [details: PlatformEvent<Navigation>, url: string];
+  'will-navigate': [details: PlatformEvent<Navigation>, url: string];
+  'will-frame-navigate': [details: PlatformEvent<Navigation>];
+  'will-redirect': [details: PlatformEvent<Navigation>, url: string];
+  'did-navigate': [event: PlatformEvent, url: string, httpResponseCode: number, httpStatusText: string];
+  'did-navigate-in-page': [event: PlatformEvent, url: string, isMainFrame: boolean];
+  'page-title-updated': [event: PlatformEvent, title: string, explicitSet: boolean];
+  'render-process-gone': [event: PlatformEvent, details: Electron.RenderProcessGoneDetails];
+  'console-message': [details: PlatformEvent<ConsoleLine>];
+  'preload-error': [event: PlatformEvent, preloadPath: string, error: Error];
+  'will-prevent-unload': [event: PlatformEvent];
+  /** Never raised: no page here can hold such a tag. */
+  'will-attach-webview': [event: PlatformEvent];
+  'before-input-event': [event: PlatformEvent, input: Electron.Input];
+  'context-menu': [event: PlatformEvent, params: ContextMenuParams];
+  'devtools-opened': [];
+  'devtools-closed': [];
+  focus: [];
+  blur: [];
+  /** For the stand-in itself: the person changed the size of the browser's window. */
+  resize: [];
+  unresponsive: [];
+  responsive: [];
+  destroyed: [];
+}

@@ -1,0 +1,240 @@
+import { readFile } from 'node:fs/promises';
+import { fileURLToPath } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
+import type { EventOf, Session as ProtocolSession } from '../chromium/connection.ts';
+import { netErrorOfReason } from '../session/netErrors.ts';
+import { checkPermissions } from '../session/permissions.ts';
+import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy } from '../session/schemes.ts';
+import { type RequestFacts, resourceTypeOf } from '../session/webRequest.ts';
+import { frameOwners } from './pages.ts';
+
+type Paused = EventOf<'Fetch.requestPaused'>;
+type Owner = NonNullable<ReturnType<typeof frameOwners.get>>;
+type Headers = Record<string, string | string[]>;
+
+/** A longer message would end the browser. */
+const LONGEST_ANSWER = 48 * 1024 * 1024;
+
+const mediaTypes: Record<string, string> = {
+  css: 'text/css',
+  gif: 'image/gif',
+  htm: 'text/html',
+  html: 'text/html',
+  jpeg: 'image/jpeg',
+  jpg: 'image/jpeg',
+  js: 'text/javascript',
+  json: 'application/json',
+  png: 'image/png',
+  svg: 'image/svg+xml',
+  txt: 'text/plain',
+  webp: 'image/webp',
+  woff2: 'font/woff2',
+};
+
+/**
+ * Every request of every page stops here first. The partition's listeners are asked, private schemes and files are
+ * answered by this process, and all others go on.
+ */
+export function answerRequests(browser: ProtocolSession, isRefused: (frameId: string) => boolean): Promise<unknown> {
+  const facts = new Map<string, RequestFacts>();
+  let lastId = 0;
+
+  async function answer(paused: Paused, owner: Owner) {
+    const known = facts.get(paused.requestId);
+    if (paused.responseStatusCode !== undefined || paused.responseErrorReason !== undefined) {
+      facts.delete(paused.requestId);
+      return known
+        ? onResponse(browser, paused, owner, known)
+        : browser.send('Fetch.continueRequest', { requestId: paused.requestId });
+    }
+    const request = factsOf(paused, owner, ++lastId);
+    const { contents, frame } = owner;
+    const isDocument = paused.resourceType === 'Document';
+    if (isDocument && contents.preventsNavigation(frame, request.url, paused.redirectedRequestId !== undefined)) {
+      return fail(browser, paused, 'Aborted');
+    }
+    if (request.resourceType === 'mainFrame') checkPermissions(contents, request.url).catch(() => {});
+    const { webRequest, protocol } = contents.session;
+    const { cancel, redirectURL } = await webRequest.beforeRequest.ask(request);
+    if (cancel) return refuse(browser, paused, owner);
+    if (redirectURL) {
+      const location = [{ name: 'Location', value: toBrowserAddress(redirectURL) }];
+      const { requestId } = paused;
+      return browser.send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: location });
+    }
+
+    const before = paused.request.headers;
+    const sent = await webRequest.beforeSendHeaders.ask({ ...request, requestHeaders: { ...before } });
+    if (sent.cancel) return refuse(browser, paused, owner);
+    const requestHeaders = sent.requestHeaders ? flat(sent.requestHeaders) : before;
+
+    const scheme = request.url.slice(0, request.url.indexOf(':'));
+    const privileges = privilegesOf(scheme);
+    if (privileges || scheme === 'file') {
+      const isFetch = request.resourceType === 'xhr';
+      const handler = scheme === 'file' ? readFromDisk : protocol.handlerOf(scheme);
+      if (!handler || (isFetch && !privileges?.supportFetchAPI)) return refuse(browser, paused, owner, 'Failed');
+      return onOwnAnswer(
+        browser,
+        paused,
+        owner,
+        request,
+        await handler(requestOf(paused, request.url, requestHeaders)),
+      );
+    }
+    const interceptResponse = isDocument || webRequest.headersReceived.concerns(request.url, request.resourceType);
+    if (interceptResponse) facts.set(paused.requestId, request);
+    const headers = sent.requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
+    return browser.send('Fetch.continueRequest', {
+      requestId: paused.requestId,
+      interceptResponse,
+      ...(headers && { headers }),
+    });
+  }
+
+  browser.on('Fetch.requestPaused', async paused => {
+    const { requestId, frameId, request } = paused;
+    const owner = frameOwners.get(frameId) ?? (await ownerOfNewFrame(frameId));
+    if (isRefused(frameId)) return void fail(browser, paused, 'Aborted').catch(() => {});
+    if (!owner) return browser.tell('Fetch.continueRequest', { requestId });
+    // The browser looks for an icon of its own accord.
+    if (request.url.endsWith('/favicon.ico') && privilegesOf(schemeOf(request.url))) {
+      return void fail(browser, paused, 'BlockedByClient').catch(() => {});
+    }
+    answer(paused, owner).catch(error => {
+      if (!browser.ended && error?.name !== 'ProtocolError') console.error(`Request failed: ${request.url}`, error);
+      fail(browser, paused, 'Failed').catch(() => {});
+    });
+  });
+  return browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+}
+
+/** A request may overtake the news of its frame, and must not slip past the filters. */
+async function ownerOfNewFrame(frameId: string): Promise<Owner | undefined> {
+  for (let tries = 0; frameId && tries < 5; tries++) {
+    await new Promise(resolve => setTimeout(resolve, 10));
+    const owner = frameOwners.get(frameId);
+    if (owner) return owner;
+  }
+  return undefined;
+}
+
+const schemeOf = (browserUrl: string) => toApplicationAddress(browserUrl).split(':', 1)[0]!;
+
+const fail = (browser: ProtocolSession, { requestId }: Paused, errorReason: Protocol.Network.ErrorReason) =>
+  browser.send('Fetch.failRequest', { requestId, errorReason });
+
+function refuse(
+  browser: ProtocolSession,
+  paused: Paused,
+  { contents, frame }: Owner,
+  reason: Protocol.Network.ErrorReason = 'BlockedByClient',
+) {
+  if (paused.resourceType === 'Document' && frame === contents.mainFrame) {
+    contents.documentAnswered({ status: -1, statusText: '', error: netErrorOfReason(reason) });
+  }
+  return fail(browser, paused, reason);
+}
+
+function factsOf({ request, resourceType }: Paused, { contents, frame }: Owner, id: number): RequestFacts {
+  const bytes = (request.postDataEntries ?? []).map(entry => Buffer.from(entry.bytes ?? '', 'base64'));
+  return {
+    id,
+    url: toApplicationAddress(request.url) + (request.urlFragment ?? ''),
+    method: request.method,
+    resourceType: resourceTypeOf(resourceType, frame === contents.mainFrame),
+    referrer: toApplicationAddress(request.headers.Referer ?? ''),
+    timestamp: Date.now(),
+    uploadData: bytes.map(part => ({ bytes: part })),
+    webContentsId: contents.id,
+    webContents: contents,
+    frame,
+  };
+}
+
+function requestOf({ request }: Paused, url: string, headers: Record<string, string>): Request {
+  const body = Buffer.concat((request.postDataEntries ?? []).map(entry => Buffer.from(entry.bytes ?? '', 'base64')));
+  const hasBody = request.method !== 'GET' && request.method !== 'HEAD' && body.length > 0;
+  return new Request(url, { method: request.method, headers, ...(hasBody && { body }) });
+}
+
+async function readFromDisk(request: Request): Promise<Response> {
+  const path = fileURLToPath(request.url);
+  const type = mediaTypes[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream';
+  return new Response(await readFile(path), { headers: { 'Content-Type': type } });
+}
+
+/** The headers as the partition's listener wants them, or null when it cancels. */
+async function headersReceived(
+  owner: Owner,
+  request: RequestFacts,
+  status: number,
+  statusText: string,
+  responseHeaders: Record<string, string[]>,
+): Promise<Headers | null> {
+  const { headersReceived } = owner.contents.session.webRequest;
+  const statusLine = `HTTP/1.1 ${status} ${statusText}`.trimEnd();
+  const answer = await headersReceived.ask({ ...request, statusCode: status, statusLine, responseHeaders });
+  return answer.cancel ? null : (answer.responseHeaders ?? responseHeaders);
+}
+
+async function onOwnAnswer(
+  browser: ProtocolSession,
+  paused: Paused,
+  owner: Owner,
+  request: RequestFacts,
+  response: Response,
+) {
+  const { status, statusText } = response;
+  if (response.type === 'error') return refuse(browser, paused, owner, 'Failed');
+  const own: Record<string, string[]> = {};
+  for (const [name, value] of response.headers) own[name] = [...(own[name] ?? []), value];
+  const headers = await headersReceived(owner, request, status, statusText, own);
+  if (!headers) return refuse(browser, paused, owner);
+  if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
+  const body = Buffer.from(await response.arrayBuffer());
+  if (body.length > LONGEST_ANSWER)
+    throw new Error(`${body.length} bytes are more than the stand-in can answer at once.`);
+  return browser.send('Fetch.fulfillRequest', {
+    requestId: paused.requestId,
+    responseCode: status,
+    ...(statusText && { responsePhrase: statusText }),
+    responseHeaders: listed(headers),
+    body: body.toString('base64'),
+  });
+}
+
+async function onResponse(browser: ProtocolSession, paused: Paused, owner: Owner, request: RequestFacts) {
+  const {
+    requestId,
+    responseStatusCode: status = 0,
+    responseStatusText: statusText = '',
+    responseErrorReason,
+  } = paused;
+  const isMain = request.resourceType === 'mainFrame';
+  if (responseErrorReason) {
+    const error = netErrorOfReason(responseErrorReason);
+    if (isMain) owner.contents.documentAnswered({ status: -1, statusText: '', error });
+    return browser.send('Fetch.continueResponse', { requestId });
+  }
+  if (isMain) owner.contents.documentAnswered({ status, statusText });
+  const own: Record<string, string[]> = {};
+  for (const { name, value } of paused.responseHeaders ?? []) own[name] = [...(own[name] ?? []), value];
+  const headers = await headersReceived(owner, request, status, statusText, own);
+  if (!headers) return refuse(browser, paused, owner);
+  if (headers === own) return browser.send('Fetch.continueResponse', { requestId });
+  return browser.send('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: listed(headers) });
+}
+
+function listed(headers: Headers): Protocol.Fetch.HeaderEntry[] {
+  const forBrowser = (name: string, value: string) => {
+    if (/^content-security-policy/i.test(name)) return toBrowserPolicy(value);
+    return /^location$/i.test(name) ? toBrowserAddress(value) : value;
+  };
+  return Object.entries(headers).flatMap(([name, values]) =>
+    [values].flat().map(value => ({ name, value: forBrowser(name, value) })),
+  );
+}
+
+const flat = (headers: Headers): Record<string, string> =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, [value].flat().join(', ')]));

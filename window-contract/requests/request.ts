@@ -1,0 +1,73 @@
+/**
+ * One row for each request that the window may send: how its arguments are read, and for whom types it, what is asked
+ * and answered. Bridge, handlers and tests share the rows, so none of them can drift from the others.
+ */
+import type { Read, Reader } from '../../shared/reading/read.ts';
+import { optional } from '../../shared/reading/read.ts';
+import { any } from '../../shared/reading/values.ts';
+
+export interface RequestRow<Asked extends unknown[], Given extends unknown[], Answer> {
+  /** The arguments as the handler gets them; undefined refuses the request. */
+  readArguments(sent: readonly unknown[]): Given | undefined;
+  /** The page's promise rejects when the handler fails; else it is answered `{success: false, error}`. */
+  readonly rejects?: boolean;
+  /** Only types: what the page passes, and what it is answered. */
+  readonly asked?: Asked;
+  readonly answer?: Answer;
+}
+
+/** An argument that its handler checks itself, because a bad one has an answer of its own. */
+export const unread = optional(any);
+
+type Given<R extends readonly Reader<unknown>[]> = {
+  [K in keyof R]: R[K] extends { readonly omits: true } ? Read<R[K]> | undefined : Read<R[K]>;
+};
+
+/** `request<[id: string], Answer>()(text(512))`: one reader for each argument, in order; further arguments are ignored. */
+export const request =
+  <Asked extends unknown[], Answer>() =>
+  <const R extends readonly Reader<unknown>[]>(...readers: R): RequestRow<Asked, [...Given<R>], Answer> => ({
+    readArguments(sent) {
+      const given: unknown[] = [];
+      for (const [at, read] of readers.entries()) {
+        const value = sent[at];
+        const got = value === undefined && read.omits ? undefined : read(value);
+        if (got === undefined && !(value === undefined && read.omits)) return undefined;
+        given.push(got);
+      }
+      return given as [...Given<R>];
+    },
+  });
+
+/** For the few requests whose answer has no room for a failure. */
+export const rejecting = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
+  ...row,
+  rejects: true,
+});
+
+/** What a request answers that reaches Core, or that can fail. It never throws across the bridge. */
+export interface IpcAnswer<Payload = unknown> {
+  success: boolean;
+  status?: number;
+  payload?: Payload;
+  error?: string;
+  code?: string;
+  retryAfterMs?: number;
+}
+
+/** What a request answers that gives its result itself, when it fails. */
+export interface Refusal {
+  success: false;
+  error?: string;
+  code?: string;
+  status?: number;
+  retryAfterMs?: number;
+}
+
+export type Asked<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
+export type Answer<Row> = Row extends { readonly answer?: infer A } ? A : never;
+export type Arguments<Row> = Row extends { readArguments(sent: readonly unknown[]): infer G | undefined }
+  ? G extends unknown[]
+    ? G
+    : never
+  : never;
