@@ -5,6 +5,8 @@ import { hexId } from './ids.ts';
 export const STEP_KEY = /^[A-Za-z0-9_.:-]{1,160}$/;
 /** A task that runs beside the chat: of the agent, of a subagent, or a continuous one. */
 export const TASK_ID = /^(?:agent_run|stask|ctask)_[a-f0-9]{32}$/;
+/** The name of a file, which is no path. */
+export const ATTACHMENT_FILE_NAME = /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,255}$/; // Core's contract
 export const ATTACHMENT_ID = hexId('assistant_attachment');
 export const DEVICE_LOCAL_REF_ID = hexId('device_local_ref');
 /** Stands in place of a digest where the device keeps its content to itself; it is never compared with bytes. */

@@ -55,7 +55,9 @@ function refusal({ file, from, isType }: Import): string | null {
   }
   if (!from.startsWith('.')) return null;
   const target = roomOf(join(dirname(file), from).split(sep).join('/'));
-  return target === room || ROOMS[room]!.includes(target) ? null : `${room}/ may import only ${ROOMS[room]!.join(', ')}`;
+  return target === room || ROOMS[room]!.includes(target)
+    ? null
+    : `${room}/ may import only ${ROOMS[room]!.join(', ')}`;
 }
 
 /** The circles between folders, each as the ways that close it. */
@@ -63,10 +65,16 @@ function circles(imports: Import[]): string[] {
   const ways = new Map<string, Map<string, string>>();
   for (const { file, from } of imports) {
     if (!from.startsWith('.') || roomOf(file) === 'stand-ins') continue;
-    const [here, there] = [dirname(file), dirname(join(dirname(file), from)).split(sep).join('/')];
+    const [here, there] = [
+      dirname(file),
+      dirname(join(dirname(file), from))
+        .split(sep)
+        .join('/'),
+    ];
     if (here === there) continue;
     if (!ways.has(here)) ways.set(here, new Map());
-    if (!ways.get(here)!.has(there)) ways.get(here)!.set(there, `${file} → ${relative('.', join(dirname(file), from))}`);
+    if (!ways.get(here)!.has(there))
+      ways.get(here)!.set(there, `${file} → ${relative('.', join(dirname(file), from))}`);
   }
   const found: string[] = [];
   const done = new Set<string>();
@@ -75,7 +83,12 @@ function circles(imports: Import[]): string[] {
     const start = path.indexOf(folder);
     if (start >= 0) {
       const circle = [...path.slice(start), folder];
-      found.push(circle.slice(1).map((next, index) => `  ${ways.get(circle[index]!)!.get(next)}`).join('\n'));
+      found.push(
+        circle
+          .slice(1)
+          .map((next, index) => `  ${ways.get(circle[index]!)!.get(next)}`)
+          .join('\n'),
+      );
     }
     if (start >= 0 || done.has(folder)) return;
     path.push(folder);

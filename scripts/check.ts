@@ -4,6 +4,7 @@ import { writeStandInTypes } from './standInTypes.ts';
 
 const fix = process.argv.includes('--fix');
 const checks: [string, string[]][] = [
+  [process.execPath, ['scripts/borders.ts']],
   ['biome', ['check', '--error-on-warnings', '--diagnostic-level=warn', ...(fix ? ['--write'] : []), '.']],
   ['tsc', ['--project', 'tsconfig.json', '--pretty']],
   ['tsc', ['--project', 'tsconfig.stand-in.json', '--pretty']],
@@ -11,7 +12,7 @@ const checks: [string, string[]][] = [
 
 function run([command, args]: [string, string[]]): Promise<boolean> {
   return new Promise(resolve => {
-    const child = spawn(command, args, { shell: process.platform === 'win32' });
+    const child = spawn(command, args, { shell: process.platform === 'win32' && command !== process.execPath });
     let output = '';
     child.stdout.on('data', chunk => (output += chunk));
     child.stderr.on('data', chunk => (output += chunk));

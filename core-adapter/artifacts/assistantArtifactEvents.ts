@@ -6,8 +6,8 @@ import {
 import { artifactPreviewPath } from '../../core-contracts/artifacts/versionPath.ts';
 import { parse } from '../../shared/reading/pinned.ts';
 import { own } from '../../shared/reading/read.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withEntry } from '../fact-forms/stateMaps.ts';
-import type { AssistantRunEvent } from '../run-stream/state/runState.ts';
 import { differingFields, withFactConflicts } from './assistantArtifactFactConflicts.ts';
 import {
   AssistantArtifactStateConflictError,

@@ -13,8 +13,7 @@ import {
   ASSISTANT_MEDIA_OUTPUT_OPERATIONS,
   type AssistantMediaOutputFactTool,
 } from '../../core-contracts/attachments/mediaOutput.ts';
-import { ATTACHMENT_FILE_NAME } from '../../core-contracts/conversation-facts/messages.ts';
-import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
+import { ATTACHMENT_FILE_NAME, ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
 import { exact, list, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { count, digest, int, is, like, number, oneOf } from '../../shared/reading/values.ts';
 

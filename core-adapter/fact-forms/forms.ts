@@ -11,14 +11,17 @@ import {
   TASK_ID,
 } from '../../core-contracts/factValues.ts';
 import { projectPath } from '../../core-contracts/projects/projectPath.ts';
+import { ASSISTANT_RUN_WEB_CRAWL_LIMITS } from '../../core-contracts/run-step-facts/networkSession.ts';
 import {
   defaulted,
   either,
+  exact,
   isRecord,
   type JsonRecord,
   list,
   nullable,
   or,
+  type Read,
   type ReadableOptions,
   type Reader,
   readable,
@@ -127,3 +130,7 @@ export const blockPages = readable(blockRun, { look: 200 });
 /** The durable event of this type. A newer Core may add keys around it. */
 export const envelopeOf = <Type extends string>(input: unknown, type: Type) =>
   readEnvelope(input, type, { keys: 'open', time: fullTime });
+
+const pageCount = int(0, ASSISTANT_RUN_WEB_CRAWL_LIMITS.pages);
+export const webCrawlPages = exact({ total: pageCount, fetched: pageCount, blocked: pageCount, failed: pageCount });
+export type AssistantRunWebCrawlPages = Read<typeof webCrawlPages>;

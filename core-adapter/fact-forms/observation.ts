@@ -8,6 +8,9 @@ import {
 import { isRecord, own, type Reader } from '../../shared/reading/read.ts';
 import { canonical, int, time } from '../../shared/reading/values.ts';
 
+/** A durable event as its reader left it. */
+export type AssistantRunEvent = Readonly<DurableEnvelope>;
+
 const sequence = int(1);
 const eventId = canonical(512);
 

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync } from 'node:fs';
+import { globSync } from 'node:fs';
 import { test } from 'node:test';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import type { Script, Turn } from '../../stand-ins/core/runs/script.ts';
@@ -40,20 +40,13 @@ const trusting = new Set([
 /** Readers of whole answers throw for what breaks Core's contract. */
 const strict =
   /^parse(?:AssistantArtifactBff|VeskBrell|AccountBilling|Quota|Packs|Settlements|Subscription|BillingPortal|MediaVideo)/;
-const folders = [
-  'run-step-facts',
-  'conversation-facts',
-  'ui-components',
-  'artifact-workspace',
-  'attachment-model',
-  'account',
-];
+const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifacts', 'attachments', 'account'];
 
 test('no reader of a step throws, whatever it is given', async () => {
   const modules = folders.flatMap(folder =>
-    readdirSync(`${import.meta.dirname}/../${folder}`)
-      .filter(name => /^[^.]+\.ts$/.test(name))
-      .map(name => `${folder}/${name}`),
+    globSync(`${folder}/**/*.ts`, { cwd: `${import.meta.dirname}/..`, exclude: name => name === 'testing' }).filter(
+      name => !name.endsWith('.test.ts'),
+    ),
   );
   let readers = 0;
   for (const name of modules) {

@@ -21,7 +21,7 @@ import {
 } from '../../core-contracts/run-step-facts/networkSession.ts';
 import { exact, list, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, canonical, int, is, like, line, oneOf, time } from '../../shared/reading/values.ts';
-import { attachmentId } from '../fact-forms/forms.ts';
+import { attachmentId, webCrawlPages } from '../fact-forms/forms.ts';
 import { browserPageShape } from './browser/browserFacts.ts';
 
 const sessionCode = like(SESSION_CODE);
@@ -64,10 +64,6 @@ export type AssistantRunSshFact = Read<typeof ssh>;
 
 const crawlLimits = ASSISTANT_RUN_WEB_CRAWL_LIMITS;
 const url = like(WEB_CRAWL_URL, crawlLimits.url);
-const pageCount = int(0, crawlLimits.pages);
-export const webCrawlPages = exact({ total: pageCount, fetched: pageCount, blocked: pageCount, failed: pageCount });
-export type AssistantRunWebCrawlPages = Read<typeof webCrawlPages>;
-
 const blockedPage = exact({ url, ...browserPageShape });
 const crawl = {
   crawlId: nullable(like(WEB_CRAWL_ID)),

@@ -2,6 +2,7 @@
 import { sameJson } from '../../shared/json.ts';
 import { mergeAssistantArtifactBffSnapshot } from '../artifacts/runArtifacts.ts';
 import type { AssistantRunTextSegment } from '../conversation-facts/progress/assistantRunTextSegments.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withKept } from '../fact-forms/stateMaps.ts';
 import { applyHistoryResponse, applyHydrateResponse } from './conversationPages.ts';
 import { applyDurableEvent, withArtifacts } from './durableEvents.ts';
@@ -9,7 +10,7 @@ import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
 import { foldLiveFrame, type LiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
 import { applyEventsPage, applyRunResponse, type RunResponse } from './runAnswers.ts';
-import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
+import type { AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 import { settledBy } from './state/settledFacts.ts';
 import { pruneWaitingUser } from './state/waitingState.ts';
 

@@ -18,13 +18,13 @@ import {
   isAssistantRunTerminalEventType,
   isAssistantRunTerminalStatusV1,
 } from '../fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withEntry } from '../fact-forms/stateMaps.ts';
 import { additiveRouteCanonicalStandIn } from '../run-step-facts/additiveRoutes.ts';
 import { ROUTE_DECISION_EVENT } from '../run-step-facts/routeDecisionExtras.ts';
 import { runWithCursor } from './state/runCursor.ts';
 import { withRun } from './state/runSnapshots.ts';
 import {
-  type AssistantRunEvent,
   type AssistantRunMessage,
   type AssistantRunRecord,
   type AssistantRunState,

@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
 import { foldLiveFrame, readLiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews, stepProgressSettled } from './livePrunes.ts';
-import type { AssistantRunEvent, AssistantRunState } from './state/runState.ts';
+import type { AssistantRunState } from './state/runState.ts';
 import { liveState, MESSAGE, RUN, runEvent, stepAt, withRun } from './testing/runState.ts';
 
 const at = '2026-03-01T08:00:00.000Z';

@@ -2,9 +2,10 @@
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { AGENT_STEP_ID_PREFIX } from '../../core-contracts/run-stream/stepProgress.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withKept } from '../fact-forms/stateMaps.ts';
 import { type AssistantRunStepProgress, agentStepKeyOf } from './frames/stepProgress.ts';
-import { type AssistantRunEvent, type AssistantRunState, runEnded } from './state/runState.ts';
+import { type AssistantRunState, runEnded } from './state/runState.ts';
 import { type SettledFacts, settledBy } from './state/settledFacts.ts';
 
 const LIVE_STATUSES: ReadonlySet<unknown> = new Set(['pending', 'queued', 'started', 'running', 'in_progress']);

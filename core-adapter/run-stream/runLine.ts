@@ -6,11 +6,12 @@ import { ASSISTANT_RUN_TEXT_SEGMENT_STREAM } from '../conversation-facts/progres
 import type { Fetch } from '../core-access/clientContractFetch.ts';
 import { type EventStreamEnd, readEventStream } from '../core-access/eventStream.ts';
 import { AssistantRunStateConflictError, isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import type { AssistantRunAction } from './assistantRunReducer.ts';
 import type { LiveFrame } from './liveFrames.ts';
 import { followReplyText } from './replyText.ts';
 import { classifyAssistantRunFrame } from './runFrames.ts';
-import type { AssistantRunEvent, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
+import type { AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 import { type AssistantRunTextStream, readTextSegments } from './textStream.ts';
 
 /** What Core is asked to bring beyond events and plain text. */

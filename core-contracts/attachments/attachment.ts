@@ -2,8 +2,7 @@
 
 import { exact, optional, type Read, where } from '../../shared/reading/read.ts';
 import { bytes, code, digest, int, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
-import { ATTACHMENT_FILE_NAME } from '../conversation-facts/messages.ts';
-import { ATTACHMENT_ID } from '../factValues.ts';
+import { ATTACHMENT_FILE_NAME, ATTACHMENT_ID } from '../factValues.ts';
 import { ID_FORMS } from '../ids.ts';
 
 const KB = 1024;

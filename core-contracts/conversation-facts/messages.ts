@@ -18,9 +18,6 @@ export const ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS = [
   'assistant_desktop_clipboard',
 ] as const;
 export const ASSISTANT_ATTACHMENT_READ_STATES = ['full', 'partial', 'not_read'] as const;
-/** The name of a file, which is no path. */
-export const ATTACHMENT_FILE_NAME = /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,255}$/; // Core's contract
-
 export const ASSISTANT_MESSAGE_VESK_LIST_LIMIT = 32;
 export const NAMED_AGENT_ID = hexId('personal_agent');
 

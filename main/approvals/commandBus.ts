@@ -6,8 +6,8 @@ import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
-import { bridgedAnswer } from '../chat/windowBridges.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { bridgedAnswer } from '../shared/core-requests/relayedAnswer.ts';
 import { commandBusApprovalKey } from './approvalReviewGate.ts';
 import type { SendGatedApproval } from './gatedApprovalSender.ts';
 

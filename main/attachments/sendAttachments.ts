@@ -1,21 +1,38 @@
 /** Prepares the files of a message in this process, which knows where they may go. */
 import { createHash } from 'node:crypto';
 import type { AssistantRunAttachmentDraft } from '../../core-adapter/attachments/attachmentDrafts.ts';
+import type { AttachmentPresentation } from '../../core-adapter/attachments/attachmentPresentation.ts';
 import { isStrictLocalDataHandling } from '../../core-adapter/attachments/dataHandling.ts';
 import {
   AssistantAttachmentPreparationError,
   prepareAssistantRunAttachments,
 } from '../../core-adapter/attachments/runPreparation.ts';
+import type { AttachmentReference } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import {
   type AssistantAttachmentCreateRequestV1,
   MARKDOWN_ATTACHMENT_KIND,
 } from '../../core-contracts/attachments/attachment.ts';
 import { DEVICE_LOCAL_ATTACHMENT_ERROR_CODES } from '../../core-contracts/attachments/deviceLocal.ts';
-import { ifReads, isRecord, or, own, record } from '../../shared/reading/read.ts';
+import { ifReads, isRecord, type JsonRecord, or, own, record } from '../../shared/reading/read.ts';
 import { count, number, oneOf, text } from '../../shared/reading/values.ts';
-import type { PrepareAttachments } from '../chat/chatSend.ts';
 import type { AttachmentLimitsCache } from './attachmentLimitsCache.ts';
 import type { ConversationDataHandlings } from './conversationDataHandling.ts';
+
+export interface PreparedMessage {
+  /** The text for Core. */
+  userText: string;
+  /** As the window shows them. */
+  attachments: readonly AttachmentPresentation[];
+  refs: readonly AttachmentReference[];
+  newlyRegisteredRefs: readonly AttachmentReference[];
+}
+export type PrepareAttachments = (message: {
+  conversationId: string;
+  clientMessageId: string;
+  content: string;
+  attachments: readonly unknown[];
+  register(request: JsonRecord, idempotencyKey: string): Promise<unknown>;
+}) => Promise<PreparedMessage>;
 
 const words = ifReads(text());
 const draft = record({

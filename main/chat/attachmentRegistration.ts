@@ -5,8 +5,8 @@ import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
-import type { ConversationScopes } from './runStreamRelay.ts';
 
 const TIMEOUT_MS = 30_000;
 /** The parts of a message that was too long to be sent as text. */

@@ -2,8 +2,8 @@
 import { accountIdOf } from '../../core-adapter/account/userRecord.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
+import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
-import type { AssistantRunEvent } from '../../core-adapter/run-stream/state/runState.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
@@ -12,15 +12,16 @@ import type { ProductContextHolder } from '../account/session/productContext.ts'
 import { createCommandBus } from '../approvals/commandBus.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
 import { openAttachments } from '../attachments/attachments.ts';
+import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/keys/chatOriginAttestation.ts';
 import type { CoreDeviceSigner } from '../device-node/keys/coreDeviceSignatures.ts';
 import type { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
-import { createChatRequests } from '../shared/core-requests/chatRequests.ts';
+import { type ConversationScopes, createChatRequests } from '../shared/core-requests/chatRequests.ts';
 import type { CoreRequestBases } from '../shared/core-requests/coreAddresses.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
 import { createArtifactCards } from './artifactCards.ts';
-import { createChatSend, type PrepareAttachments } from './chatSend.ts';
+import { createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
@@ -29,7 +30,7 @@ import { createDurableRunIpcHandlers, type DurableRunAuthority } from './durable
 import { createHeldConversations } from './heldConversations.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
-import { type ConversationScopes, createRunStreamRelay } from './runStreamRelay.ts';
+import { createRunStreamRelay } from './runStreamRelay.ts';
 import { createWindowBridges } from './windowBridges.ts';
 
 export interface ChatOptions {

@@ -8,7 +8,7 @@ import {
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { TestClock } from '../../shared/testClock.ts';
-import type { PrepareAttachments } from './chatSend.ts';
+import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { startTestChat, type TestChat } from './testing/testChat.ts';
 
 const send = ({ handlers }: TestChat, text: string, sessionId = 'conversation-1', options = {}) =>

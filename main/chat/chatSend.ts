@@ -1,7 +1,6 @@
 /** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
-import type { AttachmentPresentation } from '../../core-adapter/attachments/attachmentPresentation.ts';
 import type {
   AssistantRunCancelTarget,
   AssistantRunInFlightRegistry,
@@ -26,6 +25,8 @@ import {
   logChatSendFailure,
   realAttachmentCount,
 } from '../attachments/attachmentSendLog.ts';
+import type { PrepareAttachments, PreparedMessage } from '../attachments/sendAttachments.ts';
+import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError, neverSent } from '../shared/core-requests/chatRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { createAttachmentRegistration } from './attachmentRegistration.ts';
@@ -37,24 +38,8 @@ import {
   RunCreateHttpError,
   settleRunCreateFailure,
 } from './runCreateBody.ts';
-import type { ConversationScopes, RunStreamRelay } from './runStreamRelay.ts';
+import type { RunStreamRelay } from './runStreamRelay.ts';
 import { failed, stoppedAnswer, unclearAnswer } from './sendAnswers.ts';
-
-export interface PreparedMessage {
-  /** The text for Core. */
-  userText: string;
-  /** As the window shows them. */
-  attachments: readonly AttachmentPresentation[];
-  refs: readonly AttachmentReference[];
-  newlyRegisteredRefs: readonly AttachmentReference[];
-}
-export type PrepareAttachments = (message: {
-  conversationId: string;
-  clientMessageId: string;
-  content: string;
-  attachments: readonly unknown[];
-  register(request: JsonRecord, idempotencyKey: string): Promise<unknown>;
-}) => Promise<PreparedMessage>;
 
 export interface ChatSendOptions {
   held: HeldConversations;

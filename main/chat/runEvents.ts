@@ -1,10 +1,10 @@
 /** Hands what a run's stream brings to the window, each thing on its channel. */
 
 import { isAssistantRunTerminalEventType } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import type { RunStreamFrame } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import type { LiveFrame } from '../../core-adapter/run-stream/liveFrames.ts';
 import { presentAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
-import type { AssistantRunEvent } from '../../core-adapter/run-stream/state/runState.ts';
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { ASSISTANT_RUN_TERMINAL_EVENTS } from '../../core-contracts/assistant-run/values.ts';
 import { RUN_FRAME_TYPES } from '../../core-contracts/run-stream/frameTypes.ts';

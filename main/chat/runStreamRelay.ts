@@ -10,27 +10,19 @@ import {
   productContextUiStreamCompileWanted,
 } from '../../core-adapter/core-access/productContextFacts.ts';
 import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { AssistantRunStreamError, resumeAssistantRun } from '../../core-adapter/run-stream/assistantRunClient.ts';
 import { type AssistantRunAction, reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import { tolerateAssistantRunReplayConflict } from '../../core-adapter/run-stream/state/eventTolerance.ts';
-import {
-  type AssistantRunEvent,
-  type AssistantRunState,
-  createAssistantRunState,
-} from '../../core-adapter/run-stream/state/runState.ts';
+import { type AssistantRunState, createAssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import type { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
+import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import type { createArtifactCards } from './artifactCards.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import { changesProjection, emitCanonicalAssistantRunEvent } from './runEvents.ts';
-
-/** What belongs to the conversation of a named agent is asked for in that agent's name. */
-export interface ConversationScopes {
-  headersFor(sessionId: string): Record<string, string>;
-  noteObjects(sessionId: string, facts: unknown): void;
-}
 
 export interface RunStreamRelayOptions {
   held: HeldConversations;

@@ -11,8 +11,8 @@ import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
-import { durableRunError } from '../shared/core-requests/chatRequests.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { bridgedAnswer } from '../shared/core-requests/relayedAnswer.ts';
 import type { BffUserAnswer, UserRequests } from '../shared/core-requests/userRequests.ts';
 
 export interface WindowBridgesOptions {
@@ -23,14 +23,6 @@ export interface WindowBridgesOptions {
 }
 
 const refusal = (error: string): IpcAnswer => ({ success: false, status: 400, error });
-
-/** Core's answer as the page gets it. */
-export const bridgedAnswer = ({ ok, status, data }: Pick<JsonAnswer, 'ok' | 'status' | 'data'>): IpcAnswer => ({
-  success: ok,
-  status,
-  payload: data,
-  ...(!ok && { error: durableRunError(data, status) }),
-});
 
 export function createWindowBridges({
   bffUserJsonRequest,

@@ -1,8 +1,8 @@
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
-import { usePlanName } from '../frame/AccountButton.tsx';
 import { part } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { usePlanName } from '../page/usePlanName.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route, session } from '../state/stores.ts';

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import type { AssistantRunWaitingUser } from '../../core-adapter/conversation-facts/progress/waitingUser.ts';
+import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import {
   type AssistantRunBrowserBindingCard,
   browserPlaneBffPath,
   readAssistantRunBrowserPlanePayload,
 } from '../../core-adapter/run-step-facts/browser/browserPlane.ts';
-import type { AssistantRunEvent } from '../../core-adapter/run-stream/state/runState.ts';
 import type { BrowserPlaneChoiceRequest } from '../../core-contracts/run-step-facts/browser/browserPlane.ts';
 import { Button } from '../design/Button.tsx';
 import { ClockIcon } from '../design/icons.tsx';

@@ -1,5 +1,6 @@
 import { ChevronUpDownIcon, GearIcon, SignOutIcon } from '../design/icons.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
+import { usePlanName } from '../page/usePlanName.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route, session } from '../state/stores.ts';
@@ -7,15 +8,6 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './AccountButton.css';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
-
-const PLANS = { free: 'planFree', personal: 'planPersonal', pro: 'planPro', power: 'planPower' } as const;
-
-/** What people call the plan; one that came later has only Core's own name. */
-export function usePlanName(plan: string | undefined): string {
-  const t = useWords(frameWords);
-  const known = PLANS[plan as keyof typeof PLANS];
-  return known ? t[known] : (plan ?? '');
-}
 
 export function AccountButton() {
   const t = useWords(frameWords);

@@ -11,7 +11,8 @@ import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
-import { ConversationRow, useTitleOf } from './ConversationRow.tsx';
+import { useTitleOf } from '../page/useTitleOf.ts';
+import { ConversationRow } from './ConversationRow.tsx';
 import { type GroupKey, groupConversations } from './conversationGroups.ts';
 
 const STEPS: Readonly<Record<string, (at: number, last: number) => number>> = {

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { MoreIcon } from '../design/icons.tsx';
+import { useTitleOf } from '../page/useTitleOf.ts';
 import type { Conversation } from '../state/conversations.ts';
 import { isUntitled } from '../state/conversations.ts';
 import { frameWords } from '../words/frame.ts';
@@ -19,11 +20,6 @@ export interface ConversationRowProps {
   onRename(): void;
   /** Null leaves the title as it is. */
   onRenamed(title: string | null): void;
-}
-
-export function useTitleOf() {
-  const t = useWords(frameWords);
-  return (conversation: Conversation) => (isUntitled(conversation) ? t.untitled : conversation.label);
 }
 
 export function ConversationRow(props: ConversationRowProps) {

@@ -6,6 +6,7 @@ import { CloseIcon, NewChatIcon, SearchIcon, SidebarIcon } from '../design/icons
 import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { startNewChat } from '../page/newChat.ts';
+import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { kept } from '../state/kept.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -14,7 +15,6 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
-import { useTitleOf } from './ConversationRow.tsx';
 import { titleMatches } from './conversationGroups.ts';
 import './Sidebar.css';
 import { toggleSidebar } from '../page/sidebarPlace.ts';

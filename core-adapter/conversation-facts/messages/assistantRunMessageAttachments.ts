@@ -1,4 +1,5 @@
 /** The files that Core itself wrote into a conversation: what a run captured on a device, and the pages it crawled. */
+
 import {
   ASSISTANT_ATTACHMENT_READ_STATES,
   ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS,
@@ -7,8 +8,8 @@ import {
   ASSISTANT_MESSAGE_ATTACHMENT_MAX_COUNT,
   ASSISTANT_MESSAGE_ATTACHMENT_MIME_TYPES,
   ASSISTANT_MESSAGE_WEB_CRAWL_MAX_BYTES,
-  ATTACHMENT_FILE_NAME,
 } from '../../../core-contracts/conversation-facts/messages.ts';
+import { ATTACHMENT_FILE_NAME } from '../../../core-contracts/factValues.ts';
 import { WEB_CRAWL_ID } from '../../../core-contracts/run-step-facts/networkSession.ts';
 import { decodeBase64 } from '../../../shared/base64.ts';
 import {
@@ -22,10 +23,9 @@ import {
 } from '../../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf, text } from '../../../shared/reading/values.ts';
 import { sha256Hex } from '../../../shared/sha256.ts';
-import { attachmentId, CONTROL, tolerant } from '../../fact-forms/forms.ts';
+import { attachmentId, CONTROL, tolerant, webCrawlPages } from '../../fact-forms/forms.ts';
 import { withMessageFacts, withoutMessageKeys } from '../../fact-forms/messageExtras.ts';
 import { deviceAttachmentId, toolCallId } from '../../fact-forms/stepIds.ts';
-import { webCrawlPages } from '../../run-step-facts/networkSessionFacts.ts';
 
 export {
   ASSISTANT_ATTACHMENT_READ_STATES,

@@ -12,8 +12,8 @@ import { ifReads, isRecord, or, orNull, type Read, record, self, where } from '.
 import { canonical, count, cut, int, is, like, oneOf, text } from '../../../shared/reading/values.ts';
 import { envelopeOf, items, stepId, stepKey, tolerant } from '../../fact-forms/forms.ts';
 import { textFrom } from '../../fact-forms/growingText.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { withPayload } from '../../fact-forms/observation.ts';
-import type { AssistantRunEvent } from '../../run-stream/state/runState.ts';
 
 export {
   ASSISTANT_RUN_COMMENTARY_EVENT_TYPE,

@@ -2,10 +2,10 @@ import { AssistantRunDurableEventV1 } from '../../../core-contracts/assistant-ru
 import { isRecord } from '../../../shared/reading/read.ts';
 import { withoutUnknownEnvelopeKeys } from '../../fact-forms/assistantRunEnvelope.ts';
 import { restoreBrandText, withLegacyBrandText } from '../../fact-forms/brandText.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { parsePinnedForwardCompatible } from '../../fact-forms/pinnedParse.ts';
 import { parseLocalProgressStep, withoutInvalidOptionalFacts } from './eventTolerance.ts';
 import { withholdPinnedAdditions } from './pinnedAdditions.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 /**
  * One durable event as the run keeps it. Throws for a malformed envelope and for a fact that the pinned contract has to

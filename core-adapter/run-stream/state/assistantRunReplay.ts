@@ -1,8 +1,8 @@
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import { AssistantRunStateConflictError } from '../../fact-forms/assistantRunErrors.ts';
 import { assistantRunStatusOf, reduceAssistantRunStatusV1 } from '../../fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { additiveRouteCanonicalStandIn } from '../../run-step-facts/additiveRoutes.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 export interface AssistantRunEventPage {
   run: AssistantRunV1;

@@ -12,6 +12,7 @@ import { isRecord, type JsonRecord, own, record } from '../../../shared/reading/
 import { canonical } from '../../../shared/reading/values.ts';
 import { reportIgnoredFact } from '../../fact-forms/assistantRunDiagnostics.ts';
 import { assistantRunDurableEnvelopeOf } from '../../fact-forms/assistantRunEnvelope.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { reportTimelineDiagnostic } from '../../fact-forms/timelineDiagnostics.ts';
 import {
   isAssistantRunAgentTaskStepId,
@@ -19,7 +20,6 @@ import {
 } from '../../run-step-facts/agent-task/agentTaskFacts.ts';
 import { assistantRunSurfaceEditStepId } from '../../run-step-facts/surfaceEditFacts.ts';
 import { readersOf } from './eventReaders.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 export const ASSISTANT_RUN_IGNORED_EVENT_TYPE = 'brell_ignored_event';
 

@@ -38,6 +38,7 @@ import {
   parseAssistantRunDesktopStepRefusedEvent,
   parseAssistantRunScreenshotEvent,
 } from '../../conversation-facts/progress/runObservations.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import {
   parseAssistantRunDesktopProviderStartedEvent,
   parseAssistantRunDesktopRouteDecisionEvent,
@@ -59,7 +60,6 @@ import { parseAssistantRunSurfaceEditEvent } from '../../run-step-facts/surfaceE
 import { parseAssistantRunToolStepEvent } from '../../run-step-facts/toolStepFacts.ts';
 import { parseAssistantRunTruthfulProgressEvent } from '../../run-step-facts/truthfulProgress.ts';
 import { parseAssistantRunUiComponentEvent } from '../../ui-components/componentFacts.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 type Read = (event: unknown) => AssistantRunEvent | null;
 

@@ -9,6 +9,7 @@ import { reportIgnoredFact } from '../../fact-forms/assistantRunDiagnostics.ts';
 import { withoutUnknownEnvelopeKeys } from '../../fact-forms/assistantRunEnvelope.ts';
 import { AssistantRunStateConflictError } from '../../fact-forms/assistantRunErrors.ts';
 import { hasCurrentBrandText, withLegacyBrandText } from '../../fact-forms/brandText.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { dropInvalidResearchBrowserTaskIds } from '../../run-step-facts/researchFacts.ts';
 import { dropInvalidRouteDecisionDecider } from '../../run-step-facts/routeDecisionExtras.ts';
 import { toleratedAssistantRunEvent } from './assistantRunTolerance.ts';
@@ -16,7 +17,7 @@ import { readLocalFact } from './eventReaders.ts';
 import { hasPinnedAdditions, withholdPinnedAdditions } from './pinnedAdditions.ts';
 import { runWithCursor } from './runCursor.ts';
 import { withRun } from './runSnapshots.ts';
-import type { AssistantRunEvent, AssistantRunState } from './runState.ts';
+import type { AssistantRunState } from './runState.ts';
 
 export { withholdRouteDecisionAdditiveKeys } from './pinnedAdditions.ts';
 

@@ -1,10 +1,10 @@
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import type { JsonRecord, Reader } from '../../../shared/reading/read.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { parsePinnedForwardCompatible } from '../../fact-forms/pinnedParse.ts';
 import { parseDurableEvent } from './assistantRunEventReader.ts';
 import type { AssistantRunEventPage } from './assistantRunReplay.ts';
 import { containsHeartbeat, envelopeSchema } from './eventTolerance.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 /**
  * Reads an answer made of a run and its events. One newer event would cost the pinned reading the whole answer, so then

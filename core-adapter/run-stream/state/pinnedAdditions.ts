@@ -27,6 +27,7 @@ import {
   restoreAssistantRunFailureFacts,
   withholdAssistantContentDoneFollowUps,
 } from '../../fact-forms/assistantRunTerminalParts.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import {
   hasAssistantRunSucceededFolderFacts,
   hasAssistantRunTerminalReply,
@@ -44,7 +45,6 @@ import {
   withholdRouteDecisionRouteRule,
   withholdRouteDecisionSource,
 } from '../../run-step-facts/routeDecisionExtras.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 type Restore = (parsed: AssistantRunEvent) => AssistantRunEvent;
 

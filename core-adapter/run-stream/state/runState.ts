@@ -1,9 +1,3 @@
-/**
- * Everything known about the assistant runs of one conversation. The state is a value: a step gives a new one that
- * shares what it did not change, and the very same one when it changed nothing. Who wants to know what changed
- * compares identities.
- */
-import type { DurableEnvelope } from '../../../core-contracts/assistant-run/envelope.ts';
 import type {
   AssistantRunStatus,
   AssistantRunTerminalEventType,
@@ -18,6 +12,7 @@ import type { AssistantRunActivityClocks } from '../../conversation-facts/progre
 import type { AssistantRunTextSegment } from '../../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { AssistantRunWaitingUser } from '../../conversation-facts/progress/waitingUser.ts';
 import { isAssistantRunTerminalStatusV1, isTerminalEvent } from '../../fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import type { AssistantRunBrowserCursorFrame } from '../../run-step-facts/browser/browserFacts.ts';
 import type { UiComponentLiveDraft } from '../../ui-components/componentDrafts.ts';
 import type { UiComponentSnapshotFact } from '../../ui-components/componentFacts.ts';
@@ -33,9 +28,6 @@ export { isTerminalEvent };
 
 type Fact = Readonly<JsonRecord>;
 type ByRunId<T> = ReadonlyMap<string, T>;
-
-/** A durable event as its reader left it. */
-export type AssistantRunEvent = Readonly<DurableEnvelope>;
 
 export interface AssistantRunMessage extends Fact {
   readonly messageId: string;

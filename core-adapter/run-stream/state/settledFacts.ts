@@ -1,8 +1,8 @@
 /** What the durable events of a run have put an end to: their live previews change nothing any more. */
 import { committedSegmentId } from '../../conversation-facts/progress/assistantRunCommentary.ts';
 import { isTerminalEvent } from '../../fact-forms/assistantRunStatus.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import { committedUiComponentId } from '../../ui-components/componentFacts.ts';
-import type { AssistantRunEvent } from './runState.ts';
 
 export interface SettledFacts {
   ended: boolean;

@@ -1,7 +1,7 @@
 /** States of a conversation with one run in it, for tests. */
 import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
+import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import {
-  type AssistantRunEvent,
   type AssistantRunRecord,
   type AssistantRunState,
   createAssistantRunState,

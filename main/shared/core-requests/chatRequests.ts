@@ -1,8 +1,13 @@
 /** Requests to Core about conversations and their runs, in the name of whoever began them. */
 import type { Method } from '../../../core-contracts/routes.ts';
 import { coreErrorMessage } from '../../../shared/coreErrorBody.ts';
-import type { ConversationScopes } from '../../chat/runStreamRelay.ts';
 import type { FetchJsonOptions, JsonAnswer } from './fetchJson.ts';
+
+/** What belongs to the conversation of a named agent is asked for in that agent's name. */
+export interface ConversationScopes {
+  headersFor(sessionId: string): Record<string, string>;
+  noteObjects(sessionId: string, facts: unknown): void;
+}
 
 export interface ChatRequest {
   token: string;

@@ -1,5 +1,6 @@
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
+import { durableRunError } from './chatRequests.ts';
 import type { JsonAnswer } from './fetchJson.ts';
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
@@ -14,3 +15,11 @@ export function relayedAnswer({ ok, status, data }: Pick<JsonAnswer, 'ok' | 'sta
   const error = text(own(refusal, 'message'));
   return { success: false, status, ...(code !== undefined && { code }), ...(error !== undefined && { error }) };
 }
+
+/** Core's answer as a page gets it that shows refusals in words alone. */
+export const bridgedAnswer = ({ ok, status, data }: Pick<JsonAnswer, 'ok' | 'status' | 'data'>): IpcAnswer => ({
+  success: ok,
+  status,
+  payload: data,
+  ...(!ok && { error: durableRunError(data, status) }),
+});

@@ -1,10 +1,10 @@
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
-import { usePlanName } from '../../frame/AccountButton.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { usePlanName } from '../../page/usePlanName.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { dateOf, whenOf } from '../dates.ts';

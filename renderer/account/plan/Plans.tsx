@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { usePlanName } from '../../frame/AccountButton.tsx';
 import { Nothing } from '../../page/Answered.tsx';
+import { usePlanName } from '../../page/usePlanName.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { PaymentButton, PaymentNotice } from './PaymentButton.tsx';

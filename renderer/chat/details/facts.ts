@@ -5,8 +5,8 @@ import {
   readAssistantRunDocumentParsedPayload,
 } from '../../../core-adapter/conversation-facts/context/assistantRunSourceFacts.ts';
 import type { AssistantRunAttachmentCoverage } from '../../../core-adapter/conversation-facts/context/documentCoverage.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { ROUTE_DECISION_EVENT } from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import { duration } from '../state/figures.ts';

@@ -5,7 +5,7 @@ import {
   readAssistantRunMemoryProposals,
 } from '../../../core-adapter/conversation-facts/context/memoryProposals.ts';
 import { readAssistantRunSkillsContextPayload } from '../../../core-adapter/conversation-facts/context/skillsContext.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { MEMORY_KINDS } from '../../../core-contracts/knowledge/memory.ts';
 import type { ChatWords, Speech } from '../state/lines.ts';
 

@@ -7,7 +7,7 @@ import {
   parseAssistantRunContentProvenanceEvent,
   readContentProvenanceFactPayload,
 } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 
 type Events = readonly AssistantRunEvent[];

@@ -1,8 +1,8 @@
 /** The pages on which a reply rests, with the numbers that it may name them by. */
 import { readAssistantRunChatTool } from '../../../core-adapter/conversation-facts/progress/chatToolSteps.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { summarizeAssistantRunResearch } from '../../../core-adapter/run-step-facts/researchFacts.ts';
 import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 
 type Events = readonly AssistantRunEvent[];
 

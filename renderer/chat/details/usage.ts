@@ -3,8 +3,8 @@ import { latestAssistantBillingEffort } from '../../../core-adapter/account/bill
 import { isAssistantContextBudget } from '../../../core-adapter/conversation-facts/context/contextBudget.ts';
 import { readAssistantRunTerminalCost } from '../../../core-adapter/conversation-facts/context/modelCallSteps.ts';
 import { summarizeRunCostFacts } from '../../../core-adapter/conversation-facts/context/runCostFacts.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import type { ASSISTANT_CONTEXT_CATEGORIES } from '../../../core-contracts/conversation-facts/contextBudget.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { number } from '../../../shared/reading/values.ts';

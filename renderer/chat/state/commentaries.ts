@@ -3,7 +3,7 @@ import {
   type AssistantRunCommentary,
   readCommentaryPayloadAsStored,
 } from '../../../core-adapter/conversation-facts/progress/assistantRunCommentary.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 
 export interface CommittedCommentary extends AssistantRunCommentary {
   seq: number;

@@ -3,7 +3,7 @@ import {
   type AssistantRunChatTool,
   readAssistantRunChatTool,
 } from '../../../core-adapter/conversation-facts/progress/chatToolSteps.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
 import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 

@@ -5,9 +5,9 @@ import {
   foldRunTimeline,
   type RunTimelineStatus,
 } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { commentariesIn } from '../state/commentaries.ts';
 import { type ChatWords, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';

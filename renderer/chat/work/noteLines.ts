@@ -16,13 +16,13 @@ import {
 import { readAssistantRunDesktopStepRefused } from '../../../core-adapter/conversation-facts/progress/runObservations.ts';
 import { assistantRunTimelineDisplayTier } from '../../../core-adapter/conversation-facts/timeline/displayTier.ts';
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { readAssistantRunBrowserPlanePayload } from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
 import {
   assistantRunPublicRouteRuleText,
   ROUTE_DECISION_EVENT,
   readAssistantRunPublicRouteRule,
 } from '../../../core-adapter/run-step-facts/routeDecisionExtras.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 

@@ -1,10 +1,11 @@
 /** A research is one line, which opens to the pages that were read. */
+
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import {
   type AssistantRunResearchSummary,
   isAssistantRunResearchStepId,
   summarizeAssistantRunResearch,
 } from '../../../core-adapter/run-step-facts/researchFacts.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { type ChatWords, type LineDetail, type Speech, siteOf, type WorkEntry, workEntry } from '../state/lines.ts';
 

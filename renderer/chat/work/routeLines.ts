@@ -1,12 +1,12 @@
 /** Lines for the runs that do more than answer: on the desktop, in a document, in a project. */
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import {
   type AssistantRunDesktopSummary,
   summarizeAssistantRunDesktop,
 } from '../../../core-adapter/run-step-facts/desktopRun.ts';
 import { summarizeAssistantRunDocument } from '../../../core-adapter/run-step-facts/documentRouteFacts.ts';
 import { summarizeAssistantRunProjectEdit } from '../../../core-adapter/run-step-facts/projectEditRun.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { type Line, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 

@@ -1,9 +1,9 @@
 /** Lines for the task of an agent: its steps, what it thought better of, and the checks of the result. */
 import { readAssistantRunAgentVerification } from '../../../core-adapter/conversation-facts/progress/runObservations.ts';
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { readAssistantRunAgentTaskPayload } from '../../../core-adapter/run-step-facts/agent-task/agentTaskFacts.ts';
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
-import type { AssistantRunEvent } from '../../../core-adapter/run-stream/state/runState.ts';
 import { ASSISTANT_RUN_AGENT_VERIFICATION_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
 import type { AssistantAgentStepLifecycle } from '../../../core-contracts/run-step-facts/agent-task/agentTask.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
