@@ -1,0 +1,41 @@
+/** Native views lie over the page, at a place that the page keeps free for them. */
+import { record } from '../../shared/reading/read.ts';
+import { bool, int, text } from '../../shared/reading/values.ts';
+import { request } from './request.ts';
+
+/** Whole pixels in the coordinates of the page. */
+export interface ViewBounds {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface ViewPlacement {
+  bounds: ViewBounds;
+  /** False while another tab or page is in its place. The view lives on. */
+  isShown: boolean;
+  /** A dialog or menu of the page lies over the place: the view leaves the window until that is gone. */
+  isObscured: boolean;
+}
+
+export interface ViewPlacedAnswer {
+  /** False when there is no such view, or the place is not in the window. */
+  success: boolean;
+  /** What the view shows, as a data URL: the page draws it in its place while the view is obscured. */
+  snapshot?: string;
+}
+
+const pixels = int(-100_000, 100_000);
+
+export const viewRequests = {
+  /** `id` is the one under which the view's own subject opened it. The newest placement holds. */
+  'view:place': request<[id: string, placement: ViewPlacement], ViewPlacedAnswer>()(
+    text(200),
+    record({
+      bounds: record({ x: pixels, y: pixels, width: pixels, height: pixels }),
+      isShown: bool,
+      isObscured: bool,
+    }),
+  ),
+};
