@@ -6,7 +6,6 @@ import {
   differingFields,
   newAssistantArtifactFactConflicts,
   sameFact,
-  stableJson,
   withFactConflicts,
 } from './assistantArtifactFactConflicts.ts';
 
@@ -16,11 +15,11 @@ const conflict = (change: Partial<AssistantArtifactFactConflict> = {}): Assistan
 });
 const many = Array.from({ length: 20 }, (_, at) => `f${at}`);
 
-test('a value has one text, whatever the order of its members', () => {
-  assert.equal(stableJson({ b: [1, { a: null }], a: 'x' }), '{"a":"x","b":[1,{"a":null}]}');
+test('the order of members makes no difference, an absent one does', () => {
   assert.ok(sameFact({ a: 1, b: { c: 2, d: 3 } }, { b: { d: 3, c: 2 }, a: 1 }));
   assert.ok(!sameFact([1, 2], [2, 1]));
   assert.ok(!sameFact({ a: null }, {}));
+  assert.ok(!sameFact(null, undefined));
 });
 
 test('a difference is named by its place, and never by content', () => {

@@ -2,6 +2,7 @@
  * A committed version never changes, yet Core may answer two readings of it differently. What is held stays, and the
  * disagreement is kept as a fact of its own: by the names of fields, never with a value.
  */
+import { canonicalJson } from '../../shared/canonicalJson.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 
 export interface AssistantArtifactFactConflict {
@@ -16,19 +17,8 @@ export interface AssistantArtifactFactConflict {
 const MAX_CONFLICT_FIELDS = 16;
 const MAX_CONFLICT_DEPTH = 4;
 
-/** The one text of a value, whatever the order of its members. */
-export function stableJson(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(stableJson).join()}]`;
-  if (!isRecord(value)) return String(JSON.stringify(value));
-  const members = Object.keys(value)
-    .filter(name => value[name] !== undefined)
-    .sort()
-    .map(name => `${JSON.stringify(name)}:${stableJson(value[name])}`);
-  return `{${members.join()}}`;
-}
-
 export const sameFact = (left: unknown, right: unknown): boolean =>
-  left === right || stableJson(left) === stableJson(right);
+  left === right || (left !== undefined && right !== undefined && canonicalJson(left) === canonicalJson(right));
 
 /** A name that is no plain word may itself be content, such as the path of a file. */
 const isName = (name: string) => /^\w{1,64}$/.test(name);

@@ -25,7 +25,6 @@ import {
   type ReadableOptions,
   type Reader,
   readable,
-  record,
   refuse,
   self,
   where,
@@ -85,12 +84,7 @@ export const CONTROL = /[\u0000-\u001f\u007f]/;
 /** Canonical text that Core shows on one line. */
 export const shownLine = (max: number): Reader<string> => where(canonical(max), value => !CONTROL.test(value));
 
-/** A text in both languages of the program. */
-export interface Bilingual {
-  zh: string;
-  en: string;
-}
-export const bilingual = (max: number): Reader<Bilingual> => record({ zh: canonical(max), en: canonical(max) });
+export { type Bilingual, bilingual } from '../../shared/bilingual.ts';
 
 /** Ids of runs, messages, conversations and events, as the events of a run carry them. */
 export const eventId = canonical(512);
