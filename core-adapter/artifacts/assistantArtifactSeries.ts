@@ -9,7 +9,6 @@ import {
   ASSISTANT_ARTIFACT_SERIES_LIMITS,
   ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS,
 } from '../../core-contracts/artifacts/series.ts';
-import { relativePath } from '../../core-contracts/projects/projectPath.ts';
 import {
   from,
   ifReads,
@@ -24,7 +23,7 @@ import {
   to,
   where,
 } from '../../shared/reading/read.ts';
-import { code, like, count as ordinal, text } from '../../shared/reading/values.ts';
+import { code, like, count as ordinal, relativePath, text } from '../../shared/reading/values.ts';
 import {
   type AssistantArtifactCardEditedBy,
   readArtifactCardEditedBy,

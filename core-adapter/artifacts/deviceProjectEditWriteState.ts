@@ -9,9 +9,8 @@ import {
   DEVICE_RUN_REVERT_LIMITS,
   DEVICE_RUN_REVERT_TYPE,
 } from '../../core-contracts/projects/deviceProjectEdit.ts';
-import { relativePath } from '../../core-contracts/projects/projectPath.ts';
 import { exact, list, nullable, optional, orNull, type Read, to, where } from '../../shared/reading/read.ts';
-import { bool, code, count, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
+import { bool, code, count, int, is, like, oneOf, relativePath, text } from '../../shared/reading/values.ts';
 
 const id = like(ID_FORMS.runId);
 const limits = DEVICE_PROJECT_EDIT_WRITE_STATE_LIMITS;

@@ -57,6 +57,15 @@ export const bytes = (max: number, min = 1): Reader<string> =>
     return length >= min && length <= max;
   });
 
+/** A path below some folder that names every folder on its way, and leads nowhere else. */
+export const relativePath = (max: number): Reader<string> =>
+  where(
+    text(max),
+    value =>
+      !/[\\\u0000-\u001f\u007f]/.test(value) &&
+      value.split('/').every(segment => segment !== '' && segment !== '.' && segment !== '..'),
+  );
+
 /** Text that the whole pattern matches: write the pattern with ^ and $. */
 export const like = (pattern: RegExp, max = Number.POSITIVE_INFINITY): Reader<string> => {
   if (pattern.global || pattern.sticky) throw new TypeError('A pattern that remembers its last match cannot be used.');
