@@ -1,18 +1,9 @@
 /** What the window's pages see of the main process: one object, made by the window bridge. */
-import type { WindowChannel, WindowChannels } from './channels.ts';
 import type { EventPayload } from './eventPayloads.ts';
 import type { RendererEventChannel } from './events.ts';
-import type { Answer, Asked } from './requests/request.ts';
-
-type AreaOf<C> = C extends `${infer Area}:${string}` ? Area : never;
-/** `conversation:loadMessages` is `api.conversation.loadMessages(…)`. */
-export type RequestMethods = {
-  [Area in AreaOf<WindowChannel>]: {
-    [C in WindowChannel as C extends `${Area}:${infer Action}` ? Action : never]: (
-      ...args: Asked<WindowChannels[C]>
-    ) => Promise<Answer<WindowChannels[C]>>;
-  };
-};
+import type { WindowGroups } from './groups.ts';
+import type { StepUpChange } from './requests/account.ts';
+import type { Unsubscribe } from './requests/group.ts';
 
 /** A caught render error, window error or unhandled rejection, for the main log. */
 export interface RendererErrorReport {
@@ -26,14 +17,7 @@ export interface RendererErrorReport {
   repeat?: number;
 }
 
-export interface StepUpChange {
-  signedIn: boolean;
-  code?: string;
-}
-
-export type Unsubscribe = () => void;
-
-export interface WindowApi extends RequestMethods {
+export interface WindowApi extends WindowGroups {
   minimizeWindow(): Promise<void>;
   maximizeWindow(): Promise<void>;
   closeWindow(): Promise<void>;

@@ -1,10 +1,29 @@
-import { accountRequests } from './requests/account.ts';
+/**
+ * The subjects of the window. A new one lies in a file of its own in `requests/` and gets a line here for each of what it
+ * has; its handlers go to `registerRequests`. Nothing else names it.
+ */
+import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowRequests } from './requests/window.ts';
 
-/** Every request of the window, by channel. A later subsystem adds its own table. */
-export const windowChannels = { ...windowRequests, ...chatRequests, ...accountRequests, ...viewRequests };
+/** Every request of the window, by channel. */
+export const windowChannels = {
+  ...windowRequests,
+  ...chatRequests,
+  ...accountRequests,
+  ...viewRequests,
+};
+
+/** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
+export const groupEvents = {
+  ...accountEvents,
+};
+
+/** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */
+export const groups = {
+  auth: authGroup,
+};
 
 export type WindowChannels = typeof windowChannels;
 export type WindowChannel = keyof WindowChannels;

@@ -1,4 +1,4 @@
-/** The events that the page may subscribe to, in their fixed order. */
+/** The general events, in their fixed order. A new one gets a row of its own in `groupEvents` instead. */
 export const rendererEventChannels = [
   'auth:updated',
   'settings:changed',
@@ -48,9 +48,6 @@ export type RendererEventChannel = (typeof rendererEventChannels)[number];
 
 const known = new Set<unknown>(rendererEventChannels);
 export const isRendererEventChannel = (channel: unknown): channel is RendererEventChannel => known.has(channel);
-
-/** Events outside that list reach the page through named subscription methods only. */
-export const STEP_UP_CHANGED_CHANNEL = 'admin:stepUpChanged';
 
 /** One-way sends of the window's own bridge. */
 export const RENDERER_ERROR_CHANNEL = 'veskbrell:renderer-error';

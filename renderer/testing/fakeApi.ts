@@ -1,9 +1,10 @@
 /** The main process played by a few functions: for tests of the stores, and for pages that are opened without the rest. */
 import { createListeners } from '../../shared/listeners.ts';
-import type { RequestMethods, WindowApi } from '../../window-contract/api.ts';
-import { type WindowChannel, type WindowChannels, windowChannels } from '../../window-contract/channels.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { WindowChannel, WindowChannels } from '../../window-contract/channels.ts';
 import type { EventPayload } from '../../window-contract/eventPayloads.ts';
 import type { RendererEventChannel } from '../../window-contract/events.ts';
+import { makeGroups } from '../../window-contract/groups.ts';
 import type { Answer, Asked } from '../../window-contract/requests/request.ts';
 
 /** What each request answers. One that is not here rejects. */
@@ -31,28 +32,26 @@ export function createFakeApi(answers: FakeAnswers = {}, facts: Partial<WindowAp
     return listeners;
   };
 
-  const methods: Record<string, Record<string, (...args: unknown[]) => Promise<unknown>>> = {};
-  for (const channel of Object.keys(windowChannels) as WindowChannel[]) {
-    const [area = '', action = ''] = channel.split(':');
-    methods[area] ??= {};
-    methods[area][action] = async (...args) => {
+  const groups = makeGroups({
+    async ask(channel, ...args) {
       asked.push([channel, ...args]);
-      const answer = answers[channel] as ((...args: unknown[]) => unknown) | undefined;
+      const answer = answers[channel as WindowChannel] as ((...args: unknown[]) => unknown) | undefined;
       if (!answer) throw new Error(`Nothing is made up for ${channel}.`);
       return answer(...args);
-    };
-  }
+    },
+    hear: (channel, listener) => heardOn(channel).add(listener),
+  });
 
   const nothing = async () => {};
   const api: WindowApi = {
-    ...(methods as unknown as RequestMethods),
+    ...groups,
     minimizeWindow: nothing,
     maximizeWindow: nothing,
     closeWindow: nothing,
     quitApp: nothing,
     on: (channel, callback) => heardOn(channel).add(callback as (payload: unknown) => void),
     removeAllListeners: channel => void events.delete(channel),
-    onStepUpChanged: () => () => {},
+    onStepUpChanged: groups.admin.onStepUpChanged,
     reportRendererError: report => console.error('Reported:', report),
     platform: 'linux',
     arch: 'x64',

@@ -1,9 +1,11 @@
 /** Sign-in, the account and what it may use. */
+
 import type { AuthSessionInvalidation } from '../../core-adapter/account/authSessionFailure.ts';
 import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
+import { isRecord } from '../../shared/reading/read.ts';
 import type {
   AccountBilling,
   AccountProfile,
@@ -16,6 +18,7 @@ import type {
   UserInsights,
   UserInsightsProfile,
 } from './accountPages.ts';
+import { event, type PlainGroup } from './group.ts';
 import { type IpcAnswer, rejecting, request, unread } from './request.ts';
 
 export type SignedInUser = UserRecord;
@@ -55,6 +58,12 @@ export interface Registration {
   name?: string;
   emailCode?: string;
   inviteCode?: string;
+}
+
+/** An administrator is back from the second sign-in in the browser. */
+export interface StepUpChange {
+  signedIn: boolean;
+  code?: string;
 }
 
 /** Of a request about the devices on which the account is signed in. */
@@ -146,3 +155,30 @@ export const accountRequests = {
     { ok: boolean; status: number; data: unknown }
   >()(unread, unread),
 };
+
+export const accountEvents = {
+  'admin:stepUpChanged': event((payload): StepUpChange => {
+    const { signedIn, code } = isRecord(payload) ? payload : {};
+    return { signedIn: signedIn === true, ...(typeof code === 'string' && { code }) };
+  }),
+};
+
+const textOr = (value: unknown, otherwise: string) => (typeof value === 'string' ? value : otherwise);
+
+/** The one plain object that an account is registered with. */
+export function registerPayload(input: unknown): Registration {
+  const { email, password, name, emailCode, inviteCode } = isRecord(input) ? input : {};
+  const code = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+  return {
+    email: textOr(email, ''),
+    password: textOr(password, ''),
+    ...(typeof name === 'string' && { name }),
+    ...(code(emailCode) && { emailCode: code(emailCode) }),
+    ...(code(inviteCode) && { inviteCode: code(inviteCode) }),
+  };
+}
+
+export const authGroup = (plain: PlainGroup<'auth', typeof accountRequests>) => ({
+  ...plain,
+  register: (registration: Registration) => plain.register(registerPayload(registration)),
+});

@@ -19,9 +19,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
-import type { StepUpChange } from '../../../window-contract/api.ts';
-import { STEP_UP_CHANGED_CHANNEL } from '../../../window-contract/events.ts';
-import type { AdminAnswer } from '../../../window-contract/requests/account.ts';
+import type { AdminAnswer, StepUpChange } from '../../../window-contract/requests/account.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
 import { relayedAnswer } from '../../shared/core-requests/relayedAnswer.ts';
@@ -49,7 +47,7 @@ export interface AdminRequestsOptions {
   bffBaseUrl: string;
   /** Sends an administrator to the browser, to come back with a grant. */
   startSso(provider: SignInProvider): Promise<IpcAnswer>;
-  sendToRenderer(channel: typeof STEP_UP_CHANGED_CHANNEL, change: StepUpChange): void;
+  sendToRenderer(channel: 'admin:stepUpChanged', change: StepUpChange): void;
   clock?: Clock;
 }
 
@@ -183,7 +181,7 @@ export function createAdminRequests(options: AdminRequestsOptions) {
     return { success, code: 'admin_sso_unavailable', ...(error !== undefined && { error }) };
   }
 
-  const tell = (change: StepUpChange) => sendToRenderer(STEP_UP_CHANGED_CHANNEL, change);
+  const tell = (change: StepUpChange) => sendToRenderer('admin:stepUpChanged', change);
   /** An administrator is back from the browser in vain. */
   const adminSsoFailed = (code?: string) => tell({ signedIn: false, code: code || LOGIN_INVALID });
 

@@ -4,9 +4,7 @@ import { settle, TestClock } from '../../../shared/testClock.ts';
 import { signInAtPage } from '../../../stand-ins/core/account/signInPage.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
-import type { StepUpChange } from '../../../window-contract/api.ts';
-import { STEP_UP_CHANGED_CHANNEL } from '../../../window-contract/events.ts';
-import type { AuthUpdate } from '../../../window-contract/requests/account.ts';
+import type { AuthUpdate, StepUpChange } from '../../../window-contract/requests/account.ts';
 import { DesktopDeviceOwnerConflict } from '../../device-node/desktopDevice.ts';
 import { createHubRequests } from '../../shared/core-requests/fetchJson.ts';
 import { openAccount } from '../openAccount.ts';
@@ -136,7 +134,7 @@ export async function accountOnCore(
       forgetRunsAndTasks: () => void done.push('runs forgotten'),
       refreshVaultWatchers: () => {},
       sendToRenderer(channel: string, payload: unknown) {
-        if (channel === STEP_UP_CHANGED_CHANNEL) stepUps.push(payload as StepUpChange);
+        if (channel === 'admin:stepUpChanged') stepUps.push(payload as StepUpChange);
         else told.push(payload as AuthUpdate);
         for (const look of [...listeners]) look();
       },

@@ -1,0 +1,44 @@
+/** Makes the groups that pages call out of the tables: for the bridge, and for whoever plays the main process to a page. */
+import { groupEvents, groups, type WindowChannels, windowChannels } from './channels.ts';
+import type { AreaOf, EventRow, Hear, PlainGroup } from './requests/group.ts';
+
+type Groups = typeof groups;
+type GroupEvents = typeof groupEvents;
+export type WindowGroups = {
+  [Area in AreaOf<keyof WindowChannels | keyof GroupEvents>]: Area extends keyof Groups
+    ? ReturnType<Groups[Area]>
+    : PlainGroup<Area, WindowChannels, GroupEvents>;
+};
+
+export interface GroupCalls {
+  ask(channel: string, ...args: unknown[]): Promise<unknown>;
+  /** Every call is a subscription of its own. */
+  hear: Hear;
+}
+
+export function makeGroups({ ask, hear }: GroupCalls): WindowGroups {
+  const made: Record<string, Record<string, unknown>> = {};
+  const add = (channel: string, nameOf: (action: string) => string, member: unknown) => {
+    const [area = '', action = ''] = channel.split(':');
+    made[area] ??= {};
+    made[area][nameOf(action)] = member;
+  };
+  for (const channel of Object.keys(windowChannels)) {
+    add(
+      channel,
+      action => action,
+      (...args: unknown[]) => ask(channel, ...args),
+    );
+  }
+  for (const [channel, { shape }] of Object.entries<EventRow<unknown>>(groupEvents)) {
+    add(
+      channel,
+      name => `on${name.charAt(0).toUpperCase()}${name.slice(1)}`,
+      (listener: (payload: unknown) => void) => hear(channel, payload => listener(shape(payload))),
+    );
+  }
+  for (const [area, make] of Object.entries<(plain: never, hear: Hear) => object>(groups)) {
+    made[area] = { ...make(made[area] as never, hear) };
+  }
+  return made as unknown as WindowGroups;
+}
