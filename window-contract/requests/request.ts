@@ -3,7 +3,7 @@
  * and answered. Bridge, handlers and tests share the rows, so none of them can drift from the others.
  */
 import type { Read, Reader } from '../../shared/reading/read.ts';
-import { optional } from '../../shared/reading/read.ts';
+import { optional, refuse } from '../../shared/reading/read.ts';
 import { any } from '../../shared/reading/values.ts';
 
 export interface RequestRow<Asked extends unknown[], Given extends unknown[], Answer> {
@@ -11,6 +11,8 @@ export interface RequestRow<Asked extends unknown[], Given extends unknown[], An
   readArguments(sent: readonly unknown[]): Given | undefined;
   /** The page's promise rejects when the handler fails; else it is answered `{success: false, error}`. */
   readonly rejects?: boolean;
+  /** Its subject admits the sender once more, by a guard of its own. */
+  readonly guarded?: boolean;
   /** Only types: what the page passes, and what it is answered. */
   readonly asked?: Asked;
   readonly answer?: Answer;
@@ -18,6 +20,15 @@ export interface RequestRow<Asked extends unknown[], Given extends unknown[], An
 
 /** An argument that its handler checks itself, because a bad one has an answer of its own. */
 export const unread = optional(any);
+
+/** The most bytes that a page passes at once. */
+export const BYTE_ARRAY_MAX = 1024 * 1024;
+
+/** An argument of bytes, such as a piece of a file. */
+export const byteArray =
+  (max = BYTE_ARRAY_MAX): Reader<Uint8Array> =>
+  (value, issues) =>
+    value instanceof Uint8Array && value.byteLength <= max ? value : refuse(issues);
 
 type Given<R extends readonly Reader<unknown>[]> = {
   [K in keyof R]: R[K] extends { readonly omits: true } ? Read<R[K]> | undefined : Read<R[K]>;
@@ -44,6 +55,9 @@ export const rejecting = <Row extends object>(row: Row): Row & { readonly reject
   ...row,
   rejects: true,
 });
+
+/** For requests that alter what may run or be written on this computer: without their guard nobody is admitted. */
+export const guarded = <Row extends object>(row: Row): Row & { readonly guarded: true } => ({ ...row, guarded: true });
 
 /** What a request answers that reaches Core, or that can fail. It never throws across the bridge. */
 export interface IpcAnswer<Payload = unknown> {

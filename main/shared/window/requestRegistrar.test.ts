@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { INVALID_ARGUMENTS, registerRequests, type TrustedRequests } from './requestRegistrar.ts';
+import { windowChannels } from '../../../window-contract/channels.ts';
+import { byteArray, request } from '../../../window-contract/requests/request.ts';
+import { INVALID_ARGUMENTS, type RequestGuard, registerRequests, type TrustedRequests } from './requestRegistrar.ts';
 
 test('a handler that fails answers a record, and gets no more than its arguments', async () => {
   const handlers = new Map<string, (event: string, ...args: unknown[]) => unknown>();
@@ -15,4 +17,33 @@ test('a handler that fails answers a record, and gets no more than its arguments
   assert.deepEqual(await handlers.get('run:get')?.('event', 'run-1', 'more'), { success: false, error: 'Not now.' });
   assert.deepEqual(seen, [['event', 'run-1']]);
   assert.equal(INVALID_ARGUMENTS.success, false);
+});
+
+test('a guarded request is answered only where its guard admits the sender', async () => {
+  const row = windowChannels['run:get'] as { guarded?: boolean };
+  row.guarded = true;
+  try {
+    const answers = async (guard?: RequestGuard<string>) => {
+      let answer: unknown;
+      const gate: TrustedRequests<string> = { handle: (_, handler) => void (answer = handler('page', 'run-1')) };
+      registerRequests(gate, { 'run:get': () => ({ success: true }) }, guard);
+      return answer;
+    };
+    const refusal = { ok: false, success: false, code: 'ipc_sender_untrusted' };
+    assert.partialDeepStrictEqual(await answers(), refusal);
+    assert.partialDeepStrictEqual(await answers({ admits: () => Promise.reject(new Error('gone')) }), refusal);
+    assert.deepEqual(await answers({ admits: () => false, refused: channel => `not ${channel}` }), 'not run:get');
+    assert.deepEqual(await answers({ admits: async page => page === 'page' }), { success: true });
+  } finally {
+    delete row.guarded;
+  }
+});
+
+test('bytes come as bytes, and not too many', () => {
+  const row = request<[piece: Uint8Array], void>()(byteArray(4));
+  const piece = new Uint8Array(4);
+  assert.equal(row.readArguments([piece])?.[0], piece);
+  for (const wrong of [new Uint8Array(5), [1, 2], 'text', piece.buffer, undefined]) {
+    assert.equal(row.readArguments([wrong]), undefined);
+  }
 });

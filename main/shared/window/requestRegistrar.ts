@@ -1,6 +1,7 @@
 import type { WindowChannel, WindowChannels } from '../../../window-contract/channels.ts';
 import { windowChannels } from '../../../window-contract/channels.ts';
 import type { Answer, Arguments, IpcAnswer } from '../../../window-contract/requests/request.ts';
+import { untrustedSenderResult } from './trustedIpc.ts';
 
 /** The gate that lets only the window's own page through. */
 export interface TrustedRequests<Event> {
@@ -27,12 +28,33 @@ export const failureAnswer = (error: unknown): IpcAnswer => ({
   error: error instanceof Error ? error.message : String(error),
 });
 
+/** What a subject asks of a sender, for its guarded rows, beyond what the gate asks of everyone. */
+export interface RequestGuard<Event> {
+  admits(event: Event): boolean | Promise<boolean>;
+  /** Answers in the handler's place, for a subject with a refusal of its own. */
+  refused?(channel: WindowChannel): unknown;
+}
+
 /** Registers handlers of the window's requests: none without its row in the table, so none without a reader. */
-export function registerRequests<Event>(gate: TrustedRequests<Event>, handlers: RequestHandlers<NoInfer<Event>>): void {
+export function registerRequests<Event>(
+  gate: TrustedRequests<Event>,
+  handlers: RequestHandlers<NoInfer<Event>>,
+  guard?: RequestGuard<NoInfer<Event>>,
+): void {
+  async function isAdmitted(event: Event): Promise<boolean> {
+    try {
+      return (await guard?.admits(event)) === true;
+    } catch {
+      return false;
+    }
+  }
   for (const [channel, handler] of Object.entries(handlers)) {
     const row = windowChannels[channel as WindowChannel];
     const answer = handler as (event: Event, ...args: unknown[]) => unknown;
     gate.handle(channel, async (event, ...sent) => {
+      if (row.guarded && !(await isAdmitted(event))) {
+        return guard?.refused?.(channel as WindowChannel) ?? untrustedSenderResult();
+      }
       const args = row.readArguments(sent);
       if (!args) return INVALID_ARGUMENTS;
       try {
