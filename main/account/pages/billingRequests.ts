@@ -13,7 +13,7 @@ import { accountRoutes } from '../../../core-contracts/account/routes.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
-import { first, words } from '../../../shared/reading/loose.ts';
+import { firstUsable, words } from '../../../shared/reading/loose.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { CreditPurchase, PaymentAnswer } from '../../../window-contract/requests/accountPages.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
@@ -80,7 +80,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     });
     if (!succeeded(answer)) return refusedBy(answer, `Credit purchase failed with HTTP ${answer.status}.`);
     const order = isRecord(answer.data) ? answer.data : {};
-    const checkoutUrl = ofPaymentProvider(first(order, ['checkout_url', 'checkoutUrl', 'url'], words) ?? '');
+    const checkoutUrl = ofPaymentProvider(firstUsable(['checkout_url', 'checkoutUrl', 'url'], words, '')(order));
     if (checkoutUrl === null) {
       const error =
         words(own(order, 'note')) ?? 'Credit pack checkout is unavailable: Stripe test mode is not configured.';
@@ -152,7 +152,7 @@ function ofPaymentProvider(address: string): string | null {
 }
 
 function purchaseOf(order: JsonRecord, packageId: string, checkoutUrl: string): CreditPurchase {
-  const of = (...keys: string[]) => first(order, keys, words);
+  const of = (...keys: string[]) => firstUsable(keys, words)(order);
   const [orderId, manualNote, message] = [of('order_id', 'orderId'), of('note', 'manualNote'), of('message', 'note')];
   return {
     ok: true,

@@ -7,7 +7,7 @@ import {
 import { normalizeProductTierValue } from '../../../core-adapter/account/userRecord.ts';
 import { accountRoutes } from '../../../core-contracts/account/routes.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { amount, first, given } from '../../../shared/reading/loose.ts';
+import { amount, firstGiven } from '../../../shared/reading/loose.ts';
 import { isRecord, type JsonRecord, own, type Reader, record, to } from '../../../shared/reading/read.ts';
 import { is, number, object, text } from '../../../shared/reading/values.ts';
 import type { CreditUsageEntry, TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
@@ -88,7 +88,7 @@ export function coreAccountBillingFromBalance(balance: unknown): AccountBilling 
 }
 
 const PROVIDED = '由 VeskBrell 提供';
-const givenIn = (record: JsonRecord, ...keys: string[]) => first(record, keys, given);
+const givenIn = (record: JsonRecord, ...keys: string[]) => firstGiven(keys)(record);
 
 export function buildTokenUsageSummary(of: {
   balance: unknown;
