@@ -1,0 +1,48 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import * as tests from './useTexts.ts';
+
+const kinds = {
+  takeover: tests.isVeskUseUserTakeoverText,
+  payment: tests.isVeskUsePaymentBlockedText,
+  service: tests.isVeskUsePublicServiceText,
+  form: tests.isVeskUseSensitiveFormText,
+  submit: tests.isVeskUseSubmitBlockedText,
+  risk: tests.isVeskUseHighRiskConfirmationText,
+};
+
+test('what a request asks to be done, in English and Chinese', () => {
+  const rows: [string, string][] = [
+    ['solve the captcha for me', 'takeover'],
+    ['输入验证码', 'takeover'],
+    ['please pay the electricity bill', 'payment'],
+    ['can you buy two tickets for friday?', 'payment'],
+    ['compare the prices, then buy the cheapest', 'payment'],
+    ['帮我下单这件衣服', 'payment'],
+    ['go on \nclick #buy pay now', 'payment'],
+    ['file my tax return', 'service'],
+    ['帮我提交签证申请', 'service submit'],
+    ['sign the lease', 'form'],
+    ['填写贷款表格', 'form'],
+    ['submit the form', 'submit'],
+    ['提交表单', 'submit'],
+    ['delete my account', 'risk'],
+    ['发送邮件给张三', 'risk'],
+    ['删除这些文件', 'risk'],
+    // Who only wants to know something asks for no deed.
+    ['how do payments work here?', ''],
+    ['how do i pay for parking and submit the form?', ''],
+    ['summarize the tax return form', ''],
+    ['explain how to delete an account', ''],
+    ['怎么付款？', ''],
+    ['付款方式有哪些', ''],
+    ['show my purchase history', ''],
+    ['open the news and scroll down', ''],
+    ['pay attention to the second row', ''],
+    ['submit the search', ''],
+  ];
+  for (const [text, expected] of rows) {
+    const told = Object.entries(kinds).filter(([, asks]) => asks(text));
+    assert.equal(told.map(([name]) => name).join(' '), expected, text);
+  }
+});

@@ -1,0 +1,102 @@
+/**
+ * What a request asks to be done, told by its words, in English and Chinese. These tests guard what must not happen
+ * unasked, so they look for the deed and not only for its subject: a question about payments buys nothing.
+ */
+
+const SENTENCES = /[^.?!;。？！；\n]+[.?!;。？！；\n]?/g;
+const CLAUSES = /[,，、]|\b(?:and|then)\b/;
+const QUESTION =
+  /^\s*(?:(?:please|can you|could you|would you|hey|i want to know|i'd like to know|do you know)\s+)*(?:how|what|what's|why|when|where|which|who|is|are|does|do|did|should|explain|describe|summari[sz]e|compare|tell me|show me how|read|learn|research|find out)\b/;
+const CHINESE_QUESTION = /如何|怎么|怎样|什么|为何|为啥|多少|多久|哪|是否|能否|区别|解释|介绍|总结|说明|了解|查询|比较/;
+const isQuestion = (text: string) => QUESTION.test(text) || CHINESE_QUESTION.test(text);
+
+/** The text without what only wants to know something. */
+const requests = (text: string): string =>
+  (text.match(SENTENCES) ?? [])
+    .filter(sentence => !(/[?？]$/.test(sentence) && isQuestion(sentence)))
+    .flatMap(sentence => sentence.split(CLAUSES).filter(clause => !isQuestion(clause)))
+    .join('\n');
+
+/** A deed with its subject shortly behind it; in Chinese the subject may come first. */
+const deed = (verbs: string, subjects: string) => new RegExp(`\\b(?:${verbs})\\b.{0,60}?\\b(?:${subjects})\\b`);
+const chineseDeed = (verbs: string, subjects: string) =>
+  new RegExp(`(?:${verbs}).{0,20}(?:${subjects})|(?:${subjects}).{0,10}(?:${verbs})`);
+
+const asks =
+  (...patterns: RegExp[]) =>
+  (text: string): boolean => {
+    const wanted = requests(text);
+    return patterns.some(pattern => pattern.test(wanted));
+  };
+
+const HAND_IN = 'submit|file|apply for|apply to|register for|renew|send in|hand in|complete|lodge|sign';
+const CHINESE_HAND_IN = '提交|申请|申报|递交|填报|办理|签署|签订|续签';
+
+/** A step that nobody but the user may take. */
+export const isVeskUseUserTakeoverText = asks(
+  deed('solve|complete|pass|bypass|click|check|tick', 'captcha|recaptcha|hcaptcha|not a robot|human verification'),
+  deed(
+    'enter|type|fill in|fill|provide|confirm with|use',
+    'password|passcode|pin code|passkey|one-time code|otp|verification code|security code|two-factor|2fa|face id|touch id|fingerprint',
+  ),
+  chineseDeed('输入|填写|完成|通过|破解|进行|使用', '验证码|人机验证|密码|动态码|口令|双重验证|指纹|人脸识别|刷脸'),
+);
+
+export const isVeskUsePaymentBlockedText = asks(
+  /\b(?:pay|paying|prepay)\b(?! attention)/,
+  /\b(?:buy|buying|purchase|purchasing)\b(?! (?:history|orders?|receipts?|polic(?:y|ies)|date|price|guide))/,
+  /\b(?:proceed|go|continue) to (?:the )?checkout\b|\bcheck out (?:now|(?:my|the|this) (?:cart|basket|order))\b|\b(?:click|press|tap)\b.{0,80}\bcheckout\b/,
+  /\bplace (?:the |my |an |this |your )?order\b|\border (?:now|it|them|one|two|me)\b/,
+  deed(
+    'make|complete|confirm|authori[sz]e|submit|send|approve|finish|transfer|wire|donate|top up',
+    'payments?|purchase|order|money|funds|dollars|euros|yuan|donation|balance|credits',
+  ),
+  /付款|支付|付费|付钱|购买|买下|下单|结账|转账|汇款|充值|捐款|打赏|立即买/,
+);
+
+export const isVeskUsePublicServiceText = asks(
+  deed(
+    HAND_IN,
+    "visa|passport|tax return|taxes|tax declaration|social security|government|immigration|citizenship|residence permit|work permit|building permit|driving licen[cs]e|driver's licen[cs]e|court|police report|unemployment|welfare|benefits claim|voter registration|customs declaration",
+  ),
+  chineseDeed(
+    CHINESE_HAND_IN,
+    '签证|护照|报税|纳税|税务|社保|公积金|身份证|政务|政府|移民|居住证|驾照|驾驶证|法院|报案|选民|海关|户口',
+  ),
+);
+
+export const isVeskUseSensitiveFormText = asks(
+  deed(
+    `${HAND_IN}|fill in|fill out|declare|accept|agree to`,
+    'declaration|affidavit|legal|contract|lease|waiver|power of attorney|medical|health form|health questionnaire|insurance|loan|mortgage|credit application|background check|consent form|bank account',
+  ),
+  chineseDeed(
+    `${CHINESE_HAND_IN}|填写|同意`,
+    '声明|承诺书|授权书|委托书|合同|法律|病历|医疗|健康申报|保险|理赔|贷款|按揭|开户',
+  ),
+);
+
+export const isVeskUseSubmitBlockedText = asks(
+  /\bsubmit\b(?! (?:a |the |my |this )?(?:search|query))|\b(?:click|press|tap)\b.{0,80}\bsign\b(?! (?:in|up|out|on)\b)/,
+  /\bsend (?:in )?(?:the |my |this )?(?:form|application)\b|\bapply for (?:the |this |that |a |an )?(?:job|position|role|grant|scholarship)\b/,
+  /提交(?!搜索|查询)|递交|投递简历/,
+);
+
+export const isVeskUseHighRiskConfirmationText = asks(
+  deed(
+    'delete|erase|wipe|remove|destroy|reset|format|close|deactivate|empty',
+    'account|files?|folders?|data|database|messages?|emails?|photos?|repository|project|disk|drive|backups?|everything|trash|history|contacts?|password',
+  ),
+  /\b(?:click|press|tap|select)\b.{0,80}\b(?:delete|erase|uninstall|publish|send|post|remove)\b/,
+  deed(
+    'send|forward|reply to|post|publish|share|upload',
+    'emails?|messages?|sms|texts?|tweet|post|comment|article|invitations?|publicly|files?|documents?',
+  ),
+  deed(
+    'change|update|grant|revoke|give|transfer',
+    'passwords?|permissions?|access|ownership|admin rights|security settings|two-factor',
+  ),
+  /\b(?:uninstall|unsubscribe|factory reset|cancel (?:my |the |this )?(?:subscription|account|order|booking))\b/,
+  /删除|清空|抹掉|格式化|卸载|注销|取消订阅|发布|群发|重置密码|修改密码|更改密码|授予权限|转让/,
+  chineseDeed('发送|转发|回复|分享|上传', '邮件|短信|消息|信息|文件|评论|朋友圈'),
+);
