@@ -66,6 +66,10 @@ export function firstUsable(names: Keys, read: Reader<unknown>, otherwise?: Plai
 
 export const amountOf = (names: Keys): Member<number | undefined> => firstUsable(names, amount);
 
+/** `firstUsable` for a single look. */
+export const first = <T>(record: JsonRecord, names: Keys, read: Reader<T>): T | undefined =>
+  firstUsable(names, read)(record);
+
 /** `firstGiven` takes the first value that is neither absent nor null, even when nothing can be read from it. */
 export function firstGiven(names: Keys): Member<unknown>;
 export function firstGiven<T>(names: Keys, read: (value: unknown) => T): Member<T>;
