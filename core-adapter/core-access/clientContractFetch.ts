@@ -4,8 +4,8 @@ export type Fetch = typeof globalThis.fetch;
 const wrapped = new WeakSet<object>();
 
 /**
- * From now on every request whose address passes `isTarget` says which contract of Core this build was made for,
- * whichever module sends it.
+ * From now on every request whose address passes `isTarget` says which contract of Core this build was made for, and
+ * is led to no other host with what it carries, whichever module sends it.
  */
 export function installClientContractFetch(target: { fetch: Fetch }, isTarget: (url: string) => boolean): void {
   if (wrapped.has(target) || typeof target.fetch !== 'function') return;
@@ -17,7 +17,8 @@ export function installClientContractFetch(target: { fetch: Fetch }, isTarget: (
     const others = headerPairs(init?.headers ?? request?.headers).filter(
       ([name]) => name.toLowerCase() !== CLIENT_CONTRACT_HEADER.toLowerCase(),
     );
-    return send.call(target, input, { ...init, headers: [...others, [CLIENT_CONTRACT_HEADER, CLIENT_CONTRACT]] });
+    const headers: [string, string][] = [...others, [CLIENT_CONTRACT_HEADER, CLIENT_CONTRACT]];
+    return send.call(target, input, { redirect: 'error', ...init, headers });
   };
 }
 

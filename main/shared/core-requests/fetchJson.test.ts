@@ -136,6 +136,18 @@ test('a refused token is reported with the token that was presented', async () =
   assert.equal(heard.length, 1);
 });
 
+test('no request is led to another address, whichever module sends it to Core', async () => {
+  const { fetchJson, fetchText } = hub();
+  answer = reply(307, '', { Location: `${base}/elsewhere` });
+  const sent = { method: 'POST', body: '{"password":"x"}' };
+  await assert.rejects(fetchJson(`${base}/login`, sent));
+  await assert.rejects(fetchText(`${base}/page`));
+  const target = { fetch: globalThis.fetch };
+  installDesktopClientContractHeader(target, { bff: base, gateway: base });
+  await assert.rejects(target.fetch(`${base}/signup`, sent));
+  assert.equal(requests, 3);
+});
+
 test('only requests to Core name its contract', async () => {
   const sent: (string | null)[] = [];
   const target = {

@@ -75,7 +75,8 @@ export function createHubRequests(options: HubRequestsOptions) {
     });
     try {
       noteCoreUrl(url, bases, meter);
-      return await read(await globalThis.fetch(url, { ...init, signal: controller.signal }));
+      // A redirect would take the token, or the body of a sign-in, to whatever host it names.
+      return await read(await globalThis.fetch(url, { redirect: 'error', ...init, signal: controller.signal }));
     } catch (error) {
       if (timedOut) throw new Error(`Request timed out after ${timeoutMs}ms`);
       throw error instanceof Error ? error : new Error(String(error));
