@@ -20,6 +20,7 @@ import { type ConversationScopes, createChatRequests } from '../shared/core-requ
 import type { CoreRequestBases } from '../shared/core-requests/coreAddresses.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { createArtifactCards } from './artifactCards.ts';
 import { createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
@@ -31,9 +32,12 @@ import { createHeldConversations } from './heldConversations.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { createRunStreamRelay } from './runStreamRelay.ts';
+import { createUnsent } from './unsent.ts';
 import { createWindowBridges } from './windowBridges.ts';
 
 export interface ChatOptions {
+  /** Of the chats alone. */
+  store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
   bases: CoreRequestBases;
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
   userRequests: Pick<UserRequests, 'bffUserJsonRequest'>;
@@ -85,6 +89,11 @@ export function openChat(options: ChatOptions) {
   /** A message that was sent before the context was known is the same user's. */
   const ownerKeys = () => [...new Set([currentAssistantRunOwnerKey(), assistantRunOwnerKey(session.user(), null)])];
 
+  const unsent = createUnsent({
+    store: options.store,
+    account: () => (userToken() === '' ? '' : accountIdOf(session.user()) || 'unknown'),
+    clock,
+  });
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
   const relay = createRunStreamRelay({
@@ -97,7 +106,7 @@ export function openChat(options: ChatOptions) {
   });
   const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
   const sending = createChatSend({
-    ...{ held, relay, cancel, attempts, askBff, scopes, userToken, nudgeDeviceQueue, clock },
+    ...{ held, relay, cancel, attempts, unsent, askBff, scopes, userToken, nudgeDeviceQueue, clock },
     prepareAttachments,
     attestOrigin: (body, newlyRegisteredRefs) =>
       withChatOriginAttestation({
@@ -109,6 +118,9 @@ export function openChat(options: ChatOptions) {
     inConversation: options.inConversation,
     log: log.hub,
   });
+
+  // Whoever signs in is known once this is over.
+  lifetime.onIdentityTransition(() => queueMicrotask(sending.resumeUnsent));
 
   function captureDurableRunAuthority(): DurableRunAuthority | null {
     const token = userToken();
@@ -132,6 +144,7 @@ export function openChat(options: ChatOptions) {
     hiddenStart,
     cancel,
     sending,
+    unsent,
     durableRuns,
     runRequests: createDurableRunRequests({
       fetchCoreDurableJson: fetchCoreDurableJson(askGateway),
@@ -143,7 +156,7 @@ export function openChat(options: ChatOptions) {
       conversationDeleted: conversationDeletedListeners.tell,
     }),
     history: createConversationHistory({
-      ...{ held, relay, askBff, userToken, send },
+      ...{ held, relay, unsent, askBff, userToken, send },
       log: log.hub,
     }),
     runReads: createRunReads(userRequests),
@@ -155,7 +168,10 @@ export function openChat(options: ChatOptions) {
     onConversationDeleted: conversationDeletedListeners.add,
     /** Somebody else works here now, or somewhere else. */
     forgetRuns: held.forgetAll,
+    /** What the last process left on its way goes on. */
+    start: sending.resumeUnsent,
     destroy(): void {
+      unsent.close();
       sending.destroy();
       held.forgetAll();
     },

@@ -67,6 +67,8 @@ export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity
       const meant = sessionId === null ? null : conversationId(sessionId);
       return stopped(() => cancel.handleCancelChat(meant, chatCancelSource(source)));
     },
+    'chat:drafts': (_event, account) => chat.unsent.drafts(account),
+    'chat:keepDraft': (_event, account, draft) => chat.unsent.keepDraft(account, draft),
 
     'run:create': (_event, sessionId, payload) =>
       started(() => runRequests.handleCreateDurableRun(sessionId, payload ?? {})),

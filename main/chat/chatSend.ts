@@ -1,6 +1,7 @@
 /** Turns a message of the window into a run at Core, and sees to it that every run is followed or stopped. */
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
+import { coreReconnectDelayMs } from '../../core-adapter/core-access/coreReconnect.ts';
 import type {
   AssistantRunCancelTarget,
   AssistantRunInFlightRegistry,
@@ -39,13 +40,15 @@ import {
   settleRunCreateFailure,
 } from './runCreateBody.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
-import { failed, stoppedAnswer, unclearAnswer } from './sendAnswers.ts';
+import { failed, stoppedAnswer, UNREACHABLE, unclearAnswer } from './sendAnswers.ts';
+import type { Unsent, UnsentMessage } from './unsent.ts';
 
 export interface ChatSendOptions {
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
   cancel: RunCancel;
   attempts: AssistantRunInFlightRegistry;
+  unsent: Pick<Unsent, 'keep' | 'messages'>;
   askBff: AskBff;
   scopes: ConversationScopes;
   userToken(): string;
@@ -70,11 +73,20 @@ const CREATE_TIMEOUT_MS = 30_000;
 const SECOND_LOOK_MS = 2_000;
 const readMessageId = like(ID_FORMS.runId);
 
+/** Core has the message from an earlier time. */
+const KNOWN_MESSAGE = /_idempotency_conflict$/;
+/** Whether the same request may well be answered later. */
+const isPassing = (error: unknown) =>
+  !(error instanceof RunCreateHttpError) || error.status >= 500 || [408, 425, 429].includes(error.status);
+
 /** A message on its way. */
 interface Sending {
   conversation: HeldConversation;
   token: string;
   target: AssistantRunCancelTarget;
+  assistantMessageId: string;
+  /** Set for a message that has to arrive: while Core gives no clear answer, it is sent again. */
+  untilAnswered?: AbortSignal;
 }
 
 export type ChatSend = ReturnType<typeof createChatSend>;
@@ -83,6 +95,24 @@ export function createChatSend(options: ChatSendOptions) {
   const { held, relay, cancel, attempts, askBff, scopes, userToken, ownerKey, clock, log } = options;
   const { sendFailures = logSendFailure } = options;
   const activeChatRequests = new Map<string, AbortController>();
+  /** Messages on their way, by id. */
+  const underWay = new Map<string, Promise<ChatSendAnswer>>();
+
+  /** A page that was loaded anew asks for a message again that is still on its way: it gets the same answer. */
+  function once(clientMessageId: unknown, send: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
+    if (typeof clientMessageId !== 'string') return send();
+    const known = underWay.get(clientMessageId);
+    if (known) return known;
+    const answer = (async () => {
+      try {
+        return await send();
+      } finally {
+        underWay.delete(clientMessageId);
+      }
+    })();
+    underWay.set(clientMessageId, answer);
+    return answer;
+  }
 
   const handleChatSend = (
     message: unknown,
@@ -91,10 +121,31 @@ export function createChatSend(options: ChatSendOptions) {
     choices?: unknown,
   ): Promise<ChatSendAnswer> => {
     const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
-    return options.inConversation(conversationId, () =>
-      handleChatSendInContext(message, conversationId, attachments, choices),
+    return once(isRecord(choices) && own(choices, 'clientMessageId'), () =>
+      options.inConversation(conversationId, () =>
+        handleChatSendInContext(message, conversationId, attachments, choices),
+      ),
     );
   };
+
+  /** Sends what was on its way when the last process ended, in each conversation one after another. */
+  function resumeUnsent(): void {
+    const last = new Map<string, Promise<unknown>>();
+    for (const left of options.unsent.messages()) {
+      const { clientMessageId, sessionId, text, attachments, choices } = left;
+      const before = last.get(sessionId);
+      const answer = once(clientMessageId, async () => {
+        await before;
+        return options.inConversation(sessionId, () =>
+          handleChatSendInContext(text, sessionId, attachments, choices, left),
+        );
+      });
+      last.set(
+        sessionId,
+        answer.catch(error => log.warn(`A message that was left is not sent: ${messageOf(error)}`)),
+      );
+    }
+  }
 
   /** One send at a time for a conversation: a newer one takes the place of one that Core does not have yet. */
   async function handleChatSendInContext(
@@ -102,6 +153,7 @@ export function createChatSend(options: ChatSendOptions) {
     sessionId: string,
     attachments: unknown,
     choices: unknown,
+    left?: UnsentMessage,
   ): Promise<ChatSendAnswer> {
     const key = sessionId || STANDALONE;
     activeChatRequests.get(key)?.abort('replaced');
@@ -109,7 +161,7 @@ export function createChatSend(options: ChatSendOptions) {
     activeChatRequests.set(key, controller);
     try {
       if (sessionId === '') return { success: false, error: 'A VeskBrell conversation is required.' };
-      return await handleCanonicalAssistantRunSend(message, sessionId, attachments, choices, controller.signal);
+      return await handleCanonicalAssistantRunSend(message, sessionId, attachments, choices, controller.signal, left);
     } finally {
       if (activeChatRequests.get(key) === controller) activeChatRequests.delete(key);
       options.nudgeDeviceQueue();
@@ -123,24 +175,37 @@ export function createChatSend(options: ChatSendOptions) {
     attachments: unknown,
     choices: unknown,
     signal: AbortSignal,
+    left?: UnsentMessage,
   ): Promise<ChatSendAnswer> {
     const token = userToken();
     if (token === '') return failed('auth_required', 'Sign in before sending a message.');
     const conversation = held.of(sessionId);
     const chosen = isRecord(choices) ? choices : {};
-    const clientMessageId = readMessageId(own(chosen, 'clientMessageId')) ?? randomUUID();
-    const target = { sessionId, runId: randomUUID(), clientMessageId, ownerKey: ownerKey() };
+    const text = String(message ?? '');
+    const files = Array.isArray(attachments) ? attachments : [];
+    const ids = left ?? {
+      clientMessageId: readMessageId(own(chosen, 'clientMessageId')) ?? randomUUID(),
+      runId: randomUUID(),
+      assistantMessageId: randomUUID(),
+    };
+    const { clientMessageId, runId, assistantMessageId } = ids;
+    const target = { sessionId, runId, clientMessageId, ownerKey: ownerKey() };
     const { stopped, done } = cancel.prepare(sessionId);
     const given = AbortSignal.any([signal, stopped, conversation.ended]);
-    const sending = { conversation, token, target };
+    const sending = { conversation, token, target, assistantMessageId, ...(left && { untilAnswered: given }) };
+    const letGo = options.unsent.keep({ ...ids, sessionId, text, attachments: files, choices: chosen });
     try {
-      const files = Array.isArray(attachments) ? attachments : [];
-      const prepared = await prepare(sending, String(message ?? ''), files, given);
+      const wait = left && patience(given);
+      let prepared = await prepare(sending, text, files, given);
+      while ('success' in prepared && prepared.errorCode === UNREACHABLE && (await wait?.())) {
+        prepared = await prepare(sending, text, files, given);
+      }
       if ('success' in prepared) return prepared;
       if (!given.aborted) return await start(sending, prepared, chosen);
       giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
       return stoppedAnswer(given);
     } finally {
+      letGo();
       done();
     }
   }
@@ -198,21 +263,47 @@ export function createChatSend(options: ChatSendOptions) {
 
   /** From here on nobody takes the send back. Whoever wants the run stopped waits until Core has it, and stops it then. */
   async function start(
-    { conversation, token, target }: Sending,
+    { target, assistantMessageId, ...of }: Sending,
     { userText, refs, attachments, newlyRegisteredRefs }: PreparedMessage,
     chosen: JsonRecord,
   ): Promise<ChatSendAnswer> {
     const { sessionId, runId, clientMessageId } = target;
-    const sending = { conversation, token, target: { ...target, newlyRegisteredRefs: [...newlyRegisteredRefs] } };
+    const sending = {
+      ...{ ...of, assistantMessageId },
+      target: { ...target, newlyRegisteredRefs: [...newlyRegisteredRefs] },
+    };
     attempts.begin(sending.target);
-    const ids = { conversationId: sessionId, runId, clientMessageId, assistantMessageId: randomUUID() };
+    const ids = { conversationId: sessionId, runId, clientMessageId, assistantMessageId };
     const body = buildDesktopAssistantRunCreateBody({ ...chosen, ...ids, userText, attachments: refs });
     try {
       const sent = options.attestOrigin(body, newlyRegisteredRefs);
-      const answer = await cancel.create(runId, create(sending, sent));
+      const answer = await cancel.create(runId, createAtLast(sending, sent));
       return answer.success ? { ...answer, attachments: [...attachments] } : answer;
     } catch (error) {
       return stopUnconfirmedRun(sending, error);
+    }
+  }
+
+  /** Waits, longer each time, until it is worth trying again. False once nobody wants that any more. */
+  function patience(signal: AbortSignal): () => Promise<boolean> {
+    const since = clock.now();
+    let attempt = 1;
+    return async () => {
+      await pause(clock, coreReconnectDelayMs(++attempt, { outageMs: clock.now() - since }), signal);
+      return !signal.aborted;
+    };
+  }
+
+  async function createAtLast(sending: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
+    const wait = sending.untilAnswered && patience(sending.untilAnswered);
+    for (;;) {
+      try {
+        return await create(sending, body);
+      } catch (error) {
+        if (!wait) throw error;
+        if (error instanceof RunCreateHttpError && KNOWN_MESSAGE.test(error.code ?? '')) return { success: true };
+        if (!isPassing(error) || !(await wait())) throw error;
+      }
     }
   }
 
@@ -275,6 +366,7 @@ export function createChatSend(options: ChatSendOptions) {
   return {
     handleChatSend,
     handleCanonicalAssistantRunSend,
+    resumeUnsent,
     /** A message is being sent, or answered as far as this computer knows. */
     isBusy: (sessionId: string): boolean =>
       activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0,

@@ -12,11 +12,13 @@ import { type AskBff, durableRunError } from '../shared/core-requests/chatReques
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
-import { canonicalMessagesForRenderer } from './windowMessages.ts';
+import type { Unsent } from './unsent.ts';
+import { canonicalMessagesForRenderer, unsentMessage } from './windowMessages.ts';
 
 export interface ConversationHistoryOptions {
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
+  unsent: Pick<Unsent, 'messages'>;
   askBff: AskBff;
   userToken(): string;
   send: SendEvent;
@@ -26,7 +28,7 @@ export interface ConversationHistoryOptions {
 const ATTACHMENT_TIMEOUT_MS = 30_000;
 
 export function createConversationHistory(options: ConversationHistoryOptions) {
-  const { held, relay, askBff, userToken, send, log } = options;
+  const { held, relay, unsent, askBff, userToken, send, log } = options;
 
   function signedIn(): string {
     const token = userToken();
@@ -92,7 +94,12 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
   async function handleLoadMessages(sessionId: string): Promise<WindowMessage[]> {
     const token = signedIn();
     const conversation = held.of(sessionId);
-    return canonicalMessagesForRendererWithAttachments(conversation, await load(conversation, token), token);
+    // Before Core is asked: what arrives meanwhile is among its messages.
+    const left = unsent.messages().filter(one => one.sessionId === sessionId);
+    const state = await load(conversation, token);
+    const messages = await canonicalMessagesForRendererWithAttachments(conversation, state, token);
+    const stored = new Set(messages.map(({ id }) => id));
+    return [...messages, ...left.filter(one => !stored.has(one.clientMessageId)).map(unsentMessage)];
   }
 
   /** All messages that are held by then, not only the older ones. */

@@ -3,6 +3,8 @@ import { isAssistantRunContractFailure } from '../../core-adapter/fact-forms/ass
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import { RunCreateHttpError } from './runCreateBody.ts';
 
+export const UNREACHABLE = 'core_unreachable';
+
 export const failed = (errorCode: string, error: string): ChatSendAnswer => ({ success: false, errorCode, error });
 
 const STOPPED: Readonly<Record<string, ChatSendAnswer>> = {
@@ -20,5 +22,5 @@ export function unclearAnswer(error: unknown): ChatSendAnswer {
   if (error instanceof RunCreateHttpError) return failed(error.code ?? `http_${error.status}`, error.message);
   return isAssistantRunContractFailure(error)
     ? failed('assistant_run_unreadable', 'The answer of VeskBrell could not be read.')
-    : failed('core_unreachable', 'VeskBrell could not be reached.');
+    : failed(UNREACHABLE, 'VeskBrell could not be reached.');
 }

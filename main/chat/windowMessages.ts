@@ -5,6 +5,7 @@ import {
 } from '../../core-adapter/run-stream/presentMessage.ts';
 import type { AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
+import type { UnsentMessage } from './unsent.ts';
 
 export const windowMessage = (sessionId: string, message: PresentedAssistantRunMessage): WindowMessage => ({
   ...message,
@@ -14,6 +15,12 @@ export const windowMessage = (sessionId: string, message: PresentedAssistantRunM
   content: String(message.content ?? ''),
   timestamp: (typeof message.createdAt === 'string' && Date.parse(message.createdAt)) || 0,
   status: 'complete',
+});
+
+export const unsentMessage = ({ sessionId, clientMessageId, text }: UnsentMessage): WindowMessage => ({
+  ...{ id: clientMessageId, messageId: clientMessageId, sessionId },
+  ...{ role: 'user', content: text, createdAt: '', timestamp: 0 },
+  status: 'unsent',
 });
 
 export const canonicalMessagesForRenderer = (sessionId: string, state: AssistantRunState): WindowMessage[] =>

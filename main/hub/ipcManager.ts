@@ -100,6 +100,7 @@ export class IPCManager {
     sessionSignal: this.#sessionEnd.sessionSignal,
   });
   readonly #chat = openDesktopChat({
+    store: this.#stores.chat,
     userRequests: createUserRequests({ fetchJson, userToken: this.#userToken }),
     session: this.#account.session,
     productContext: this.#account.productContext,
@@ -126,7 +127,10 @@ export class IPCManager {
     cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
     clearLocalAuthSession: this.#account.clearLocalAuthSession,
     clearSettings: this.#secrets.clearSettings,
-    clearChats: () => this.#stores.chat.clear(),
+    clearChats: () => {
+      this.#chat.unsent.forget();
+      this.#stores.chat.clear();
+    },
     settingsCleared: this.#preferences.settingsCleared,
   });
   #stopPolling = () => {};
@@ -144,6 +148,7 @@ export class IPCManager {
   init(mainWindow: HubWindow): void {
     this.#mainWindow = mainWindow;
     this.#account.start();
+    this.#chat.start();
     this.#startTray(mainWindow);
     this.#registerHandlers();
     this.#stopPolling = this.#polling.startDeviceNodePolling();

@@ -3,7 +3,19 @@ import type { AttachmentPresentation } from '../../core-adapter/attachments/atta
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
+import { type Read, readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
+
+const words = text(undefined, 0);
+/** What is written in a conversation and not sent yet. The new chat has none, so its id is empty. */
+export const readDraft = record({
+  sessionId: words,
+  text: words,
+  /** Texts that count as drafts until their messages have arrived. */
+  onTheWay: readable(record({ id: text(), text: words })),
+});
+export type Draft = Read<typeof readDraft>;
 
 /** What `chat:send` may carry beside the text; every member is checked again before it reaches Core. */
 export interface ChatSendOptions {
@@ -45,7 +57,8 @@ export interface WindowMessage extends PresentedAssistantRunMessage {
   readonly sessionId: string;
   /** Milliseconds since the epoch, 0 when not known. */
   readonly timestamp: number;
-  readonly status: 'complete';
+  /** `unsent`: Core does not have it yet, and the main process is sending it. */
+  readonly status: 'complete' | 'unsent';
 }
 
 export interface CloudArtifact {
@@ -109,6 +122,10 @@ export const chatRequests = {
     ChatSendAnswer
   >()(unread, unread, unread, unread),
   'chat:cancel': request<[sessionId: string | null, source?: string], CancelSettlement>()(unread, unread),
+
+  /** The drafts of an account outlive a crash; it is named, since the last one may come when somebody else is here. */
+  'chat:drafts': request<[account: string], Draft[] | Refusal>()(text()),
+  'chat:keepDraft': request<[account: string, draft: Draft], void>()(text(), readDraft),
 
   'run:create': request<
     [sessionId: string, payload: { userText: string; attachments?: unknown[]; clientMessageId?: string }],

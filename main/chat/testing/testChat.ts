@@ -34,7 +34,13 @@ export async function startTestChat(
 
   const told: Told[] = [];
   const waiting = new Set<() => void>();
+  const stored = new Map<string, unknown>();
   const chat = openChat({
+    store: {
+      get: key => structuredClone(stored.get(key)),
+      set: (key, value) => void stored.set(key, structuredClone(value)),
+      delete: key => void stored.delete(key),
+    },
     ...{ bases, fetchJson, userRequests, lifetime, clock },
     session: { token: () => account.token, user: () => account.user },
     productContext: { currentProductContext: () => null, productContextFacts: () => EMPTY_PRODUCT_CONTEXT_FACTS },

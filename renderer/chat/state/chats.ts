@@ -10,6 +10,7 @@ import { readAssistantRunTextSegmentsResponse } from '../../../core-adapter/conv
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
+import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { type Chat, type ChatMessage, EMPTY_CHAT, unwrittenReplies } from './chatState.ts';
@@ -23,8 +24,8 @@ export interface ChatsOptions {
   api: Pick<WindowApi, 'on' | 'conversation' | 'run'>;
   /** Told of every reading whether Core answered. */
   reached?: (didAnswer: boolean) => void;
-  /** The messages that Core has, each time that they were read. */
-  onRead?: (conversationId: string, messages: readonly ChatMessage[]) => void;
+  /** The messages that Core has, each time that they were read, and those that are still being sent there. */
+  onRead?: (conversationId: string, messages: readonly ChatMessage[], unsent: readonly WindowMessage[]) => void;
   clock?: Clock;
 }
 
@@ -129,11 +130,13 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       retryLater(id);
       return;
     }
-    if (!take(id, answer, begun.request)) return;
+    const unsent = answer.filter(({ status }) => status === 'unsent');
+    const stored = unsent.length > 0 ? answer.filter(one => !unsent.includes(one)) : answer;
+    if (!take(id, stored, begun.request)) return;
     if (id === open) failures = 0;
     take(id, unwrittenReplies(of(id).messages));
     change(id, () => ({ isLoading: false, isLoaded: true, failure: null }));
-    onRead(id, of(id).messages);
+    onRead(id, of(id).messages, unsent);
   }
 
   async function loadOlder(id: string): Promise<void> {

@@ -1,17 +1,19 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
-import { createFakeKept } from '../../testing/fakeShelf.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { fakeDrafts } from '../../testing/fakeDrafts.ts';
 import { createDrafts } from './drafts.ts';
 
 function restartable() {
-  const kept = createFakeKept();
+  const { api } = createFakeApi(fakeDrafts());
   const clock = new TestClock();
   return {
     clock,
-    start(account = 'lena') {
-      const drafts = createDrafts({ kept, clock });
+    async start(account = 'lena') {
+      const drafts = createDrafts({ api, clock });
       drafts.enter(account);
+      await drafts.ready();
       return drafts;
     },
   };
@@ -19,36 +21,47 @@ function restartable() {
 
 test('each conversation has its draft, over a restart, and each account its own', async () => {
   const { clock, start } = restartable();
-  const drafts = start();
+  const drafts = await start();
   drafts.write('a', 'For a');
   drafts.write('__proto__', 'For an odd name');
   drafts.write('b', 'For b');
   drafts.write('b', '');
   await clock.advance(1_000);
-  const again = start();
+  const again = await start();
   assert.deepEqual(['a', '__proto__', 'b'].map(again.textOf), ['For a', 'For an odd name', '']);
+  again.write('a', 'For a, at the last moment');
   again.enter('bo');
   assert.equal(again.textOf('a'), '');
   again.enter(null);
   again.write('a', 'Written by nobody');
   again.flush();
-  assert.equal(start().textOf('a'), 'For a');
+  assert.equal((await start('bo')).textOf('a'), '');
+  assert.equal((await start()).textOf('a'), 'For a, at the last moment');
 });
 
-test('a message that was on its way at the end comes back, unless Core has it', () => {
+test('what is written before the old draft is there stands behind it', async () => {
+  const { api } = createFakeApi(fakeDrafts({ sessionId: 'a', text: 'Old', onTheWay: [] }));
+  const drafts = createDrafts({ api, clock: new TestClock() });
+  drafts.enter('lena');
+  drafts.write('a', 'New');
+  await drafts.ready();
+  assert.equal(drafts.textOf('a'), 'Old\n\nNew');
+});
+
+test('a message that was on its way at the end comes back, unless Core has it', async () => {
   const { start } = restartable();
-  const drafts = start();
+  const drafts = await start();
   drafts.send('a', { id: '1', text: 'Arrived' });
   drafts.send('a', { id: '2', text: 'Lost' });
   drafts.write('a', 'Next');
-  drafts.settle('a', () => false);
+  await drafts.settle('a', () => false);
   assert.equal(drafts.textOf('a'), 'Next', 'its answer is still awaited');
   drafts.flush();
 
-  const again = start();
+  const again = await start();
   assert.equal(again.textOf('a'), 'Next');
-  again.settle('a', id => id === '1');
+  await again.settle('a', id => id === '1');
   assert.equal(again.textOf('a'), 'Lost\n\nNext');
-  again.settle('a', () => false);
+  await again.settle('a', () => false);
   assert.equal(again.textOf('a'), 'Lost\n\nNext');
 });

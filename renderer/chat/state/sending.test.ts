@@ -3,7 +3,7 @@ import test from 'node:test';
 import { TestClock } from '../../../shared/testClock.ts';
 import type { ChatSendAnswer } from '../../../window-contract/requests/chat.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
-import { createFakeKept } from '../../testing/fakeShelf.ts';
+import { fakeDrafts } from '../../testing/fakeDrafts.ts';
 import { madeUpConversation } from '../../testing/madeUp.ts';
 import { createChats } from './chats.ts';
 import { createDrafts } from './drafts.ts';
@@ -11,9 +11,9 @@ import { createSending } from './sending.ts';
 
 function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
   const clock = new TestClock();
-  const fake = createFakeApi({ 'chat:send': () => answers.shift()! });
+  const fake = createFakeApi({ ...fakeDrafts(), 'chat:send': () => answers.shift()! });
   const chats = createChats({ api: fake.api, clock });
-  const drafts = createDrafts({ kept: createFakeKept(), clock });
+  const drafts = createDrafts({ api: fake.api, clock });
   drafts.enter('lena');
   const opened: string[] = [];
   let ids = 0;
@@ -65,4 +65,19 @@ test('a message that was stopped before it left needs no excuse', async () => {
   assert.deepEqual([drafts.textOf('c'), chats.of('c').problem], [' Hello ', null]);
   await sending.send('c', '  ');
   assert.equal(chats.of('c').isSending, false);
+});
+
+test('a message that the last page left on its way is shown, and comes back when it is refused', async () => {
+  const { promise, resolve } = Promise.withResolvers<ChatSendAnswer>();
+  const { chats, drafts, sending, sent, shown } = ready([promise]);
+  chats.change('c', () => ({ isLoaded: true }));
+  drafts.write('c', 'Next');
+  const done = sending.resume('c', { id: 'old', text: 'Left' });
+  await new Promise(setImmediate);
+  assert.deepEqual([shown('c'), drafts.textOf('c'), chats.of('c').isSending], [['Left'], 'Next', true]);
+  await sending.resume('c', { id: 'old', text: 'Left' });
+  resolve({ success: false, errorCode: 'credit_week_exhausted' });
+  await done;
+  assert.deepEqual([shown('c'), drafts.textOf('c')], [[], 'Left\n\nNext']);
+  assert.deepEqual(sent(), [['Left', 'c', { clientMessageId: 'old' }]]);
 });

@@ -50,26 +50,29 @@ export function createSending(options: SendingOptions) {
     drafts.send(place, { id, text: content });
     chats.change(place, () => ({ isSending: true, problem: null }));
 
-    const failed = (problem: SendProblem | null) => {
-      const isOf = ({ clientMessageId, durableRun }: ChatMessage) =>
-        (clientMessageId ?? durableRun?.clientMessageId) === id;
-      chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
-      drafts.giveBack(place, id);
-      chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
-    };
-
     if (place === NEW_CHAT) {
       const made = await conversations.create();
       // Whoever is signed in now did not write it.
       if (!chats.of(NEW_CHAT).isSending) return;
-      if (isRefusal(made)) return failed({ errorCode: made.code ?? 'core_unreachable' });
+      if (isRefusal(made)) return failed(NEW_CHAT, id, { errorCode: made.code ?? 'core_unreachable' });
       place = made.id;
       chats.rename(NEW_CHAT, place);
       drafts.move(NEW_CHAT, place);
       onCreated(place);
       chats.forget(NEW_CHAT);
     }
-    const chosen = await choices(place, conversationId === null);
+    await deliver(place, id, text, await choices(place, conversationId === null));
+  }
+
+  function failed(place: string, id: string, problem: SendProblem | null) {
+    const isOf = ({ clientMessageId, durableRun }: ChatMessage) =>
+      (clientMessageId ?? durableRun?.clientMessageId) === id;
+    chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
+    drafts.giveBack(place, id);
+    chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
+  }
+
+  async function deliver(place: string, id: string, text: string, chosen: ChatSendOptions): Promise<void> {
     const sent: ChatSendAnswer = { ...(await ask(api.chat.send(text, place, [], { ...chosen, clientMessageId: id }))) };
     if (!chats.of(place).isSending) return;
     if (sent.success) {
@@ -80,11 +83,22 @@ export function createSending(options: SendingOptions) {
     }
     const { error, errorCode, quotaRefusal, unsettled, preflightFailed } = sent;
     if (preflightFailed) refused = { id, text };
-    failed(ASKED_FOR.has(errorCode) ? null : ({ error, errorCode, quotaRefusal, unsettled } as SendProblem));
+    const isExplained = ASKED_FOR.has(errorCode);
+    failed(place, id, isExplained ? null : ({ error, errorCode, quotaRefusal, unsettled } as SendProblem));
   }
 
   return {
     send,
+    /** Shows a message that was on its way when the last page ended, and waits for what becomes of it. */
+    async resume(conversationId: string, { id, text }: { id: string; text: string }): Promise<void> {
+      await drafts.ready();
+      const { isLoaded, isSending } = chats.of(conversationId);
+      if (!isLoaded || isSending || drafts.isAwaited(id)) return;
+      show(conversationId, id, text);
+      drafts.send(conversationId, { id, text }, drafts.textOf(conversationId));
+      chats.change(conversationId, () => ({ isSending: true, problem: null }));
+      await deliver(conversationId, id, text, {});
+    },
     /** Ends the answer that is being written, and a message that is still on its way. */
     async stop(conversationId: string): Promise<void> {
       chats.change(conversationId, () => ({ isStopping: true }));

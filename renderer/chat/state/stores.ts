@@ -11,7 +11,7 @@ import { createKeptByConversation, NEW_CHAT } from './keptByConversation.ts';
 import { createModelChoice } from './modelChoice.ts';
 import { createSending } from './sending.ts';
 
-export const drafts = createDrafts({ kept, clock: systemClock });
+export const drafts = createDrafts({ api, clock: systemClock });
 /** The message at the top of the view, and how far it is scrolled out. Nothing is kept of who was at the end. */
 export const places = createKeptByConversation({
   name: 'scroll',
@@ -22,7 +22,11 @@ export const places = createKeptByConversation({
 export const chats = createChats({
   api,
   reached: connection.reached,
-  onRead: (id, messages) => drafts.settle(id, messageId => messages.some(one => one.messageId === messageId)),
+  onRead(id, messages, unsent) {
+    for (const { id: messageId, content } of unsent) void sending.resume(id, { id: messageId, text: content });
+    const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
+    void drafts.settle(id, messageId => known.has(messageId));
+  },
 });
 export const modelChoice = createModelChoice(api);
 export const sending = createSending({
@@ -38,7 +42,7 @@ function enter() {
   const account = accountName(session.get());
   drafts.enter(account);
   places.enter(account);
-  drafts.settle(NEW_CHAT, () => false);
+  void drafts.settle(NEW_CHAT, () => false);
 }
 
 enter();

@@ -1,4 +1,5 @@
 import type { Language } from '../../state/settings.ts';
+import { fakeDrafts } from '../fakeDrafts.ts';
 import { type PlayedChatsOptions, playedChats } from '../playedChats.ts';
 import type { Scene, Step } from '../scenes.ts';
 
@@ -124,7 +125,16 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
     { history: MANY },
     { kept: { ...open, 'scroll.lena': [['c0', { key: 'run-970-assistant', offset: 20 }]] } },
   ),
-  'chat-draft': chat([], {}, { kept: { ...open, 'drafts.lena': [['c0', { text: LONG, onTheWay: [] }]] } }),
+  'chat-draft': chat(
+    [],
+    {},
+    {
+      answers: language => ({
+        ...playedChats({ language, history: HISTORY[language] }),
+        ...fakeDrafts({ sessionId: 'c0', text: LONG, onTheWay: [] }),
+      }),
+    },
+  ),
   'chat-model': chat([{ click: '.ModelMenu-trigger' }]),
   'chat-line-away': chat([
     ...say('How do I write a good text?'),

@@ -1,0 +1,33 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { setUpDesk } from './testing/desk.ts';
+import { isIn, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+
+const typed = 'A thought that took me a while';
+
+test('what was typed two seconds before a crash is still there, and a message on its way arrives', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  const before = await desk.start();
+  await signIn(before.page, core.people.user);
+  await say(before.page, 'First');
+  await wholeAnswer(before.page);
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  await say(before.page, 'Second');
+  await core.requestTo(runRoutes.create, ({ text }) => text.includes('Second'));
+  await before.page.type(typed);
+  await new Promise(resolve => setTimeout(resolve, 2_000));
+  before.kill();
+  await before.ended;
+
+  await using after = await desk.start();
+  const { page } = after;
+  await isIn(page);
+  await openConversation(page, 'First');
+  await page.waitForText('Second');
+  assert.ok((await wholeAnswer(page)).length > 0);
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), typed);
+  const questions = await page.evaluate(() => document.querySelectorAll('article.Question').length);
+  assert.equal(questions, 2);
+});

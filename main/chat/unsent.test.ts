@@ -1,0 +1,57 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { TestClock } from '../../shared/testClock.ts';
+import { createLocalCore } from '../../stand-ins/core/localCore.ts';
+import { openTestStore } from '../account/testing/openTestStore.ts';
+import { startTestChat } from './testing/testChat.ts';
+import { createUnsent } from './unsent.ts';
+
+test('a message that was on its way when the process was killed is sent by the next one, and arrives once', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const { store, open } = openTestStore(t);
+  const killed = await startTestChat(t, { core, store });
+  const { id } = (await killed.handlers['conversation:create'](null, '', null)) as { id: string };
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  void killed.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  await core.requestTo(runRoutes.create);
+
+  const refused = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
+  core.steer(runRoutes.create, { status: 503, body: refused, times: 2 });
+  const clock = new TestClock();
+  const next = await startTestChat(t, { core, store: open().store, clock });
+  // Whoever opens the conversation sees it, and hears what becomes of it.
+  const shown = await next.handlers['conversation:loadMessages'](null, id);
+  const answer = next.handlers['chat:send'](null, 'Hello', id, [], { clientMessageId: 'm' });
+  while (core.requests(runRoutes.create).length < 4) await clock.advance(500);
+  assert.equal((await answer).success, true);
+  assert.ok(Array.isArray(shown));
+  assert.deepEqual(
+    shown.map(one => [one.id, one.content, one.status]),
+    [['m', 'Hello', 'unsent']],
+  );
+  const [first, ...later] = core.requests(runRoutes.create).map(({ text }) => text);
+  assert.deepEqual(new Set(later), new Set([first]), 'the same run each time');
+  assert.deepEqual(next.chat.unsent.messages(), []);
+});
+
+test('a draft is on the disk a second after it was written, and belongs to its account', async t => {
+  const { store, open } = openTestStore(t);
+  const clock = new TestClock();
+  const start = (of = store) => createUnsent({ store: of, account: () => 'lena', clock });
+  const draft = (text: string, sessionId = 'a') => ({ sessionId, text, onTheWay: [] });
+  const unsent = start();
+  unsent.keepDraft('lena', draft('Hel'));
+  await clock.advance(500);
+  unsent.keepDraft('lena', draft('Hello'));
+  unsent.keepDraft('lena', draft('', 'b'));
+  await clock.advance(500);
+  const next = start(open().store);
+  assert.deepEqual([next.drafts('lena'), next.drafts('bo')], [[draft('Hello')], []]);
+  // At the end of the process nothing waits, not even what comes after it.
+  next.keepDraft('lena', draft('Hello!'));
+  next.close();
+  next.keepDraft('lena', draft('For b', 'b'));
+  assert.deepEqual(start(open().store).drafts('lena'), [draft('Hello!'), draft('For b', 'b')]);
+});
