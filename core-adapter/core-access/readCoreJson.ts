@@ -1,3 +1,4 @@
+import { boundedText } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
 import type { Fetch } from './clientContractFetch.ts';
@@ -29,7 +30,7 @@ export async function readCoreJson(
       cache: 'no-store',
       signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
     });
-    return { ok: answer.ok, status: answer.status, body: parsedJson(await answer.text()) };
+    return { ok: answer.ok, status: answer.status, body: parsedJson(await boundedText(answer)) };
   } catch {
     return null;
   } finally {

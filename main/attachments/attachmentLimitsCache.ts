@@ -9,6 +9,7 @@ import {
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
 import { baseAddress } from '../../core-adapter/core-access/coreEndpoints.ts';
 import { attachmentRoutes } from '../../core-contracts/attachments/routes.ts';
+import { boundedText } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../shared/deadline.ts';
 import { parsedJson } from '../../shared/json.ts';
@@ -60,7 +61,7 @@ export function createAttachmentLimitsCache(options: AttachmentLimitsCacheOption
       await answer.body?.cancel();
       return LEGACY;
     }
-    const body = parsedJson(await answer.text());
+    const body = parsedJson(await boundedText(answer));
     const read = answer.ok ? readAssistantAttachmentLimits(body) : null;
     return read && { limits: read, source: 'core' };
   }

@@ -3,6 +3,7 @@
 import { readCoreUnavailable } from '../../core-adapter/core-access/coreReconnect.ts';
 import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
 import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
+import { boundedText } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { parsedJson } from '../../shared/json.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -93,7 +94,7 @@ export function createCoreRequest(
         unread = true;
         return { status, data: null, response: watched(response, response.body, limit, failure) };
       }
-      const data = parsedJson(await response.text()) ?? null;
+      const data = parsedJson(await boundedText(response)) ?? null;
       const refusal = refusalOf(response, data, options.topLevelError ?? false, clock.now());
       if (!refusal) return { status, data, response };
       // Core limits a user, not a route: all that runs in the background keeps still.

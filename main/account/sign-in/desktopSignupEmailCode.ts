@@ -11,6 +11,7 @@ import type { Fetch } from '../../../core-adapter/core-access/clientContractFetc
 import { baseAddress } from '../../../core-adapter/core-access/coreEndpoints.ts';
 import type { BetaPolicy } from '../../../core-contracts/account/answers.ts';
 import { authRoutes } from '../../../core-contracts/account/routes.ts';
+import { boundedText } from '../../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { signupEmailInput } from './credentialInputs.ts';
@@ -60,7 +61,7 @@ async function ask(path: string, { coreBaseUrl, fetch, clock = systemClock }: Si
       signal: abort.signal,
     });
     const { ok, status, headers } = response;
-    return { ok, status, headers, body: parsedJson(await response.text()) ?? {} };
+    return { ok, status, headers, body: parsedJson(await boundedText(response)) ?? {} };
   } finally {
     stopTimer();
   }

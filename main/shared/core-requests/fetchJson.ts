@@ -2,6 +2,7 @@
 import { coreRequestMeter, noteCoreUrl } from '../../../core-adapter/core-access/coreRequestMeter.ts';
 import { coreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
 import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
+import { boundedText } from '../../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
@@ -98,7 +99,7 @@ export function createHubRequests(options: HubRequestsOptions) {
         circuit.trip(url, retryAfter);
         cooldown.trip(parseRetryAfterMs(retryAfter, clock.now()));
       }
-      const text = await response.text();
+      const text = await boundedText(response);
       const data = text === '' ? {} : parsedJson(text);
       if (data === undefined && !allowNonJson) {
         throw new Error(`Unexpected response from ${url}: expected JSON but received ${status} ${statusText}`);
@@ -113,7 +114,7 @@ export function createHubRequests(options: HubRequestsOptions) {
     exchange(url, init, async response => ({
       ok: response.ok,
       status: response.status,
-      text: await response.text(),
+      text: await boundedText(response),
       contentType: response.headers.get('content-type'),
     }));
 

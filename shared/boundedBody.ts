@@ -1,0 +1,78 @@
+import { type Clock, systemClock } from './clock.ts';
+
+export interface BodyBounds {
+  /** The most bytes taken; a longer body is refused, as soon as its length is declared if that tells it. */
+  max: number;
+  /** The longest wait for the next bytes; without it the request's own time limit has to cover the body. */
+  idleMs?: number;
+  /** Hears every byte in order, as a hash does. */
+  digest?: { update(bytes: Uint8Array): unknown };
+  clock?: Clock;
+}
+
+/** Why a body was not taken. That its connection broke is told by the connection's own error. */
+export class BodyError extends Error {
+  readonly code: 'body_too_large' | 'body_silent';
+  constructor(code: BodyError['code']) {
+    super(code === 'body_too_large' ? 'The answer is too large.' : 'The server stopped answering.');
+    this.name = 'BodyError';
+    this.code = code;
+  }
+}
+
+/** The pieces of an answer's body. Whoever stops reading, or is refused, ends the transfer as well. */
+export async function* boundedPieces(
+  { body, headers }: Pick<Response, 'body' | 'headers'>,
+  { max, idleMs, digest, clock = systemClock }: BodyBounds,
+): AsyncGenerator<Uint8Array, void> {
+  if (!body) return;
+  const reader = body.getReader();
+  let taken = 0;
+  try {
+    if (Number(headers.get('content-length') ?? 0) > max) throw new BodyError('body_too_large');
+    while (true) {
+      const { done, value } = await (idleMs === undefined ? reader.read() : inTime(clock, idleMs, reader.read()));
+      if (done) return;
+      taken += value.byteLength;
+      if (taken > max) throw new BodyError('body_too_large');
+      digest?.update(value);
+      yield value;
+    }
+  } finally {
+    reader.cancel().catch(() => {});
+  }
+}
+
+/** The whole body in memory, or a `BodyError`. */
+export async function boundedBody(answer: Pick<Response, 'body' | 'headers'>, bounds: BodyBounds): Promise<Uint8Array> {
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of boundedPieces(answer, bounds)) {
+    pieces.push(piece);
+    length += piece.byteLength;
+  }
+  if (pieces.length === 1) return pieces[0]!;
+  const whole = new Uint8Array(length);
+  let at = 0;
+  for (const piece of pieces) {
+    whole.set(piece, at);
+    at += piece.byteLength;
+  }
+  return whole;
+}
+
+/** Far above any JSON that Core answers. */
+export const JSON_BODY_MAX_BYTES = 64 * 1024 * 1024;
+
+/** The same as text, without a byte order mark. */
+export const boundedText = async (
+  answer: Pick<Response, 'body' | 'headers'>,
+  bounds: BodyBounds = { max: JSON_BODY_MAX_BYTES },
+): Promise<string> => new TextDecoder().decode(await boundedBody(answer, bounds));
+
+function inTime<T>(clock: Clock, ms: number, work: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const cancel = clock.after(ms, () => reject(new BodyError('body_silent')));
+    work.then(resolve, reject).finally(cancel);
+  });
+}
