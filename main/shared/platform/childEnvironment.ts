@@ -2,6 +2,8 @@ import { tmpdir } from 'node:os';
 import { accountHome, accountName, DISPLAY_VARIABLES } from './processEnvironment.ts';
 
 const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
+/** With what people install. */
+const TOOL_PATH = `/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/bin:${SYSTEM_PATH}`;
 const LOCALE_VARIABLES = [
   'LANG',
   'LC_ALL',
@@ -18,11 +20,32 @@ interface ChildEnvRule {
   path: string;
   /** Names that the caller may add. */
   extras: readonly string[];
+  /** Whether the child may open windows. */
+  display?: true;
+  /** Whether it gets the user's own shell. */
+  shell?: true;
 }
 
 const PURPOSES = {
   /** The fixed tools of the operating system. */
-  'system-tool': { path: SYSTEM_PATH, extras: ['LC_ALL'] },
+  'system-tool': { path: SYSTEM_PATH, extras: ['LC_ALL'], display: true },
+  'local-runner': {
+    path: TOOL_PATH,
+    shell: true,
+    extras: [
+      'VESK_LOCAL_RUNNER_HOST',
+      // Makes the application's own executable run a script, in development builds only.
+      'ELECTRON_RUN_AS_NODE',
+      // For the Runner itself: none of the commands that it starts gets it.
+      'SSH_AUTH_SOCK',
+      'VESK_RUNNER_FILE_CONVERT',
+      'VESK_RUNNER_ENGINE_MANAGER',
+      'VESK_RUNNER_SSH_SHELL_COMPAT',
+      'VESK_RUNNER_SSH_SFTP_CLOSE',
+      'VESK_RUNNER_CONTRACT_HANDSHAKE',
+      'VESK_RUNNER_KNOWLEDGE_CONVERT',
+    ],
+  },
 } satisfies Record<string, ChildEnvRule>;
 export type ChildEnvPurpose = keyof typeof PURPOSES;
 
@@ -81,7 +104,8 @@ export function buildChildEnv(
   };
   copy(LOCALE_VARIABLES, value => LOCALE.test(value));
   copy(['TZ'], value => TIME_ZONE.test(value));
-  if (context.platform === 'linux') copy(DISPLAY_VARIABLES, isPlainValue);
+  if (rule.display && context.platform === 'linux') copy(DISPLAY_VARIABLES, isPlainValue);
+  if (rule.shell) copy(['SHELL'], value => FOLDER.test(value));
 
   for (const [name, value] of Object.entries(options.extra ?? {})) {
     if (!rule.extras.includes(name)) {

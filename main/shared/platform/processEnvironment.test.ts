@@ -45,6 +45,8 @@ test('every variable that the application reads outlives the scrub', () => {
     );
     return [...names].map(([, read, named]) => (read ?? named)!).filter(name => !keptInMainProcess(name));
   });
+  // The Local Runner is given these; nothing here reads them.
+  const read = lost.filter(name => !/^VESK_(?:LOCAL_)?RUNNER_/.test(name));
   // Captured by the scrub itself.
-  assert.deepEqual(new Set(lost), new Set(['SSH_AUTH_SOCK']));
+  assert.deepEqual(new Set(read), new Set(['SSH_AUTH_SOCK']));
 });
