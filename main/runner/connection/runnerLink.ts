@@ -1,0 +1,48 @@
+/** The connection of this moment, as the services use it that work through the Runner. */
+import type { RunnerConnectionCapability } from '../../../core-contracts/runner/protocol.ts';
+import { hostError } from './hostError.ts';
+import type { LocalRunnerRpcClient } from './rpcClient.ts';
+
+/** What the Runner said of itself in its hello. */
+export interface HelloFacts {
+  pid: number | null;
+  runnerVersion: string | null;
+  protocolVersion: number | null;
+  /** The features that it announced. Nothing else is offered to the window. */
+  capabilities: readonly string[];
+  hostCapability: RunnerConnectionCapability | null;
+  /** Signs what the person confirmed in a system box, for this connection only. */
+  nativeConfirmationKey: string | null;
+  codeDigest: string | null;
+  deviceDisplayName: string | null;
+}
+
+/** What is learned of one connection ends with it, so nothing holds for another Runner by mistake. */
+export interface RunnerConnection {
+  readonly rpc: LocalRunnerRpcClient;
+  readonly hello: HelloFacts;
+  /** Methods and features that the Runner turned out to lack, whatever it announced. */
+  readonly unsupported: Set<string>;
+  /** By the wall clock. */
+  readonly connectedAt: number;
+}
+
+export interface RunnerLink {
+  /** Null while no Runner is connected. After a wait, compare: an answer of an earlier connection counts no more. */
+  current(): RunnerConnection | null;
+  /** Called with each new connection, once the Runner knows whose session it works for. */
+  onConnected(listener: (connection: RunnerConnection) => void): () => void;
+  /** Called when it is gone, for whatever reason. */
+  onDisconnected(listener: () => void): () => void;
+}
+
+export function requireConnection(link: Pick<RunnerLink, 'current'>): RunnerConnection {
+  const connection = link.current();
+  if (!connection || connection.rpc.closed) {
+    throw hostError('runner_unavailable', { message: 'The Local Runner is not running.' });
+  }
+  return connection;
+}
+
+export const hasFeature = ({ hello, unsupported }: RunnerConnection, feature: string): boolean =>
+  hello.capabilities.includes(feature) && !unsupported.has(feature);
