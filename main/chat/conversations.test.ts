@@ -38,7 +38,7 @@ test('a conversation is made, renamed, pinned, found and deleted', async t => {
   account.token = '';
   assert.deepEqual([await handlers['conversation:list'](), await handlers['conversation:get'](null, 'c')], [[], null]);
   await assert.rejects(
-    async () => handlers['conversation:create'](null, undefined, null),
+    async () => handlers['conversation:create'](null, null, null),
     /^Error: Sign in before starting/,
   );
 });

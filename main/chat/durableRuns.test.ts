@@ -98,7 +98,7 @@ test('a run is read, stopped and begun by its id, as Core has it', async t => {
   // The path rests by then, and says so without asking Core.
   assert.ok(((await handlers['run:get'](null, runId)).retryAfterMs ?? 0) > 5_000);
 
-  assert.equal((await handlers['run:cancel'](null, runId, undefined)).success, true);
+  assert.equal((await handlers['run:cancel'](null, runId, null)).success, true);
   assert.equal((await heard('runtime:run', ({ run }) => !run.pending)).run.status, 'cancelled');
   assert.equal(JSON.parse(core.requests(runRoutes.cancel)[0]!.text).reason, 'user_cancelled');
   assert.equal(chat.held.find('c')?.state?.runs.get(runId)?.status, 'cancelled');

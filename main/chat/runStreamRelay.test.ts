@@ -103,7 +103,7 @@ test('a stop stands also when what Core says of it contradicts what is held', as
   const run = { ...before, clientMessageId: 'another', status: 'cancelled', lastSeq: 1 };
   const body = { ok: true, cancelled: true, events: [], run };
   core.steer(runRoutes.cancel, { body, times: 1 });
-  const { success, cancelled } = await handlers['chat:cancel'](null, 'c', undefined);
+  const { success, cancelled } = await handlers['chat:cancel'](null, 'c', null);
   assert.deepEqual([success, cancelled], [true, 1]);
   const warnings = log.lines.filter(line => line.startsWith('warn: Assistant run cancel accepted by Core;'));
   assert.equal(warnings.length, 1);

@@ -1,23 +1,13 @@
 /** The preferences that the window reads and writes, and what follows from them at once. */
 import type { Log } from '../../shared/log.ts';
-import { ifReads, record } from '../../shared/reading/read.ts';
-import { bool, oneOf } from '../../shared/reading/values.ts';
+import { rendererSettings } from '../../window-contract/requests/window.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { DEFAULT_SETTINGS, type DesktopSettings } from '../shared/stores/settingsStore.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { recordUiLocale } from '../shared/window/windowAppearance.ts';
 
-const preferences = record({
-  theme: ifReads(oneOf(['light', 'dark', 'system'])),
-  autoLaunch: ifReads(bool),
-  minimizeToTray: ifReads(bool),
-  notificationsEnabled: ifReads(bool),
-  language: ifReads(oneOf(['zh', 'en'])),
-  showMenuBarIcon: ifReads(bool),
-});
-
 /** The page can write these six and nothing else in the store: no secret, no switch of the tray, no retired key. */
-export const rendererSettingsPatch = (input: unknown): Partial<DesktopSettings> => preferences(input) ?? {};
+export const rendererSettingsPatch = (input: unknown): Partial<DesktopSettings> => rendererSettings(input);
 
 export interface PreferencesOptions<Event> {
   store: KeyValueStore;

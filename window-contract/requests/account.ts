@@ -5,7 +5,8 @@ import type { UserRecord } from '../../core-adapter/account/userRecord.ts';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import type { ProductContextFacts } from '../../core-adapter/core-access/productContextFacts.ts';
 import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
-import { isRecord } from '../../shared/reading/read.ts';
+import { isRecord, list, or, orNull } from '../../shared/reading/read.ts';
+import { any, object, oneOf, text } from '../../shared/reading/values.ts';
 import type {
   AccountBilling,
   AccountProfile,
@@ -92,28 +93,31 @@ export type UserModelRequest =
   | { operation: 'availability' | 'remove'; modelId: string }
   | { operation: 'save'; modelId: string; displayLabel?: string; kind?: string };
 
+/** The handler checks each path against its own list. */
+const adminCall = [orNull(oneOf(['GET', 'POST', 'PUT', 'PATCH', 'DELETE'])), orNull(text(4096)), unread] as const;
+
 export const accountRequests = {
-  'auth:login': request<[username: string, password: string], SignInAnswer>()(unread, unread),
-  'auth:register': request<[registration: Registration], SignInAnswer>()(unread),
+  'auth:login': request<[username: string, password: string], SignInAnswer>()(orNull(text(320)), orNull(text(1024))),
+  'auth:register': request<[registration: Registration], SignInAnswer>()(orNull(object)),
   'auth:requestSignupEmailCode': request<
     [email: string],
     IpcAnswer & { expiresAt?: string; resendAfterSeconds?: number }
-  >()(unread),
+  >()(orNull(text(320))),
   'auth:loginOptions': request<[], SignInOptions>()(),
   /** Who may open an account now, and what it takes; null when Core did not say. */
   'auth:betaPolicy': request<[], { policy: BetaPolicy | null }>()(),
-  'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(unread, unread),
+  'auth:startOAuth': request<[provider: string, inviteCode?: string | null], IpcAnswer>()(orNull(text(40)), unread),
   'auth:logout': request<[], { success: true }>()(),
   /** The payload is Core's, to be read with its `AccountSessionsAnswer`. */
   'auth:sessions': request<[], SessionRequestAnswer>()(),
-  'auth:revokeSession': request<[sessionId: string], SessionRequestAnswer>()(unread),
+  'auth:revokeSession': request<[sessionId: string], SessionRequestAnswer>()(orNull(text(200))),
   'auth:logoutAllSessions': request<[], SessionRequestAnswer>()(),
   'auth:getUser': request<[], SignedIn & { token: '' }>()(),
   'auth:getProfile': request<[], IpcAnswer & { profile?: AccountProfile }>()(),
   'auth:getServiceProfile': request<[], IpcAnswer & { profile?: unknown }>()(),
   'auth:getUserInsights': request<[], IpcAnswer & { insights?: UserInsights }>()(),
   'auth:updateUserInsightsTimezone': request<[timezone: string], IpcAnswer & { profile?: UserInsightsProfile }>()(
-    unread,
+    orNull(text(200)),
   ),
   'auth:getAccountUserPool': request<[], IpcAnswer & { userPool?: Record<string, unknown> }>()(),
   'auth:getTokenUsage': request<[], IpcAnswer & { usage?: TokenUsageSummary }>()(),
@@ -123,37 +127,40 @@ export const accountRequests = {
   'auth:purchasePlan': request<
     [planId: string, interval: 'month' | 'year'],
     PaymentAnswer & { openedCheckout?: true }
-  >()(unread, unread),
+  >()(orNull(text(200)), orNull(oneOf(['month', 'year']))),
   'auth:openBillingPortal': request<
     [flow?: 'manage' | 'subscription_update'],
     PaymentAnswer & { openedPortal?: true }
-  >()(unread),
+  >()(or(oneOf(['manage', 'subscription_update']), 'manage')),
 
   'veskllm:getInfo': rejecting(request<[], ModelRouteInfo>()()),
   'veskllm:test': rejecting(request<[], ModelRouteInfo>()()),
   'modelSelection:getOptions': rejecting(request<[], ModelSelectionOptions>()()),
   'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
-  'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(unread),
+  'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(orNull(list(any))),
   /** The payload is Core's, to be read with the functions of `userModels`. */
-  'modelSelection:userModels': request<[request: UserModelRequest], IpcAnswer>()(unread),
-  'modelSelection:preference': request<[request: unknown], IpcAnswer>()(unread),
+  'modelSelection:userModels': request<[request: UserModelRequest], IpcAnswer>()(orNull(object)),
+  'modelSelection:preference': request<[request: unknown], IpcAnswer>()(orNull(object)),
 
-  'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(unread, unread),
+  'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(
+    orNull(oneOf(['GET', 'POST'])),
+    unread,
+  ),
 
-  'admin:betaRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
-  'admin:usersRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
-  'admin:modelsRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
-  'admin:statusRequest': request<[path: string], AdminAnswer>()(unread),
-  'admin:moderationRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
-  'admin:usageRequest': request<[path: string], AdminAnswer>()(unread),
-  'admin:authRequest': request<AdminCall, AdminAnswer>()(unread, unread, unread),
-  'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], AdminAnswer>()(unread),
+  'admin:betaRequest': request<AdminCall, AdminAnswer>()(...adminCall),
+  'admin:usersRequest': request<AdminCall, AdminAnswer>()(...adminCall),
+  'admin:modelsRequest': request<AdminCall, AdminAnswer>()(...adminCall),
+  'admin:statusRequest': request<[path: string], AdminAnswer>()(orNull(text(4096))),
+  'admin:moderationRequest': request<AdminCall, AdminAnswer>()(...adminCall),
+  'admin:usageRequest': request<[path: string], AdminAnswer>()(orNull(text(4096))),
+  'admin:authRequest': request<AdminCall, AdminAnswer>()(...adminCall),
+  'admin:startSso': request<[provider: 'google' | 'microsoft' | 'apple'], AdminAnswer>()(orNull(text(40))),
 
   /** One operation on where a session lives: the page names it, never a path. */
   'sessionPlacement:request': request<
     [operation: string, args?: Record<string, unknown>],
     { ok: boolean; status: number; data: unknown }
-  >()(unread, unread),
+  >()(orNull(text(200)), unread),
 };
 
 export const accountEvents = {

@@ -3,8 +3,8 @@ import type { AttachmentPresentation } from '../../core-adapter/attachments/atta
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
-import { type Read, readable, record } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
+import { list, nullable, optional, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
+import { any, object, text } from '../../shared/reading/values.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 const words = text(undefined, 0);
@@ -116,12 +116,28 @@ export interface SearchAnswer<Result> {
 export type WebSearchAnswer = SearchAnswer<WebSearchResult>;
 export type ImageSearchAnswer = SearchAnswer<ImageSearchResult>;
 
+// Without a usable id the handlers answer in words of their own.
+const runId = orNull(text(512));
+const conversationId = orNull(text(512));
+const recordOrNone = or(object, Object.freeze({}));
+const taskId = orNull(text(512));
+const path = orNull(text(4096));
+const query = orNull(text(10_000));
+
 export const chatRequests = {
   'chat:send': request<
     [message: string, sessionId: string, attachments?: unknown[], options?: ChatSendOptions],
     ChatSendAnswer
-  >()(unread, unread, unread, unread),
-  'chat:cancel': request<[sessionId: string | null, source?: string], CancelSettlement>()(unread, unread),
+  >()(
+    optional(nullable(text(Number.POSITIVE_INFINITY, 0))),
+    conversationId,
+    optional(nullable(list(any))),
+    optional(nullable(object)),
+  ),
+  'chat:cancel': request<[sessionId: string | null, source?: string], CancelSettlement>()(
+    nullable(text(512)),
+    orNull(text(64)),
+  ),
 
   /** The drafts of an account outlive a crash; it is named, since the last one may come when somebody else is here. */
   'chat:drafts': request<[account: string], Draft[] | Refusal>()(text()),
@@ -130,59 +146,61 @@ export const chatRequests = {
   'run:create': request<
     [sessionId: string, payload: { userText: string; attachments?: unknown[]; clientMessageId?: string }],
     ChatSendAnswer
-  >()(unread, unread),
-  'run:get': request<[runId: string], IpcAnswer & { run?: unknown }>()(unread),
+  >()(conversationId, recordOrNone),
+  'run:get': request<[runId: string], IpcAnswer & { run?: unknown }>()(runId),
   'run:listEvents': request<
     [runId: string, options?: { afterSeq?: number; cursor?: number | string }],
     IpcAnswer & { events: unknown[]; cursor?: number }
-  >()(unread, unread),
-  'run:cancel': request<[runId: string, reason?: string], IpcAnswer & { run?: unknown }>()(unread, unread),
-  'run:replay': request<[runId: string], IpcAnswer>()(unread),
-  'run:listArtifacts': request<[runId: string], IpcAnswer & { artifacts: CloudArtifact[] }>()(unread),
-  'run:mediaGenerationRead': request<[runId: string], IpcAnswer>()(unread),
+  >()(runId, recordOrNone),
+  'run:cancel': request<[runId: string, reason?: string], IpcAnswer & { run?: unknown }>()(runId, orNull(text(512))),
+  'run:replay': request<[runId: string], IpcAnswer>()(runId),
+  'run:listArtifacts': request<[runId: string], IpcAnswer & { artifacts: CloudArtifact[] }>()(runId),
+  'run:mediaGenerationRead': request<[runId: string], IpcAnswer>()(runId),
   'run:textSegmentsRead': request<[runId: string, page?: { after: number; limit?: number }], IpcAnswer>()(
-    unread,
+    runId,
     unread,
   ),
   /** Of a run, or the greeting when no run is named. */
-  'run:statusLineRead': request<[about: { runId: string } | { area?: string; lang?: string }], IpcAnswer>()(unread),
-  'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(unread),
-  'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(unread),
+  'run:statusLineRead': request<[about: { runId: string } | { area?: string; lang?: string }], IpcAnswer>()(
+    recordOrNone,
+  ),
+  'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(runId),
+  'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(runId),
 
   'conversation:create': request<[label?: string, projectId?: string | null], ConversationSession | Refusal>()(
-    unread,
-    unread,
+    orNull(text()),
+    optional(nullable(text(512, 0))),
   ),
   'conversation:updateMetadata': request<
     [sessionId: string, changes: { title?: string; pinned?: boolean }],
     { success: true; session: ConversationSession } | Refusal
-  >()(unread, unread),
+  >()(conversationId, object),
   'conversation:list': request<[], ConversationSession[] | Refusal>()(),
-  'conversation:get': request<[sessionId: string], ConversationSession | null | Refusal>()(unread),
-  'conversation:delete': request<[sessionId: string], { success: true } | Refusal>()(unread),
-  'conversation:loadMessages': request<[sessionId: string], WindowMessage[] | Refusal>()(unread),
+  'conversation:get': request<[sessionId: string], ConversationSession | null | Refusal>()(conversationId),
+  'conversation:delete': request<[sessionId: string], { success: true } | Refusal>()(conversationId),
+  'conversation:loadMessages': request<[sessionId: string], WindowMessage[] | Refusal>()(conversationId),
   'conversation:loadOlderMessages': request<
     [sessionId: string],
     { success: true; messages: WindowMessage[]; hasMoreMessages: boolean } | Refusal
-  >()(unread),
+  >()(conversationId),
 
-  'search:web': request<[query: string], WebSearchAnswer>()(unread),
-  'search:images': request<[query: string], ImageSearchAnswer>()(unread),
+  'search:web': request<[query: string], WebSearchAnswer>()(query),
+  'search:images': request<[query: string], ImageSearchAnswer>()(query),
 
   'core:localRunnerRelayRequest': request<[path: string, options?: { method?: string; body?: unknown }], IpcAnswer>()(
-    unread,
-    unread,
+    path,
+    recordOrNone,
   ),
-  'core:backgroundTasksList': request<[conversationId: string], IpcAnswer>()(unread),
-  'core:continuousTaskGet': request<[taskId: string], IpcAnswer>()(unread),
-  'core:continuousTaskControl': request<[taskId: string, control: unknown], IpcAnswer>()(unread, unread),
+  'core:backgroundTasksList': request<[conversationId: string], IpcAnswer>()(conversationId),
+  'core:continuousTaskGet': request<[taskId: string], IpcAnswer>()(taskId),
+  'core:continuousTaskControl': request<[taskId: string, control: unknown], IpcAnswer>()(taskId, recordOrNone),
   'core:continuousTaskInterject': request<
     [taskId: string, interjection: { text: string; clientMessageId: string }],
     IpcAnswer
-  >()(unread, unread),
-  'core:capabilityFetchJson': request<[path: string], IpcAnswer>()(unread),
+  >()(taskId, recordOrNone),
+  'core:capabilityFetchJson': request<[path: string], IpcAnswer>()(path),
   'core:commandBusRequest': request<
     [path: string, options?: { method?: string; body?: unknown; idempotencyKey?: string }],
     IpcAnswer & { pendingSources?: string }
-  >()(unread, unread),
+  >()(path, recordOrNone),
 };

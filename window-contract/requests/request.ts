@@ -18,7 +18,10 @@ export interface RequestRow<Asked extends unknown[], Given extends unknown[], An
   readonly answer?: Answer;
 }
 
-/** An argument that its handler checks itself, because a bad one has an answer of its own. */
+/**
+ * An argument that its handler reads, because a bad one has an answer of its own and differs from a missing one. Where it
+ * does not, `orNull` and `or` around a reader leave the answer to the handler as well.
+ */
 export const unread = optional(any);
 
 /** The most bytes that a page passes at once. */

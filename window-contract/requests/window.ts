@@ -1,5 +1,7 @@
 /** The window itself, this computer and the application's own state. */
-import { request, unread } from './request.ts';
+import { ifReads, list, or, orNull, record, type Sure } from '../../shared/reading/read.ts';
+import { any, bool, object, oneOf } from '../../shared/reading/values.ts';
+import { request } from './request.ts';
 
 export interface RendererSettings {
   theme: 'light' | 'dark' | 'system';
@@ -9,6 +11,20 @@ export interface RendererSettings {
   language: 'zh' | 'en';
   showMenuBarIcon: boolean;
 }
+const theme = oneOf(['light', 'dark', 'system']);
+const language = oneOf(['zh', 'en']);
+/** Of any value what is a setting: other keys, and those of another type, are left out. */
+export const rendererSettings: Sure<Partial<RendererSettings>> = or(
+  record({
+    theme: ifReads(theme),
+    autoLaunch: ifReads(bool),
+    minimizeToTray: ifReads(bool),
+    notificationsEnabled: ifReads(bool),
+    language: ifReads(language),
+    showMenuBarIcon: ifReads(bool),
+  }),
+  Object.freeze({}),
+);
 
 interface Summary<Mode extends string = string> {
   mode: Mode;
@@ -98,14 +114,14 @@ export const windowRequests = {
   'identity:export': request<[], IdentityFileAnswer>()(),
   'identity:import': request<[], IdentityFileAnswer>()(),
   'app:getState': request<[], AppState>()(),
-  'app:saveSettings': request<[settings: Partial<RendererSettings>], RendererSettings>()(unread),
+  'app:saveSettings': request<[settings: Partial<RendererSettings>], RendererSettings>()(rendererSettings),
   'app:clearAllData': request<[], ClearDataAnswer>()(),
   /** Clears as well, and the application quits a moment after the answer. */
   'app:uninstall': request<[], ClearDataAnswer>()(),
-  'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(unread),
-  'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(unread),
-  'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(unread),
-  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(unread),
+  'app:setUiLocale': request<[language: 'zh' | 'en'], unknown>()(orNull(language)),
+  'appearance:setThemePreference': request<[theme: 'light' | 'dark' | 'system'], unknown>()(orNull(theme)),
+  'dialog:confirmChoice': request<[choice: ConfirmChoice], boolean>()(orNull(object)),
+  'contextMenu:popup': request<[items: PageMenuItem[]], string | null>()(orNull(list(any))),
   'developer:coreRequestRate': request<[], CoreRequestRate>()(),
-  'developer:setTimelineDiagnosticsForwarding': request<[on: boolean], boolean>()(unread),
+  'developer:setTimelineDiagnosticsForwarding': request<[on: boolean], boolean>()(or(bool, false)),
 };
