@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { buildChildEnv, type ChildEnvContext } from './childEnvironment.ts';
+import { buildChildEnv, type ChildEnvContext, type ChildEnvPurpose } from './childEnvironment.ts';
 
 const context: ChildEnvContext = {
   platform: 'darwin',
@@ -40,6 +40,39 @@ test('a child gets the fixed path and well-formed facts of the user, and nothing
     HOME: base.HOME,
     TMPDIR: '/tmp',
   });
+});
+
+test('each purpose has its own path, fixed values and extras', () => {
+  const toolchain = `/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/bin:${base.PATH}`;
+  const env = { ...context.env, SHELL: '/bin/zsh', LANG: '$(evil)', SSH_AUTH_SOCK: '/tmp/agent', OPENAI_API_KEY: 'x' };
+  const linux: ChildEnvContext = { ...context, platform: 'linux', env };
+  const { LANG: _, ...facts } = base;
+  const user = { ...facts, PATH: toolchain };
+  const cases: [ChildEnvPurpose, Record<string, string>, Record<string, string>][] = [
+    ['companion', {}, { ...facts, DISPLAY: ':0' }],
+    ['privileged-auth', {}, { PATH: base.PATH, LANG: 'en_US.UTF-8' }],
+    ['local-runner', { VESK_LOCAL_RUNNER_HOST: '1', SSH_AUTH_SOCK: '/tmp/a' }, { ...user, SHELL: '/bin/zsh' }],
+    [
+      'desktop-command',
+      {},
+      {
+        ...{ ...user, LANG: 'en_US.UTF-8', SHELL: '/bin/sh', TERM: 'dumb', PAGER: 'cat', GIT_PAGER: 'cat' },
+        ...{ GIT_TERMINAL_PROMPT: '0', LESS: 'FRX', NO_COLOR: '1' },
+      },
+    ],
+    [
+      'user-terminal',
+      { SHELL: '/bin/zsh', COLUMNS: '80' },
+      { ...user, LANG: 'en_US.UTF-8', TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+    ],
+  ];
+  for (const [purpose, extra, expected] of cases) {
+    assert.deepEqual(buildChildEnv(purpose, { extra }, linux), { ...expected, ...extra }, purpose);
+    assert.throws(() => buildChildEnv(purpose, { extra: { LD_PRELOAD: '/x.so' } }, linux), {
+      code: 'child_env_name_not_allowed',
+    });
+  }
+  assert.ok(buildChildEnv('privileged-auth', {}, { ...context, home: '' }), 'it needs no home folder');
 });
 
 test('what cannot be built safely fails with a code, and its message shows no value', () => {

@@ -2,8 +2,9 @@ import { tmpdir } from 'node:os';
 import { accountHome, accountName, DISPLAY_VARIABLES } from './processEnvironment.ts';
 
 const SYSTEM_PATH = '/usr/bin:/bin:/usr/sbin:/sbin';
-/** With what people install. */
-const TOOL_PATH = `/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/bin:${SYSTEM_PATH}`;
+/** Where people install their own tools stands first. */
+const TOOLCHAIN_PATH = `/opt/homebrew/bin:/opt/homebrew/sbin:/usr/local/bin:${SYSTEM_PATH}`;
+const DEFAULT_LANG = 'en_US.UTF-8';
 const LOCALE_VARIABLES = [
   'LANG',
   'LC_ALL',
@@ -18,23 +19,32 @@ const LOCALE_VARIABLES = [
 /** What one kind of child process is given beside the user's folders, name and locale. No other name gets in. */
 interface ChildEnvRule {
   path: string;
+  /** Nothing of the user's, not even the home folder. */
+  bare?: boolean;
+  /** May show itself on the screen. */
+  display?: boolean;
+  /** The user's own shell, by its path. */
+  shell?: boolean;
+  fixed?: Readonly<Record<string, string>>;
+  /** For a user without a language of its own. */
+  lang?: string;
   /** Names that the caller may add. */
   extras: readonly string[];
-  /** Whether the child may open windows. */
-  display?: true;
-  /** Whether it gets the user's own shell. */
-  shell?: true;
 }
 
 const PURPOSES = {
   /** The fixed tools of the operating system. */
-  'system-tool': { path: SYSTEM_PATH, extras: ['LC_ALL'], display: true },
+  'system-tool': { path: SYSTEM_PATH, display: true, extras: ['LC_ALL'] },
+  /** Our own helper for what only a native program may do. */
+  companion: { path: SYSTEM_PATH, display: true, extras: [] },
+  /** Asks for an administrator. What runs after it runs as root, so nothing of the user's may reach it. */
+  'privileged-auth': { path: SYSTEM_PATH, bare: true, fixed: { LANG: DEFAULT_LANG }, extras: [] },
   'local-runner': {
-    path: TOOL_PATH,
+    path: TOOLCHAIN_PATH,
     shell: true,
     extras: [
       'VESK_LOCAL_RUNNER_HOST',
-      // Makes the application's own executable run a script, in development builds only.
+      // In development the application itself may serve as the runtime.
       'ELECTRON_RUN_AS_NODE',
       // For the Runner itself: none of the commands that it starts gets it.
       'SSH_AUTH_SOCK',
@@ -45,6 +55,28 @@ const PURPOSES = {
       'VESK_RUNNER_CONTRACT_HANDSHAKE',
       'VESK_RUNNER_KNOWLEDGE_CONVERT',
     ],
+  },
+  /** A command without a terminal: nothing in it may wait for a person. */
+  'desktop-command': {
+    path: TOOLCHAIN_PATH,
+    fixed: {
+      SHELL: '/bin/sh',
+      TERM: 'dumb',
+      PAGER: 'cat',
+      GIT_PAGER: 'cat',
+      GIT_TERMINAL_PROMPT: '0',
+      LESS: 'FRX',
+      NO_COLOR: '1',
+    },
+    lang: DEFAULT_LANG,
+    extras: [],
+  },
+  /** The user's own login shell. */
+  'user-terminal': {
+    path: TOOLCHAIN_PATH,
+    fixed: { TERM: 'xterm-256color', COLORTERM: 'truecolor' },
+    lang: DEFAULT_LANG,
+    extras: ['SHELL', 'COLUMNS', 'LINES', 'SSH_AUTH_SOCK'],
   },
 } satisfies Record<string, ChildEnvRule>;
 export type ChildEnvPurpose = keyof typeof PURPOSES;
@@ -84,29 +116,7 @@ export function buildChildEnv(
   context: ChildEnvContext = defaultChildEnvContext(),
 ): Record<string, string> {
   const rule: ChildEnvRule = PURPOSES[purpose];
-  if (!FOLDER.test(context.home)) {
-    throw new ChildEnvError(
-      'child_env_home_unavailable',
-      'The home directory is not available; the process is not started.',
-    );
-  }
-  const child: Record<string, string> = {
-    PATH: rule.path,
-    HOME: context.home,
-    TMPDIR: FOLDER.test(context.temp) ? context.temp : '/tmp',
-  };
-  if (USER.test(context.user)) child['USER'] = child['LOGNAME'] = context.user;
-  const copy = (names: readonly string[], accepted: (value: string) => boolean) => {
-    for (const name of names) {
-      const value = context.env[name];
-      if (value !== undefined && accepted(value)) child[name] = value;
-    }
-  };
-  copy(LOCALE_VARIABLES, value => LOCALE.test(value));
-  copy(['TZ'], value => TIME_ZONE.test(value));
-  if (rule.display && context.platform === 'linux') copy(DISPLAY_VARIABLES, isPlainValue);
-  if (rule.shell) copy(['SHELL'], value => FOLDER.test(value));
-
+  const child: Record<string, string> = { PATH: rule.path, ...(!rule.bare && userFacts(rule, context)), ...rule.fixed };
   for (const [name, value] of Object.entries(options.extra ?? {})) {
     if (!rule.extras.includes(name)) {
       const shown = VARIABLE.test(name) ? name : 'A malformed name';
@@ -121,6 +131,32 @@ export function buildChildEnv(
     child[name] = value;
   }
   return child;
+}
+
+function userFacts(rule: ChildEnvRule, context: ChildEnvContext): Record<string, string> {
+  if (!FOLDER.test(context.home)) {
+    throw new ChildEnvError(
+      'child_env_home_unavailable',
+      'The home directory is not available; the process is not started.',
+    );
+  }
+  const facts: Record<string, string> = {
+    HOME: context.home,
+    TMPDIR: FOLDER.test(context.temp) ? context.temp : '/tmp',
+  };
+  if (USER.test(context.user)) facts['USER'] = facts['LOGNAME'] = context.user;
+  const copy = (names: readonly string[], accepted: (value: string) => boolean) => {
+    for (const name of names) {
+      const value = context.env[name];
+      if (value !== undefined && accepted(value)) facts[name] = value;
+    }
+  };
+  copy(LOCALE_VARIABLES, value => LOCALE.test(value));
+  copy(['TZ'], value => TIME_ZONE.test(value));
+  if (rule.shell) copy(['SHELL'], value => FOLDER.test(value));
+  if (rule.display && context.platform === 'linux') copy(DISPLAY_VARIABLES, isPlainValue);
+  if (rule.lang !== undefined) facts['LANG'] ??= rule.lang;
+  return facts;
 }
 
 function isPlainValue(value: unknown): value is string {

@@ -1,9 +1,8 @@
 /** What kind of computer this is, so that a person recognises it in a list. Never a serial number or a name. */
-import { execFile } from 'node:child_process';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
-import { buildChildEnv } from './childEnvironment.ts';
+import { runTool } from './toolRunner.ts';
 
 /** Its name in the record of a device. */
 export const DEVICE_MODEL_COARSE_FIELD = 'deviceModel';
@@ -52,19 +51,10 @@ export function appleChipOf(value: unknown): string | null {
 
 /** The hardware profile as JSON text. It holds a serial number, so it is never logged. */
 export async function readMacHardwareProfile(): Promise<string> {
-  const env = buildChildEnv('system-tool');
-  return new Promise((resolve, reject) => {
-    execFile(
-      '/usr/sbin/system_profiler',
-      ['SPHardwareDataType', '-json'],
-      { env, timeout: 5_000, maxBuffer: 1024 * 1024, windowsHide: true },
-      (error, output) => {
-        // The tool's own error would quote what it wrote.
-        if (error) reject(new Error(`system_profiler failed: ${error.code ?? error.signal ?? 'unknown'}`));
-        else resolve(output);
-      },
-    );
-  });
+  const { code, stdout } = await runTool('/usr/sbin/system_profiler', ['SPHardwareDataType', '-json']);
+  // The tool's own words would quote what it wrote.
+  if (code !== 0) throw new Error(`system_profiler failed: ${code ?? 'not ended'}`);
+  return stdout;
 }
 
 export function parseSystemProfilerHardware(json: string): { machineName: string | null; chip: string | null } {

@@ -1,6 +1,7 @@
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { createLogFiles, type LogFileCalls, type LogLine } from './logFiles.ts';
+import { type LogTail, type LogTailOptions, readLogTail } from './logTail.ts';
 import { accountHome } from './processEnvironment.ts';
 import { isSecretName, redactLogText } from './redaction.ts';
 
@@ -24,6 +25,8 @@ export interface Logger extends Record<Level, Write> {
   open(folder: string): void;
   /** Resolves when every line so far reached its file, at the latest after `maxMs`. */
   drain(maxMs?: number): Promise<void>;
+  /** The newest lines, those included that are on their way. Wrong options fail with `log_tail_invalid_input`. */
+  tail(options: LogTailOptions): Promise<LogTail>;
 }
 
 export interface LoggerOptions {
@@ -34,6 +37,7 @@ export interface LoggerOptions {
 
 export function createLogger({ clock = systemClock, homeDir = accountHome(), files }: LoggerOptions = {}): Logger {
   let target: ReturnType<typeof createLogFiles> | null = null;
+  let openFolder: string | null = null;
   let waiting: LogLine[] = [];
   let dropped = 0;
   let writing: Promise<void> | null = null;
@@ -94,12 +98,17 @@ export function createLogger({ clock = systemClock, homeDir = accountHome(), fil
       error: (message, detail) => logger.error(module, message, detail),
     }),
     open(folder) {
+      openFolder ??= folder;
       target ??= createLogFiles(folder, files);
       start();
     },
     async drain(maxMs = LOG_DRAIN_MAX_MS) {
       start();
       if (writing) await Promise.race([writing, pause(clock, maxMs)]);
+    },
+    async tail(options) {
+      await logger.drain();
+      return readLogTail(openFolder, options, clock.now());
     },
   };
   return logger;

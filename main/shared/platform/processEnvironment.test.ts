@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import { test } from 'node:test';
-import { capturedMainProcessEnv, keptInMainProcess, scrubMainProcessEnv } from './processEnvironment.ts';
+import { capturedMainProcessEnv, keptInMainProcess, launchedWith, scrubMainProcessEnv } from './processEnvironment.ts';
 
 test('the scrub keeps settings, system names and harness markers, and no credential', () => {
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: null });
@@ -28,8 +28,12 @@ test('the scrub keeps settings, system names and harness markers, and no credent
   assert.deepEqual(env, kept);
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
 
+  assert.equal(launchedWith('AWS_SECRET_ACCESS_KEY'), 'secret');
+  assert.equal(launchedWith('constructor'), null);
+
   scrubMainProcessEnv(env, 'linux');
   assert.deepEqual(capturedMainProcessEnv(), { sshAuthSock: '/tmp/agent' });
+  assert.equal(launchedWith('AWS_SECRET_ACCESS_KEY'), 'secret');
   assert.ok(keptInMainProcess('Path', 'win32'));
 });
 
@@ -43,7 +47,12 @@ test('every variable that the application reads outlives the scrub', () => {
     const names = text.matchAll(
       /\benv(?:ironment)?(?:\.|\[['"])([A-Z][A-Z0-9_]+)\b|['"](VESK(?:BRELL)?_[A-Z0-9_]+)['"]/g,
     );
-    return [...names].map(([, read, named]) => (read ?? named)!).filter(name => !keptInMainProcess(name));
+    return (
+      [...names]
+        .map(([, read, named]) => (read ?? named)!)
+        // These are given to the Runner's process, not read here.
+        .filter(name => !keptInMainProcess(name) && !/^VESK_(?:LOCAL_)?RUNNER_/.test(name))
+    );
   });
   // The Local Runner is given these; nothing here reads them.
   const read = lost.filter(name => !/^VESK_(?:LOCAL_)?RUNNER_/.test(name));

@@ -92,11 +92,17 @@ export interface CapturedMainProcessEnv {
 }
 
 let captured: CapturedMainProcessEnv | null = null;
+let launched: Readonly<Record<string, string>> = {};
 
 /** Removes from this process what it does not need, credentials above all. Must run before any module reads a setting. */
 export function scrubMainProcessEnv(env: NodeJS.ProcessEnv = process.env, platform = process.platform): void {
   const agent = env['SSH_AUTH_SOCK'];
-  captured ??= Object.freeze({ sshAuthSock: agent && isAbsolute(agent) ? agent : null });
+  if (!captured) {
+    captured = Object.freeze({ sshAuthSock: agent && isAbsolute(agent) ? agent : null });
+    launched = Object.freeze(
+      Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value ? [[name, value]] : []))),
+    );
+  }
   for (const name of Object.keys(env)) {
     if (!keptInMainProcess(name, platform)) delete env[name];
   }
@@ -106,6 +112,12 @@ export function scrubMainProcessEnv(env: NodeJS.ProcessEnv = process.env, platfo
 export function capturedMainProcessEnv(): CapturedMainProcessEnv {
   return captured ?? { sshAuthSock: null };
 }
+
+/**
+ * One variable of the environment that the application was started with, or null. Only for the import of credentials
+ * that the user keeps there and asked to move: never for a child process, a log or a page.
+ */
+export const launchedWith = (name: string): string | null => (Object.hasOwn(launched, name) ? launched[name]! : null);
 
 /** The user's home folder, or empty: in some containers the system does not list the account. */
 export const accountHome = () => orEmpty(homedir);
