@@ -4,11 +4,10 @@
  * readers of their own: left in place they would be compared as if they were committed.
  */
 import { compareIds } from '../../shared/collation.ts';
+import { asSentWithout } from '../../shared/reading/pinned.ts';
 import {
   asSent,
   exact,
-  type Issue,
-  isRecord,
   list,
   nullable,
   optional,
@@ -39,17 +38,7 @@ export type AssistantArtifactFileFactV1 = Read<typeof AssistantArtifactFileFactV
 export const AssistantArtifactReferenceV1 = record({ artifactId: id, artifactVersionId: id });
 export type AssistantArtifactReferenceV1 = Read<typeof AssistantArtifactReferenceV1>;
 
-/** The value as it came; refuses the named keys only. */
-const without =
-  <T>(read: Reader<T>, refused: readonly string[]): Reader<T> =>
-  (value, issues?: Issue[]) => {
-    const keys = isRecord(value) ? refused.filter(key => Object.hasOwn(value, key)) : [];
-    if (keys.length > 0) issues?.push({ code: 'unrecognized_keys', path: [], keys });
-    const got = read(value, issues);
-    return keys.length > 0 || got === undefined ? undefined : (value as T);
-  };
-
-const version = without(
+const version = asSentWithout(
   record({
     artifactId: id,
     artifactVersionId: id,
@@ -72,7 +61,7 @@ export type AssistantArtifactVersionV1 = Read<typeof version>;
 
 const preview = asSent(
   record({
-    capability: without(record({ runtime: code(120), canPreview: bool }), ['imagePreviewMode']),
+    capability: asSentWithout(record({ runtime: code(120), canPreview: bool }), ['imagePreviewMode']),
     currentAttempt: nullable(
       asSent(
         record({

@@ -157,3 +157,13 @@ export const plus =
     const got = shape(rest, issues);
     return got === undefined ? undefined : { ...got, ...held };
   };
+
+/** The value as it came; refuses the named keys only, which a reader of their own should have taken off. */
+export const asSentWithout =
+  <T>(read: Reader<T>, refused: readonly string[]): Reader<T> =>
+  (value, issues) => {
+    const keys = isRecord(value) ? refused.filter(key => Object.hasOwn(value, key)) : [];
+    if (keys.length > 0) issues?.push({ code: 'unrecognized_keys', path: [], keys });
+    const got = read(value, issues);
+    return keys.length > 0 || got === undefined ? undefined : (value as T);
+  };
