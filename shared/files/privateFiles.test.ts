@@ -67,3 +67,23 @@ test('reading tells a missing file from one that is there and cannot be read', (
   files.remove(path);
   assert.deepEqual(files.readText(path), { state: 'missing' });
 });
+
+test("a file that has to be trusted is no link, nobody else's and closed to others", () => {
+  const path = join(root, 'trusted.json');
+  const link = join(root, 'link.json');
+  files.writeText(path, '1');
+  fs.symlinkSync(path, link);
+  const uid = process.getuid?.() ?? 0;
+  const own = createPrivateFiles({ ...platform, userId: uid });
+  const foreign = createPrivateFiles({ ...platform, userId: uid + 1 });
+  const refused = (code: string) => ({ state: 'unreadable', code });
+  assert.deepEqual(own.readJson(path, 'closed'), { state: 'found', value: 1 });
+  assert.deepEqual(own.readText(link), { state: 'found', text: '1' });
+  assert.deepEqual(own.readText(link, 'own'), refused('not_a_file'));
+  assert.deepEqual(own.readText(root, 'own'), refused('not_a_file'));
+  assert.deepEqual(own.readText(join(root, 'none'), 'own'), { state: 'missing' });
+  assert.deepEqual(foreign.readText(path, 'own'), refused('foreign_owner'));
+  fs.chmodSync(path, 0o640);
+  assert.deepEqual(own.readText(path, 'closed'), refused('open_to_others'));
+  assert.deepEqual(own.readText(path, 'own'), { state: 'found', text: '1' });
+});

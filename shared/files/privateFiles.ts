@@ -2,7 +2,7 @@
 export interface PrivateFilesPlatform {
   fs: {
     readFileSync(path: string, encoding: 'utf8'): string;
-    openSync(path: string, flags: string, mode?: number): number;
+    openSync(path: string, flags: string | number, mode?: number): number;
     writeFileSync(file: number, text: string): void;
     fsyncSync(file: number): void;
     closeSync(file: number): void;
@@ -10,18 +10,30 @@ export interface PrivateFilesPlatform {
     rmSync(path: string, options: { force: true }): void;
     mkdirSync(path: string, options: { recursive: true; mode: number }): unknown;
     chmodSync(path: string, mode: number): void;
+    fstatSync(file: number): { isFile(): boolean; uid: number; mode: number };
+    readFileSync(file: number, encoding: 'utf8'): string;
+    constants: { O_RDONLY: number; O_NOFOLLOW?: number; O_NONBLOCK?: number };
   };
   dirname(path: string): string;
   processId: number;
+  /** Absent where the system has none. */
+  userId?: number | undefined;
 }
 
 export type NotRead = { state: 'missing' } | { state: 'unreadable'; code: string };
 
+/**
+ * What a file has to be before it is believed: `own`, a regular file of this user at the very path and not behind a
+ * link; `closed`, one besides that nobody else may read or write. Else it is `unreadable`, with the code `not_a_file`,
+ * `foreign_owner` or `open_to_others`.
+ */
+export type FileTrust = 'any' | 'own' | 'closed';
+
 /** Files for their owner only. Reading never throws; writing throws the platform's error and leaves the old file whole. */
 export interface PrivateFiles {
-  readText(path: string): { state: 'found'; text: string } | NotRead;
+  readText(path: string, trust?: FileTrust): { state: 'found'; text: string } | NotRead;
   /** Text that is not JSON is `unreadable` with the code `invalid_json`. */
-  readJson(path: string): { state: 'found'; value: unknown } | NotRead;
+  readJson(path: string, trust?: FileTrust): { state: 'found'; value: unknown } | NotRead;
   /** Replaces the file in one step. A missing folder is made; an existing one keeps its mode, since it may be the user's. */
   writeText(path: string, text: string): void;
   writeJson(path: string, value: unknown): void;
@@ -34,7 +46,7 @@ export interface PrivateFiles {
 const OWNER_FILE = 0o600;
 const OWNER_FOLDER = 0o700;
 
-export function createPrivateFiles({ fs, dirname, processId }: PrivateFilesPlatform): PrivateFiles {
+export function createPrivateFiles({ fs, dirname, processId, userId }: PrivateFilesPlatform): PrivateFiles {
   const makeMissingFolders = (path: string) => fs.mkdirSync(path, { recursive: true, mode: OWNER_FOLDER });
 
   function writeDurably(path: string, text: string) {
@@ -44,6 +56,21 @@ export function createPrivateFiles({ fs, dirname, processId }: PrivateFilesPlatf
     try {
       fs.writeFileSync(file, text);
       fs.fsyncSync(file);
+    } finally {
+      fs.closeSync(file);
+    }
+  }
+
+  /** Asks the open file, which cannot be exchanged between the question and the reading. */
+  function readTrusted(path: string, trust: FileTrust): string {
+    const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = fs.constants;
+    const file = fs.openSync(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    try {
+      const stats = fs.fstatSync(file);
+      if (!stats.isFile()) throw distrust('not_a_file');
+      if (userId !== undefined && stats.uid !== userId) throw distrust('foreign_owner');
+      if (trust === 'closed' && (stats.mode & 0o077) !== 0) throw distrust('open_to_others');
+      return fs.readFileSync(file, 'utf8');
     } finally {
       fs.closeSync(file);
     }
@@ -62,16 +89,18 @@ export function createPrivateFiles({ fs, dirname, processId }: PrivateFilesPlatf
   }
 
   const files: PrivateFiles = {
-    readText(path) {
+    readText(path, trust = 'any') {
       try {
-        return { state: 'found', text: fs.readFileSync(path, 'utf8') };
+        return { state: 'found', text: trust === 'any' ? fs.readFileSync(path, 'utf8') : readTrusted(path, trust) };
       } catch (error) {
         const code = errorCode(error);
-        return code === 'ENOENT' ? { state: 'missing' } : { state: 'unreadable', code };
+        if (code === 'ENOENT') return { state: 'missing' };
+        // What an open says of a link that it may not follow.
+        return { state: 'unreadable', code: code === 'ELOOP' ? 'not_a_file' : code };
       }
     },
-    readJson(path) {
-      const read = files.readText(path);
+    readJson(path, trust) {
+      const read = files.readText(path, trust);
       if (read.state !== 'found') return read;
       try {
         return { state: 'found', value: JSON.parse(read.text) };
@@ -110,6 +139,8 @@ export function createPrivateFiles({ fs, dirname, processId }: PrivateFilesPlatf
   };
   return files;
 }
+
+const distrust = (code: string) => Object.assign(new Error(code), { code });
 
 function errorCode(error: unknown): string {
   const code = error instanceof Error && 'code' in error ? error.code : null;

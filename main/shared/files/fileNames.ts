@@ -1,0 +1,59 @@
+import fs from 'node:fs/promises';
+import { extname, resolve, sep } from 'node:path';
+import { byteLength } from '../../../shared/reading/values.ts';
+
+/** What most file systems take. */
+const MAX_NAME_BYTES = 255;
+const MAX_ENDING_BYTES = 32;
+
+export interface NumberedOptions {
+  last?: number;
+  maxBytes?: number;
+  /** In UTF-16 units. */
+  maxUnits?: number;
+}
+
+/** `a.txt`, `a (2).txt`, `a (3).txt` and so on. A long name is cut before its number, never its ending. */
+export function* numbered(
+  name: string,
+  { last = 999, maxBytes = MAX_NAME_BYTES, maxUnits = MAX_NAME_BYTES }: NumberedOptions = {},
+): Generator<string, void> {
+  const ending = byteLength(extname(name)) > MAX_ENDING_BYTES ? '' : extname(name);
+  const stem = name.slice(0, name.length - ending.length);
+  for (let number = 1; number <= last; number++) {
+    const end = number === 1 ? ending : ` (${number})${ending}`;
+    yield fitted(stem, maxBytes - byteLength(end), maxUnits - end.length) + end;
+  }
+}
+
+/** As much of the text as fits, cut between characters. */
+function fitted(text: string, maxBytes: number, maxUnits: number): string {
+  if (text.length <= maxUnits && byteLength(text) <= maxBytes) return text;
+  let bytes = 0;
+  let kept = 0;
+  for (const character of text) {
+    bytes += byteLength(character);
+    if (bytes > maxBytes || kept + character.length > maxUnits) break;
+    kept += character.length;
+  }
+  return text.slice(0, kept).trimEnd();
+}
+
+const isInside = (root: string, path: string) =>
+  path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+
+/** Where a path really leads, when that is inside what `root` really is; else null, as for what is not there. */
+export async function insideReal(root: string, path: string): Promise<string | null> {
+  try {
+    const real = await fs.realpath(path);
+    return isInside(await fs.realpath(root), real) ? real : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A path as its owner reads it, with `~` for the home folder. */
+export function displayPath(path: string, home: string): string {
+  const [whole, root] = [resolve(path), resolve(home)];
+  return isInside(root, whole) && root !== sep ? `~${whole.slice(root.length)}` : whole;
+}

@@ -1,0 +1,173 @@
+import assert from 'node:assert/strict';
+import { execFile } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import fs from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { displayPath, insideReal, numbered } from './fileNames.ts';
+import { holdFolder } from './heldFolder.ts';
+import { openRegular, readRegular, sameContent } from './readRegular.ts';
+import { claim, discard, replace, stage } from './stagedFiles.ts';
+
+const root = await fs.realpath(await fs.mkdtemp(join(tmpdir(), 'files-')));
+after(() => fs.rm(root, { recursive: true, force: true }));
+const newFolder = async (name: string) => {
+  const path = join(root, name);
+  await fs.mkdir(path, { recursive: true });
+  return path;
+};
+const read = (...path: string[]) => fs.readFile(join(...path), 'utf8');
+
+test('a staged file is whole before it has a name, and takes only a free one', async () => {
+  const path = await newFolder('claim');
+  await fs.writeFile(join(path, 'a.txt'), 'theirs');
+  await fs.symlink('nowhere', join(path, 'a (2).txt'));
+  const folder = await holdFolder(path);
+  const staged = await stage(folder, Buffer.from('ours'), { mode: 0o755 });
+  assert.deepEqual([staged.sha256, staged.byteLength], [createHash('sha256').update('ours').digest('hex'), 4]);
+  assert.equal(await claim(folder, staged, ['a.txt']), null);
+  assert.equal(await claim(folder, staged, numbered('a.txt')), 'a (3).txt');
+  assert.deepEqual((await fs.readdir(path)).sort(), ['a (2).txt', 'a (3).txt', 'a.txt']);
+  assert.deepEqual([await read(path, 'a.txt'), await read(path, 'a (3).txt')], ['theirs', 'ours']);
+  assert.equal((await fs.stat(join(path, 'a (3).txt'))).mode & 0o777, 0o755);
+
+  await replace(folder, await stage(folder, Buffer.from('new')), 'a.txt');
+  await discard(folder, await stage(folder, Buffer.from('unwanted')));
+  const failing = (async function* () {
+    yield Buffer.from('half');
+    throw new Error('The line broke.');
+  })();
+  await assert.rejects(stage(folder, failing), { message: 'The line broke.' });
+  assert.deepEqual((await fs.readdir(path)).sort(), ['a (2).txt', 'a (3).txt', 'a.txt']);
+  assert.equal(await read(path, 'a.txt'), 'new');
+  await folder.close();
+});
+
+test('many who want the same name at once each get their own', async () => {
+  const path = await newFolder('many');
+  const taken = await Promise.all(
+    Array.from({ length: 20 }, async (_, at) => {
+      const folder = await holdFolder(path);
+      const name = await claim(folder, await stage(folder, Buffer.from(`${at}`)), numbered('a.txt'));
+      await folder.close();
+      return [await read(path, name!), `${at}`];
+    }),
+  );
+  for (const [found, written] of taken) assert.equal(found, written);
+  assert.equal((await fs.readdir(path)).length, 20);
+});
+
+test('a link that appears in the middle leads nothing out of the folder', async () => {
+  const path = await newFolder('project');
+  const outside = await newFolder('outside');
+  const folder = await holdFolder(path, ['src', 'deep'], { create: 0o755 });
+  const staged = await stage(folder, Buffer.from('ours'));
+  await fs.rename(join(path, 'src'), join(path, 'moved'));
+  await fs.symlink(outside, join(path, 'src'));
+  await fs.mkdir(join(outside, 'deep'));
+  assert.equal(await claim(folder, staged, ['a.txt']), 'a.txt');
+  await replace(folder, await stage(folder, Buffer.from('more')), 'b.txt');
+  await folder.close();
+  assert.deepEqual(await fs.readdir(join(outside, 'deep')), []);
+  assert.deepEqual((await fs.readdir(join(path, 'moved', 'deep'))).sort(), ['a.txt', 'b.txt']);
+
+  await assert.rejects(holdFolder(path, ['src', 'deep']), { code: 'not_a_folder' });
+  await assert.rejects(holdFolder(path, ['src'], { create: 0o755 }), { code: 'not_a_folder' });
+  await assert.rejects(holdFolder(path, ['moved', 'deep', 'a.txt']), { code: 'not_a_folder' });
+  await assert.rejects(holdFolder(path, ['none']), { code: 'ENOENT' });
+  for (const name of ['..', '.', '', 'a/b', 'a\0']) {
+    await assert.rejects(holdFolder(path, [name]), { code: 'name_invalid' });
+  }
+});
+
+test('a process that ends between any two steps leaves the old file or the new one, never half of it', async () => {
+  const text = 'new '.repeat(1000);
+  const writer = join(import.meta.dirname, 'testing', 'killedWriter.ts');
+  const run = (way: string, folder: string, killAt: number) =>
+    new Promise<boolean>((resolve, reject) => {
+      execFile(process.execPath, [writer, way, folder, text, String(killAt)], (error, _, stderr) => {
+        if (error && error.signal !== 'SIGKILL') reject(new Error(stderr));
+        else resolve(error === null);
+      });
+    });
+  /** For each way: what may stand under the name that was free or taken before. */
+  const ways: [string, string | null, (string | null)[]][] = [
+    ['private', 'old', ['old', text]],
+    ['replace', 'old', ['old', text]],
+    ['claim', null, [null, text]],
+    ['claim', 'old', ['old']],
+    // Without hard links the name is taken first, by an empty file.
+    ['claim-without-links', null, [null, '', text]],
+  ];
+  await Promise.all(
+    ways.map(async ([way, before, allowed], at) => {
+      let isDone = false;
+      let step = 1;
+      for (; !isDone; step++) {
+        const folder = await newFolder(`killed/${at}-${step}`);
+        if (before !== null) await fs.writeFile(join(folder, 'a.txt'), before);
+        isDone = await run(way, folder, step);
+        const found = await read(folder, 'a.txt').catch(() => null);
+        assert.ok(allowed.includes(found), `${way}, killed before step ${step}: ${found?.length}`);
+        const others = (await fs.readdir(folder)).filter(name => !/^a\.txt$|\.partial$|\.tmp$/.test(name));
+        for (const other of others) assert.equal(await read(folder, other), text);
+        if (isDone) assert.equal(found ?? '', allowed.at(-1));
+      }
+      assert.ok(step > 5, `${way} has steps to be killed at`);
+    }),
+  );
+});
+
+test('only a regular file is read, and not beyond its bound', async () => {
+  const path = await newFolder('read');
+  const file = join(path, 'file');
+  await fs.writeFile(file, '12345');
+  await fs.symlink(file, join(path, 'link'));
+  await new Promise(resolve => execFile('mkfifo', [join(path, 'pipe')], resolve));
+  const found = await readRegular(file, 5);
+  assert.equal(found.state === 'found' && found.bytes.toString(), '12345');
+  assert.deepEqual(await readRegular(file, 4), { state: 'refused', code: 'too_large' });
+  assert.deepEqual(await readRegular(join(path, 'none'), 4), { state: 'missing' });
+  for (const name of ['link', 'pipe', '.']) {
+    assert.deepEqual(await readRegular(join(path, name), 4), { state: 'refused', code: 'not_regular' }, name);
+  }
+  assert.equal((await openRegular(path)).state, 'refused');
+
+  await fs.writeFile(join(path, 'same'), '12345');
+  await fs.writeFile(join(path, 'other'), '12346');
+  assert.equal(await sameContent(file, join(path, 'same')), true);
+  assert.equal(await sameContent(file, join(path, 'other')), false);
+  assert.equal(await sameContent(file, join(path, 'link')), false);
+});
+
+test('where a path leads, and how it is shown', async () => {
+  const path = await newFolder('inside');
+  await fs.writeFile(join(path, 'file'), '');
+  await fs.symlink(root, join(path, 'out'));
+  await fs.symlink(path, join(root, 'alias'));
+  assert.equal(await insideReal(join(root, 'alias'), join(path, 'file')), join(path, 'file'));
+  assert.equal(await insideReal(path, join(path, 'out')), null);
+  assert.equal(await insideReal(path, `${path}-not`), null);
+  assert.equal(await insideReal('/', path), path);
+
+  const shown = { '/home/jo': '~', '/home/jo/a/../b': '~/b', '/home/jo2/x': '/home/jo2/x', '/': '/' };
+  for (const [given, expected] of Object.entries(shown)) assert.equal(displayPath(given, '/home/jo'), expected);
+});
+
+test('numbered names keep their ending and fit the disk', () => {
+  const first = (name: string, options = {}) => [...numbered(name, { last: 2, ...options })];
+  assert.deepEqual(first('a.txt'), ['a.txt', 'a (2).txt']);
+  assert.deepEqual(first('.notes'), ['.notes', '.notes (2)']);
+  assert.deepEqual(first('notes.old folder'), ['notes.old folder', 'notes (2).old folder']);
+  const long = first(`${'字'.repeat(100)}.html`);
+  assert.deepEqual(
+    long.map(name => [Buffer.byteLength(name), name.slice(-6)]),
+    [
+      [254, '字.html'],
+      [255, ').html'],
+    ],
+  );
+  assert.deepEqual(first('👍👍👍.md', { maxUnits: 9 }), ['👍👍👍.md', '👍 (2).md']);
+  assert.equal([...numbered('a')].length, 999);
+});

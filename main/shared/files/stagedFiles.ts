@@ -1,0 +1,128 @@
+/**
+ * Files come into being whole: written beside their place under a name of their own, and only then given their name.
+ * A process that ends in between leaves the old state and at most a `.partial` file.
+ */
+import { createHash, randomBytes } from 'node:crypto';
+import { constants } from 'node:fs';
+import fs from 'node:fs/promises';
+import type { HeldFolder } from './heldFolder.ts';
+
+export interface StagedFile {
+  name: string;
+  /** Of what is on the disk. */
+  sha256: string;
+  byteLength: number;
+}
+
+export interface StageOptions {
+  mode?: number;
+  /** A name of the caller's own form; it must be free. */
+  name?: string;
+}
+
+export const partialName = () => `.veskbrell-${randomBytes(8).toString('hex')}.partial`;
+
+const PIECE = 1024 * 1024;
+
+/** Writes the file beside its later place, flushes it and reads it back. On any failure nothing of it stays. */
+export async function stage(
+  folder: HeldFolder,
+  content: Uint8Array | AsyncIterable<Uint8Array>,
+  { mode = 0o644, name = partialName() }: StageOptions = {},
+): Promise<StagedFile> {
+  const { O_RDWR, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
+  const path = await folder.at(name);
+  const file = await fs.open(path, O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW, mode);
+  try {
+    const written = createHash('sha256');
+    let byteLength = 0;
+    for await (const piece of content instanceof Uint8Array ? [content] : content) {
+      await writeWhole(file, piece);
+      written.update(piece);
+      byteLength += piece.byteLength;
+    }
+    // The mode that it was made with lost what the process's mask forbids.
+    await file.chmod(mode);
+    await file.sync();
+    const read = createHash('sha256');
+    const buffer = Buffer.alloc(Math.min(PIECE, byteLength + 1));
+    for (let at = 0; ; ) {
+      const { bytesRead } = await file.read(buffer, 0, buffer.length, at);
+      if (bytesRead === 0) break;
+      read.update(buffer.subarray(0, bytesRead));
+      at += bytesRead;
+    }
+    const sha256 = read.digest('hex');
+    if (sha256 !== written.digest('hex')) throw new Error('The written file differs from what was written.');
+    return { name, sha256, byteLength };
+  } catch (error) {
+    await fs.rm(path, { force: true }).catch(() => {});
+    throw error;
+  } finally {
+    await file.close().catch(() => {});
+  }
+}
+
+async function writeWhole(file: fs.FileHandle, bytes: Uint8Array) {
+  for (let at = 0; at < bytes.byteLength; ) {
+    at += (await file.write(bytes, at, bytes.byteLength - at)).bytesWritten;
+  }
+}
+
+const NO_HARD_LINKS: ReadonlySet<unknown> = new Set(['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EXDEV', 'EMLINK']);
+
+/**
+ * Gives a staged file the first of these names that is free, and answers it; null when none was, with the staged file
+ * still there. Never over anything that exists, not even over a link to nothing.
+ */
+export async function claim(
+  folder: HeldFolder,
+  staged: Pick<StagedFile, 'name'>,
+  names: Iterable<string>,
+): Promise<string | null> {
+  const from = await folder.at(staged.name);
+  for (const name of names) {
+    const to = await folder.at(name);
+    if (!(await take(from, to))) continue;
+    await fs.rm(from, { force: true }).catch(() => {});
+    await folder.sync();
+    return name;
+  }
+  return null;
+}
+
+async function take(from: string, to: string): Promise<boolean> {
+  const ifTaken = (error: NodeJS.ErrnoException): false => {
+    if (error.code === 'EEXIST') return false;
+    throw error;
+  };
+  try {
+    await fs.link(from, to);
+    return true;
+  } catch (error) {
+    if (!NO_HARD_LINKS.has((error as NodeJS.ErrnoException).code)) return ifTaken(error as NodeJS.ErrnoException);
+  }
+  // A copy could be cut off in the middle. So the name is taken by an empty file, which the whole one then replaces.
+  const { O_WRONLY, O_CREAT, O_EXCL } = constants;
+  const place = await fs.open(to, O_WRONLY | O_CREAT | O_EXCL, 0o600).catch(ifTaken);
+  if (!place) return false;
+  await place.close();
+  try {
+    await fs.rename(from, to);
+    return true;
+  } catch (error) {
+    await fs.rm(to, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** Puts a staged file in the place of another, or of none, in one step. A link there is replaced, not followed. */
+export async function replace(folder: HeldFolder, staged: Pick<StagedFile, 'name'>, name: string): Promise<void> {
+  await fs.rename(await folder.at(staged.name), await folder.at(name));
+  await folder.sync();
+}
+
+/** Removes what was staged and is not wanted any more. */
+export async function discard(folder: HeldFolder, staged: Pick<StagedFile, 'name'>): Promise<void> {
+  await fs.rm(await folder.at(staged.name), { force: true }).catch(() => {});
+}
