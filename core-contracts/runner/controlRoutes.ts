@@ -1,0 +1,28 @@
+/** What this device and its Runner ask of Core about bound folders. Signed with the device key, and with the version of the protocol. */
+import { routes } from '../routes.ts';
+
+export const LOCAL_RUNNER_CONTROL_PROTOCOL = {
+  header: 'x-vesk-runner-control-protocol',
+  current: 1,
+  unsupportedCode: 'runner_control_protocol_unsupported',
+} as const; // assumed
+
+export const LOCAL_RUNNER_CONTROL_ROUTES = routes('gateway', {
+  bindings: { methods: ['GET', 'POST'], path: '/v2/device-nodes/desktop/runner/workspace-bindings' },
+  bindingRebind: {
+    methods: ['PATCH'],
+    path: '/v2/device-nodes/desktop/runner/workspace-bindings/:bindingId/rebind',
+  },
+  bindingRevoke: {
+    methods: ['POST'],
+    path: '/v2/device-nodes/desktop/runner/workspace-bindings/:bindingId/revoke',
+  },
+  /** As the first, with a report of the files that moved along. */
+  bindingMigrate: {
+    methods: ['POST'],
+    path: '/v2/device-nodes/desktop/runner/workspace-bindings/:bindingId/migrate',
+  },
+  runtimeSpecs: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/runtime-specs' },
+  settings: { methods: ['GET', 'PUT'], path: '/v2/device-nodes/desktop/runner/settings' },
+  folderAutoCreates: { methods: ['GET'], path: '/v2/device-nodes/desktop/runner/folder-auto-creates' },
+}); // assumed: the beginnings of the paths
