@@ -3,12 +3,12 @@ import { app, Notification, net, powerMonitor, shell } from 'electron';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
 import { focusWindow } from '../shared/window/focusWindow.ts';
+import { accountPageHandlers } from './accountPageHandlers.ts';
+import { adminHandlers } from './adminHandlers.ts';
 import { type AccountHub, openAccount } from './openAccount.ts';
-
-export { accountPageHandlers } from './accountPageHandlers.ts';
-export { adminHandlers } from './adminHandlers.ts';
-export { accountSessionHandlers } from './sessionHandlers.ts';
-export { accountSignInHandlers } from './signInHandlers.ts';
+import type { Heartbeat } from './pages/accountRequests.ts';
+import { accountSessionHandlers } from './sessionHandlers.ts';
+import { accountSignInHandlers } from './signInHandlers.ts';
 
 /** Held, or a click on it would find nobody. */
 let shown: Notification | null = null;
@@ -19,8 +19,8 @@ function showNotification(words: { title: string; body: string }): void {
   shown.show();
 }
 
-export const openDesktopAccount = (hub: AccountHub) =>
-  openAccount(
+export function openDesktopAccount(hub: AccountHub & { heartbeatDesktopDevice: Heartbeat }) {
+  const account = openAccount(
     {
       window: {
         visible() {
@@ -50,3 +50,11 @@ export const openDesktopAccount = (hub: AccountHub) =>
     },
     hub,
   );
+  const handlers = {
+    ...accountSignInHandlers(account),
+    ...accountSessionHandlers(account),
+    ...adminHandlers(account),
+    ...accountPageHandlers(account, hub),
+  };
+  return { ...account, handlers };
+}

@@ -170,7 +170,7 @@ export function openChat(options: ChatOptions) {
     forgetRuns: held.forgetAll,
     /** What the last process left on its way goes on. */
     start: sending.resumeUnsent,
-    destroy(): void {
+    stop(): void {
       unsent.close();
       sending.destroy();
       held.forgetAll();

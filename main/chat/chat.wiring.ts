@@ -3,16 +3,16 @@ import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow } from '../shared/processWide.wiring.ts';
-import { type Chat, type ChatOptions, openChat } from './chat.ts';
+import { type ChatOptions, openChat } from './chat.ts';
 import { chatHandlers } from './chatHandlers.ts';
 
-export const openDesktopChat = (hub: Omit<ChatOptions, 'bases' | 'fetchJson' | 'log'>): Chat =>
-  openChat({
+export function openDesktopChat(hub: Omit<ChatOptions, 'bases' | 'fetchJson' | 'log'>) {
+  const chat = openChat({
     ...hub,
     bases: CORE_REQUEST_BASES,
     fetchJson,
     log: { hub: logger.of('ipc'), durableRun: logger.of('durable-run') },
   });
-
-export const desktopChatHandlers = (chat: Chat) =>
-  chatHandlers(chat, { windowHidden: () => windowActivityOf(mainWindow()) === 'hidden' });
+  const handlers = chatHandlers(chat, { windowHidden: () => windowActivityOf(mainWindow()) === 'hidden' });
+  return { ...chat, handlers };
+}

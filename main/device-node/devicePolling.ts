@@ -162,6 +162,8 @@ export function createDevicePolling(options: DevicePollingOptions) {
 
   return {
     startDeviceNodePolling,
+    start: startDeviceNodePolling,
+    stop: () => stop?.(),
     /** Something for this device to do is known to wait at Core. */
     accelerate,
     /** Another account signed in. */

@@ -96,16 +96,18 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
     return { status, body: data };
   }
 
+  const identityRequests = createIdentityRequests({ ...platform, holder, storage });
   const placement = createSessionPlacementHandler({ token: getUserToken, baseUrl: bases.bff, fetchJson });
 
   return {
-    /** For the registrar of the window's requests. */
-    requestHandlers: {
+    handlers: {
+      'identity:get': identityRequests.handleGetIdentity,
+      'identity:export': identityRequests.handleExportIdentity,
+      'identity:import': identityRequests.handleImportIdentity,
       [SESSION_PLACEMENT_CHANNEL]: (_event: unknown, op: unknown, args: unknown) => placement(op, args),
     },
     /** Holds the identity in use, which an import replaces. */
     holder,
-    identityRequests: createIdentityRequests({ ...platform, holder, storage }),
     actions,
     desktop,
     signer: createCoreDeviceSigner({ identity: getIdentity, userId }),

@@ -13,7 +13,7 @@ function state(userToken: string, userInfo?: unknown, sessions: unknown = []) {
     userToken: () => userToken,
     getSettings: () => DEFAULT_SETTINGS,
     actionCount: 12,
-  }).handleGetState();
+  }).handlers['app:getState']();
 }
 
 test('the state holds who this computer is, never its private key, and what no longer exists as "never"', () => {

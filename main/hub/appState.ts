@@ -158,5 +158,5 @@ export function createAppState({ identity, settings, chat, userToken, getSetting
       ...(storageTrouble && { storageTrouble }),
     };
   }
-  return { handleGetState };
+  return { handlers: { 'app:getState': handleGetState } };
 }

@@ -1,43 +1,37 @@
-/** The window's hub: it owns the stores and services of the main process, and starts and ends them in order. */
-import {
-  accountPageHandlers,
-  accountSessionHandlers,
-  accountSignInHandlers,
-  adminHandlers,
-  openDesktopAccount,
-} from '../account/account.wiring.ts';
+/**
+ * The window's hub: it owns the stores and services of the main process, and starts and ends them in order.
+ *
+ * How a subject joins: its folder has a `*.wiring.ts` with a function `openDesktop…`, which is handed what it needs of the
+ * others and gives back a `Service`, that is its `handlers`, `start` and `stop`, beside whatever others call. Here it gets
+ * a field, and its line in the list of services. What is opened further down is handed in as a function, to be called
+ * only once the hub stands.
+ */
+import type { IpcMainInvokeEvent } from 'electron';
+import { openDesktopAccount } from '../account/account.wiring.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
-import { desktopChatHandlers, openDesktopChat } from '../chat/chat.wiring.ts';
+import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
-import {
-  applicationMenu,
-  createTrayManager,
-  keepsNoCredentials,
-  prefersChinese,
-  trustedIpcMain,
-} from '../shared/processWide.wiring.ts';
+import { keepsNoCredentials, trustedIpcMain } from '../shared/processWide.wiring.ts';
 import { createSecrets } from '../shared/stores/secrets.ts';
 import { systemStringEncryption } from '../shared/stores/secrets.wiring.ts';
 import { openDesktopStores } from '../shared/stores/settingsStore.wiring.ts';
+import type { AppWindow } from '../shared/window/focusWindow.ts';
 import { createRendererEvents, type EventWindow } from '../shared/window/rendererEvents.ts';
-import { registerRequests } from '../shared/window/requestRegistrar.ts';
+import { createServices, type Quit } from '../shared/window/services.ts';
 import { createAppState } from './appState.ts';
-import { clearDataHandlers } from './clearData.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
-import { createPreferences, preferenceHandlers } from './preferences.ts';
-import { desktopAppearance, systemLoginItem } from './preferences.wiring.ts';
-import { desktopWindowHandlers, openDeveloperTools } from './windowHandlers.wiring.ts';
+import { openDesktopPreferences } from './preferences.wiring.ts';
+import { openWindowRequests } from './windowHandlers.wiring.ts';
 
-type TrayWindow = Parameters<ReturnType<typeof createTrayManager>['init']>[0];
-export type HubWindow = EventWindow & TrayWindow;
+type HubWindow = EventWindow & AppWindow;
 
 const log = logger.of('ipc');
 
@@ -84,6 +78,7 @@ export class IPCManager {
     sendToRenderer: this.sendToRenderer,
     deviceId: () => this.#device.holder.identity.deviceId,
     registerDesktopDevice: this.#device.desktop.registerDesktopDevice,
+    heartbeatDesktopDevice: this.#device.desktop.heartbeatDesktopDevice,
     unregisterDesktopDevice: this.#device.desktop.unregisterDesktopDevice,
     notifySessionEnded: this.notifySessionEnded,
     cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
@@ -113,15 +108,7 @@ export class IPCManager {
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
   });
 
-  readonly #tray = createTrayManager(systemLoginItem);
-  readonly #preferences = createPreferences({
-    store: this.store,
-    tray: this.#tray,
-    rebuildApplicationMenu: applicationMenu.rebuild,
-    appearance: desktopAppearance(this.store),
-    sendToRenderer: this.sendToRenderer,
-    log,
-  });
+  readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
     cancelRuns: source => this.#chat.cancel.handleCancelChat(null, source),
@@ -133,7 +120,29 @@ export class IPCManager {
     },
     settingsCleared: this.#preferences.settingsCleared,
   });
-  #stopPolling = () => {};
+  readonly #appState = createAppState({
+    identity: () => this.#device.holder.identity,
+    settings: this.store,
+    chat: this.#stores.chat,
+    userToken: this.#userToken,
+    getSettings: this.#preferences.getSettings,
+    actionCount: 0,
+  });
+
+  /** In the order of their start. They end the other way round. */
+  readonly #services = createServices<IpcMainInvokeEvent, HubWindow>(
+    {
+      account: this.#account,
+      chat: this.#chat,
+      preferences: this.#preferences,
+      appState: this.#appState,
+      device: this.#device,
+      clearData: this.#clearData,
+      windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
+      polling: this.#polling,
+    },
+    { gate: trustedIpcMain, log },
+  );
 
   constructor() {
     retireDesktopLegacyGateway(this.store);
@@ -147,21 +156,13 @@ export class IPCManager {
   /** Called once, before the window's pages load. */
   init(mainWindow: HubWindow): void {
     this.#mainWindow = mainWindow;
-    this.#account.start();
-    this.#chat.start();
-    this.#startTray(mainWindow);
-    this.#registerHandlers();
-    this.#stopPolling = this.#polling.startDeviceNodePolling();
-    openDeveloperTools();
+    this.#services.start(mainWindow);
     log.info('IPC Manager initialized');
   }
 
-  /** Called once, when the application quits. */
-  destroy(): void {
-    this.#stopPolling();
-    this.#account.stop();
-    this.#chat.destroy();
-    this.#tray.destroy();
+  /** Resolves when all services have ended. */
+  destroy(quit: Quit): Promise<void> {
+    return this.#services.stop(quit);
   }
 
   get authenticatedLifetimeGeneration(): number {
@@ -170,43 +171,5 @@ export class IPCManager {
 
   set authenticatedLifetimeGeneration(next: number) {
     this.#lifetime.generation = next;
-  }
-
-  #startTray(mainWindow: HubWindow) {
-    const { trayChanges } = this.#preferences;
-    this.#tray.setIconEnabledChangeCallback(trayChanges.iconEnabled);
-    this.#tray.setAutoLaunchChangeCallback(trayChanges.autoLaunch);
-    this.#tray.setTerminalSshAgentChangeCallback(trayChanges.terminalSshAgent);
-    this.#tray.init(mainWindow, { iconEnabled: this.store.get('showMenuBarIcon') === true, prefersChinese });
-    this.#tray.setTerminalSshAgent(this.store.get('terminalForwardSshAgent') === true);
-    applicationMenu.rebuild();
-  }
-
-  #registerHandlers() {
-    const { handleGetState } = createAppState({
-      identity: () => this.#device.holder.identity,
-      settings: this.store,
-      chat: this.#stores.chat,
-      userToken: this.#userToken,
-      getSettings: this.#preferences.getSettings,
-      actionCount: 0,
-    });
-    const { handleGetIdentity, handleExportIdentity, handleImportIdentity } = this.#device.identityRequests;
-    registerRequests(trustedIpcMain, {
-      'app:getState': handleGetState,
-      ...preferenceHandlers(this.#preferences),
-      'identity:get': handleGetIdentity,
-      'identity:export': handleExportIdentity,
-      'identity:import': handleImportIdentity,
-      ...accountSignInHandlers(this.#account),
-      ...accountSessionHandlers(this.#account),
-      ...adminHandlers(this.#account),
-      ...accountPageHandlers(this.#account, this.#device.desktop),
-      ...desktopChatHandlers(this.#chat),
-      ...this.#device.requestHandlers,
-      ...clearDataHandlers(this.#clearData),
-      ...desktopWindowHandlers(this),
-    });
-    log.info('All IPC handlers registered');
   }
 }

@@ -9,7 +9,7 @@ import { nativeChoiceHandlers } from './nativeChoices.ts';
 import { systemInfoHandlers } from './systemInfo.ts';
 import { windowControlHandlers } from './windowControls.ts';
 
-export const desktopWindowHandlers = (hub: DeveloperRequestsOptions) => ({
+const windowHandlers = (hub: DeveloperRequestsOptions) => ({
   ...windowControlHandlers({ window: mainWindow, quit: () => app.quit() }),
   ...systemInfoHandlers(() => ({
     appVersion: app.getVersion(),
@@ -27,8 +27,13 @@ export const desktopWindowHandlers = (hub: DeveloperRequestsOptions) => ({
 });
 
 /** For builds that are run by their developers; in others nothing happens. */
-export function openDeveloperTools(): void {
+function openDeveloperTools(): void {
   const { isPackaged } = app;
   if (!isPackaged) coreRequestMeter.enable();
   installDevVaultAcceptanceMenu({ menu: applicationMenu, mainWindow, isPackaged });
 }
+
+export const openWindowRequests = (hub: DeveloperRequestsOptions) => ({
+  handlers: windowHandlers(hub),
+  start: openDeveloperTools,
+});

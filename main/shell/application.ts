@@ -32,7 +32,8 @@ export interface Hub extends DeepLinkReceiver {
   readonly store: { get(key: string): unknown; set(key: string, value: unknown): void };
   init(window: BrowserWindow, options: { isTrustedRendererUrl(url: string): boolean }): void;
   sendToRenderer(channel: string, data?: unknown): void;
-  destroy(): void;
+  /** With the signal that ends the process, when it was one. */
+  destroy(quit: { signal: string | null }): Promise<void>;
 }
 
 export interface ApplicationOptions {
@@ -44,6 +45,9 @@ export interface ApplicationOptions {
 
 const log = logger.of('shell');
 
+/** Programs in terminals get some two seconds to end. */
+const HUB_END_MAX_MS = 2500;
+
 /** Runs the application from its first moment to its ordered end. */
 export function runApplication({ createHub, builtFolder }: ApplicationOptions): void {
   setDataFolder(instanceUserDataFolder(process.env, app.getPath('userData'), log));
@@ -54,7 +58,8 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
   let hub: Hub | null = null;
   let sessionExit: ReturnType<typeof armSessionExit> | null = null;
   let savePlace = () => {};
-  let quitReason = () => 'quit';
+  let quitSignal = (): string | null => null;
+  let hasFailed = false;
 
   const quit = createOrderedQuit({
     watchdog: createQuitWatchdog({
@@ -75,8 +80,11 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
           nativeBoxes.close();
         },
       },
-      { name: 'hub', run: () => hub?.destroy() },
-      { name: 'session marker', run: () => sessionExit?.complete(quitReason()) },
+      { name: 'hub', run: () => hub?.destroy({ signal: quitSignal() }), maxMs: HUB_END_MAX_MS },
+      {
+        name: 'session marker',
+        run: () => sessionExit?.complete(hasFailed ? 'start_failed' : (quitSignal() ?? 'quit')),
+      },
       { name: 'log', run: () => logger.drain(), maxMs: LOG_DRAIN_MAX_MS + 100 },
     ],
     exit: () => app.exit(),
@@ -120,7 +128,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
   function start() {
     sessionExit = armSessionExit({ path: join(app.getPath('userData'), SESSION_EXIT_FILE), log });
     const signals = installQuitSignalCapture({ app, log });
-    quitReason = () => signals.signal() ?? 'quit';
+    quitSignal = signals.signal;
     registerDeepLinkScheme();
     warmUpSecureStorage();
     hub = createHub();
@@ -180,7 +188,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
     .then(start)
     .catch(async error => {
       log.error('The application could not start.', error);
-      quitReason = () => 'start_failed';
+      hasFailed = true;
       await sayThatStartFailed().catch(() => {});
       app.quit();
     });

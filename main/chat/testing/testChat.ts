@@ -57,7 +57,7 @@ export async function startTestChat(
     log: { hub: log, durableRun: log },
     ...options,
   });
-  t.after(chat.destroy);
+  t.after(chat.stop);
 
   /** Signs in as one of the people of the local Core, in place of whoever was. */
   async function signIn(person = core.people.user) {
