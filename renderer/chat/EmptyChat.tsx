@@ -5,7 +5,7 @@ import {
 } from '../../core-adapter/run-stream/frames/statusLine.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import './EmptyChat.css';
-import { NEW_CHAT } from './state/keptByConversation.ts';
+import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { drafts } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 

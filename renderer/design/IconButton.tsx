@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import './IconButton.css';
 import type { Icon } from './icons.tsx';
-import { ariaShortcut, Kbd } from './Kbd.tsx';
+import { ariaShortcut, Kbd, shortcutText } from './Kbd.tsx';
 import { Tooltip, type TooltipProps } from './Tooltip.tsx';
 
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
@@ -12,6 +12,10 @@ export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'childre
   shortcut?: string;
   size?: 'small' | 'normal';
   side?: NonNullable<TooltipProps['side']>;
+  /** Beside a native view, which would cover a tooltip: the system shows the label instead. */
+  isByView?: boolean;
+  /** A dot for what it leads to: the person's turn, or something new. The label says it, too. */
+  mark?: 'turn' | 'new' | undefined;
 }
 
 export function IconButton({
@@ -20,9 +24,26 @@ export function IconButton({
   shortcut,
   size = 'normal',
   side = 'bottom',
+  isByView = false,
+  mark,
   className,
   ...rest
 }: IconButtonProps) {
+  const button = (
+    <button
+      type="button"
+      className={`IconButton ${className ?? ''}`}
+      data-size={size}
+      aria-label={label}
+      aria-keyshortcuts={shortcut && ariaShortcut(shortcut)}
+      title={isByView ? [label, shortcut && `(${shortcutText(shortcut)})`].filter(Boolean).join(' ') : undefined}
+      {...rest}
+    >
+      <Icon />
+      {mark && <i className="IconButton-mark" data-mark={mark} />}
+    </button>
+  );
+  if (isByView) return button;
   const text = shortcut ? (
     <>
       {label} <Kbd keys={shortcut} />
@@ -32,16 +53,7 @@ export function IconButton({
   );
   return (
     <Tooltip text={text} side={side}>
-      <button
-        type="button"
-        className={`IconButton ${className ?? ''}`}
-        data-size={size}
-        aria-label={label}
-        aria-keyshortcuts={shortcut && ariaShortcut(shortcut)}
-        {...rest}
-      >
-        <Icon />
-      </button>
+      {button}
     </Tooltip>
   );
 }

@@ -45,6 +45,9 @@ export const BookIcon = icon(
 export const BrowserIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M1.8 6.2h12.4');
 export const CardIcon = icon(box(1.8, 3.3, 12.4, 9.4), 'M1.8 6.6h12.4', 'M4.3 10h2.4');
 export const ChartIcon = icon('M2.5 13.5h11', 'M4.5 10.5v-3', 'M8 10.5v-7', 'M11.5 10.5v-5');
+export const ChatIcon = icon(
+  'M3.3 2.8h9.4a1.5 1.5 0 0 1 1.5 1.5v5.4a1.5 1.5 0 0 1-1.5 1.5H7l-3 2.5v-2.5h-.7a1.5 1.5 0 0 1-1.5-1.5V4.3a1.5 1.5 0 0 1 1.5-1.5z',
+);
 export const CheckIcon = icon('M3 8.6l3.2 3.2L13 4.6');
 export const ChevronDownIcon = icon('M4 6l4 4 4-4');
 export const ChevronRightIcon = icon('M6 4l4 4-4 4');
@@ -117,8 +120,10 @@ export const OfflineIcon = icon(
   'M8 12.2v.1',
   'M2.5 2.5l11 11',
 );
+export const PaneIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M9.3 2.8v10.4');
 export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
+export const PointerIcon = icon('M3 2.8l10 4.2-4.2 1.6L7 13z');
 export const SearchIcon = icon(circle(7, 7, 4.5), 'M10.4 10.4l3.3 3.3');
 export const ShieldIcon = icon('M8 1.8l5.3 1.9v4c0 3-2 5.3-5.3 6.5-3.3-1.2-5.3-3.5-5.3-6.5v-4z');
 export const SidebarIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M6.2 2.8v10.4');

@@ -2,39 +2,54 @@ import { lazy, type ReactNode, Suspense, useEffect } from 'react';
 import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { useTitleOf } from '../page/useTitleOf.ts';
+import { offered } from '../page/offered.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
-import type { Route } from '../state/route.ts';
-import { conversations, route } from '../state/stores.ts';
+import { route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './Frame.css';
 import { startNewChat } from '../page/newChat.ts';
-import { leaveSidebar, toggleSidebar, useSidebar } from '../page/sidebarPlace.ts';
+import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, toggleSidebar, useSidebar } from '../page/sidebarPlace.ts';
+import { Edge } from './Edge.tsx';
+import './offers.ts';
+import { PanePlace } from './PanePlace.tsx';
+import { SettingsPage } from './SettingsPage.tsx';
 import { Sidebar } from './Sidebar.tsx';
-import { SidebarEdge } from './SidebarEdge.tsx';
+import { usePageTitle } from './usePageTitle.ts';
 
 const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
-const SettingsPage = lazy(() => import('../settings/SettingsPage.tsx'));
 
 /** The window of somebody who is signed in. */
 export function Frame() {
   const now = useStore(route, held => held.route);
   useMenuCommands();
-  useWindowTitle(now);
+  useWindowTitle();
   return (
     <div className="Frame">
       <SidebarPlace />
       <main className="Frame-page">
         <ErrorBoundary scope={now.page} about={now}>
           <Suspense fallback={<Coming />}>
-            {now.page === 'chat' ? <ChatPage conversationId={now.conversationId} /> : <SettingsPage tab={now.tab} />}
+            {now.page === 'chat' && <ChatPage conversationId={now.conversationId} />}
+            {now.page === 'place' && <PlacePage {...now} />}
+            {now.page === 'settings' && <SettingsPage tab={now.tab} />}
           </Suspense>
         </ErrorBoundary>
       </main>
+      <PanePlace />
     </div>
   );
+}
+
+/** One that is not there any more, as after a sign-in elsewhere, leads back to the chat. */
+function PlacePage({ id, at }: { id: string; at: string | null }) {
+  const place = offered.places.find(one => one.id === id && (one.isThere?.() ?? true));
+  const isThere = place !== undefined;
+  useEffect(() => {
+    if (!isThere) route.backToChat();
+  }, [isThere]);
+  return place && <place.Page at={at} />;
 }
 
 const Coming = () => (
@@ -64,7 +79,14 @@ function SidebarPlace() {
       <div className="Frame-side" style={{ width }}>
         {sidebar}
       </div>
-      <SidebarEdge width={width} />
+      <Edge
+        label={t.resize}
+        width={width}
+        min={SIDEBAR_WIDTH.min}
+        max={SIDEBAR_WIDTH.max}
+        side="left"
+        onWidth={wish => resizeSidebar(wish ?? SIDEBAR_WIDTH.usual)}
+      />
     </>
   );
 }
@@ -87,17 +109,13 @@ function useMenuCommands() {
 }
 
 /** What the system's window list and title bar show. */
-function useWindowTitle(now: Route) {
-  const t = useWords(frameWords);
-  const titleOf = useTitleOf();
-  const open = useStore(conversations, ({ list }) =>
-    now.page === 'chat' ? list?.find(one => one.id === now.conversationId) : undefined,
-  );
-  const about = now.page === 'settings' ? t.settings : open && titleOf(open);
+function useWindowTitle() {
+  const title = usePageTitle();
+  const isNew = useStore(route, ({ route }) => route.page === 'chat' && route.conversationId === null);
   useEffect(() => {
-    document.title = about ? `${about} – ${api.appName}` : api.appName;
+    document.title = isNew ? api.appName : `${title} – ${api.appName}`;
     return () => {
       document.title = api.appName;
     };
-  }, [about]);
+  }, [title, isNew]);
 }

@@ -2,10 +2,11 @@ import { type KeyboardEvent, type UIEvent, useEffect, useRef, useState } from 'r
 import { count } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
-import { CloseIcon, NewChatIcon, SearchIcon, SidebarIcon } from '../design/icons.tsx';
-import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
+import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { startNewChat } from '../page/newChat.ts';
+import { useOffered } from '../page/offered.ts';
+import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { kept } from '../state/kept.ts';
@@ -16,10 +17,23 @@ import { useWords } from '../words/useWords.ts';
 import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { titleMatches } from './conversationGroups.ts';
+import { SettingsSide } from './SettingsSide.tsx';
+import { SideHead } from './SideHead.tsx';
+import { SideRow } from './SideRow.tsx';
 import './Sidebar.css';
-import { toggleSidebar } from '../page/sidebarPlace.ts';
 
 export function Sidebar() {
+  const t = useWords(frameWords);
+  const tab = useStore(route, ({ route }) => (route.page === 'settings' ? route.tab : null));
+  return (
+    <nav className="Sidebar" aria-label={tab === null ? t.conversations : t.settings}>
+      {tab === null ? <ChatsSide /> : <SettingsSide tab={tab} />}
+      <AccountButton />
+    </nav>
+  );
+}
+
+function ChatsSide() {
   const t = useWords(frameWords);
   const [query, setQuery] = useState('');
   const isNew = useStore(route, ({ route }) => route.page === 'chat' && route.conversationId === null);
@@ -30,21 +44,8 @@ export function Sidebar() {
     if (event.key === 'ArrowDown') scroller.current?.querySelector<HTMLElement>('[data-conversation]')?.focus();
   };
   return (
-    <nav className="Sidebar" aria-label={t.conversations}>
-      <div className="Sidebar-head">
-        <button
-          type="button"
-          className="Sidebar-new"
-          aria-current={isNew ? 'page' : undefined}
-          aria-keyshortcuts={ariaShortcut('CmdOrCtrl+N')}
-          onClick={startNewChat}
-        >
-          <NewChatIcon />
-          <span>{t.newChat}</span>
-          <Kbd keys="CmdOrCtrl+N" />
-        </button>
-        <IconButton icon={SidebarIcon} label={t.hideSidebar} shortcut="CmdOrCtrl+B" onClick={toggleSidebar} />
-      </div>
+    <>
+      <SideHead icon={NewChatIcon} words={t.newChat} shortcut="CmdOrCtrl+N" isOpen={isNew} onClick={startNewChat} />
       <div className="Sidebar-search">
         <SearchIcon />
         <input
@@ -57,9 +58,33 @@ export function Sidebar() {
         />
         {query && <IconButton icon={CloseIcon} label={t.clearSearch} size="small" onClick={() => setQuery('')} />}
       </div>
+      <Places />
       <Found query={query.trim()} scroller={scroller} />
-      <AccountButton />
-    </nav>
+    </>
+  );
+}
+
+function Places() {
+  const { places } = useOffered();
+  const openId = useStore(route, ({ route }) => (route.page === 'place' ? route.id : null));
+  const there = places.filter(({ isThere }) => isThere?.() ?? true);
+  if (there.length === 0) return null;
+  return (
+    <div className="Sidebar-places">
+      {there.map(({ id, icon, words, badge }) => (
+        <SideRow
+          key={id}
+          icon={icon}
+          words={words}
+          isOpen={id === openId}
+          badge={badge?.() ?? 0}
+          onClick={() => {
+            route.openPlace(id);
+            leaveSidebar();
+          }}
+        />
+      ))}
+    </div>
   );
 }
 

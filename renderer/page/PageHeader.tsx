@@ -1,17 +1,18 @@
 import type { ReactNode } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { ArrowLeftIcon, NewChatIcon, OfflineIcon, SidebarIcon } from '../design/icons.tsx';
+import { ArrowLeftIcon, NewChatIcon, OfflineIcon, PaneIcon, SidebarIcon } from '../design/icons.tsx';
 import { useStore } from '../state/createStore.ts';
 import { connection } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { startNewChat } from './newChat.ts';
+import { togglePane, useCanAdd, usePane } from './openView.ts';
 import './PageHeader.css';
 import { toggleSidebar, useSidebar } from './sidebarPlace.ts';
 
 export interface PageHeaderProps {
   title: string;
-  /** Where the page leads back to, if anywhere. */
+  /** Where the page leads back to, if anywhere. The side leads there too, while it is open. */
   back?: () => void;
   /** Buttons at the end. */
   children?: ReactNode;
@@ -30,7 +31,9 @@ export function PageHeader({ title, back, children }: PageHeaderProps) {
           <IconButton icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}
-      {back && <IconButton icon={ArrowLeftIcon} label={t.backToChat} shortcut="Escape" onClick={back} />}
+      {back && (!isOpen || isOver) && (
+        <IconButton icon={ArrowLeftIcon} label={t.backToChat} shortcut="Escape" onClick={back} />
+      )}
       <h1 className="PageHeader-title" title={title}>
         {title}
       </h1>
@@ -41,6 +44,25 @@ export function PageHeader({ title, back, children }: PageHeaderProps) {
         </p>
       )}
       {children}
+      <PaneButton />
     </header>
+  );
+}
+
+/** Only where there is something to show. While the pane is open, the button lies in its own bar. */
+function PaneButton() {
+  const t = useWords(frameWords);
+  const { isOpen, tabs } = usePane();
+  const canAdd = useCanAdd();
+  if (isOpen || (tabs.length === 0 && !canAdd)) return null;
+  const isNew = tabs.some(tab => tab.isNew);
+  return (
+    <IconButton
+      icon={PaneIcon}
+      label={t.showPane}
+      shortcut="CmdOrCtrl+J"
+      mark={isNew ? 'new' : undefined}
+      onClick={togglePane}
+    />
   );
 }

@@ -1,22 +1,24 @@
 /** Which page is open. It is kept for each account, so that a restart comes back to it. */
 import { sameJson } from '../../shared/json.ts';
 import { nullable, type Reader, record, variants } from '../../shared/reading/read.ts';
-import { is, oneOf, text } from '../../shared/reading/values.ts';
+import { is, text } from '../../shared/reading/values.ts';
 import { createStore } from './createStore.ts';
 import type { Kept } from './kept.ts';
 
-export const SETTINGS_TABS = ['general', 'account', 'usage', 'plan', 'models', 'devices', 'support', 'admin'] as const;
-export type SettingsTab = (typeof SETTINGS_TABS)[number];
-
 export type Route =
   /** No conversation: a new chat, which gets one with its first message. */
-  { page: 'chat'; conversationId: string | null } | { page: 'settings'; tab: SettingsTab };
+  | { page: 'chat'; conversationId: string | null }
+  /** `at`: one of the things of the place, such as a project. */
+  | { page: 'place'; id: string; at: string | null }
+  | { page: 'settings'; tab: string };
 
-const conversationId = nullable(text(512));
+const id = text(512);
+const conversationId = nullable(id);
 const readPlace: Reader<Place> = record({
   route: variants('page', {
     chat: record({ page: is('chat'), conversationId }),
-    settings: record({ page: is('settings'), tab: oneOf(SETTINGS_TABS) }),
+    place: record({ page: is('place'), id, at: nullable(id) }),
+    settings: record({ page: is('settings'), tab: id }),
   }) as Reader<Route>,
   conversationId,
 });
@@ -46,7 +48,8 @@ export function createRoute(kept: Pick<Kept, 'read' | 'write'>) {
     get: store.get,
     subscribe: store.subscribe,
     openChat,
-    openSettings: (tab: SettingsTab = 'general') => go({ page: 'settings', tab }),
+    openPlace: (id: string, at: string | null = null) => go({ page: 'place', id, at }),
+    openSettings: (tab = 'general') => go({ page: 'settings', tab }),
     /** From any other page to the chat that was open before. */
     backToChat: () => openChat(store.get().conversationId),
     /** Where this account was, or the start for somebody new. */

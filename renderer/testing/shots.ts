@@ -1,5 +1,5 @@
 // node renderer/testing/shots.ts FOLDER [SCENE…] [--only=dark,zh,900] [--sheet]
-// Takes pictures of the scenes in both themes, both languages and three widths; `--sheet` puts those of a scene on one.
+// Takes pictures of the scenes in both themes, both languages and three widths, or those that `--only` names; `--sheet` puts those of a scene on one.
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
@@ -22,7 +22,7 @@ const among = <T extends string | number>(all: readonly T[]) => {
   const chosen = all.filter(one => only.includes(String(one)));
   return chosen.length > 0 ? chosen : all;
 };
-const widths = among([480, 900, 1400]);
+const widths = only.some(Number) ? only.filter(Number).map(Number) : [480, 900, 1400];
 const variants = among(['light', 'dark'] as const).flatMap(theme =>
   among(['en', 'zh'] as const).flatMap(language => widths.map(width => ({ theme, language, width }))),
 );

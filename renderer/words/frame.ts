@@ -56,5 +56,24 @@ export const frameWords = {
   planPro: { zh: '专业版', en: 'Pro' },
   planPower: { zh: '高级版', en: 'Power' },
 
+  pane: { zh: '侧面板', en: 'Side pane' },
+  showPane: { zh: '显示侧面板', en: 'Show the side pane' },
+  hidePane: { zh: '隐藏侧面板', en: 'Hide the side pane' },
+  paneWidth: { zh: '侧面板宽度', en: 'Width of the side pane' },
+  tabs: { zh: '标签页', en: 'Tabs' },
+  closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
+  openNew: { zh: '打开…', en: 'Open…' },
+  nothingOpen: { zh: '这里会显示你打开的内容。', en: 'What you open shows here.' },
+  isNew: { zh: '新', en: 'New' },
+  waitsHere: { zh: (count: number) => `${count} 项等你处理`, en: (count: number) => `${count} waiting for you` },
+
+  handAssistant: { zh: 'VeskBrell 正在使用', en: 'VeskBrell is using this' },
+  handPerson: { zh: '由你操作', en: 'You have the hand' },
+  handWaits: { zh: 'VeskBrell 在等你', en: 'VeskBrell waits for you' },
+  stop: { zh: '停止', en: 'Stop' },
+  end: { zh: '结束', en: 'End' },
+  takeOver: { zh: '接管', en: 'Take over' },
+  handBack: { zh: '交还', en: 'Hand back' },
+
   offline: { zh: '当前离线', en: 'You’re offline' },
 } as const;

@@ -1,14 +1,19 @@
 export const settingsWords = {
   settings: { zh: '设置', en: 'Settings' },
 
-  general: { zh: '通用', en: 'General' },
+  general: { zh: '偏好', en: 'Preferences' },
   account: { zh: '账号', en: 'Account' },
   usage: { zh: '用量', en: 'Usage' },
   plan: { zh: '套餐', en: 'Plan' },
   models: { zh: '模型', en: 'Models' },
-  devices: { zh: '这台电脑', en: 'This computer' },
+  devices: { zh: '概览', en: 'Overview' },
   support: { zh: '支持', en: 'Support' },
   admin: { zh: '管理', en: 'Administration' },
+
+  ofAccount: { zh: '账号', en: 'Account' },
+  ofAssistant: { zh: '助手', en: 'Assistant' },
+  ofComputer: { zh: '这台电脑', en: 'This computer' },
+  ofHelp: { zh: '帮助', en: 'Help' },
 
   appearance: { zh: '外观', en: 'Appearance' },
   language: { zh: '语言', en: 'Language' },

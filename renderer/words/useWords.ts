@@ -21,3 +21,14 @@ export const useLanguage = (): Language => useStore(settings, held => held.langu
 
 /** `const t = useWords(sidebarWords)`, then `t.newChat` or `t.deleted(3)`. */
 export const useWords = <const W extends Words>(words: W): Spoken<W> => wordsIn(words, useLanguage());
+
+/** A text that is shown elsewhere than where it was made, so that it follows the language: `frameWords.newChat` is one. */
+export type Text = string | { readonly zh: string; readonly en: string };
+
+export const textIn = (text: Text, language: Language): string => (typeof text === 'string' ? text : text[language]);
+
+/** `const say = useText()`, then `say(place.words)`. */
+export function useText(): (text: Text) => string {
+  const language = useLanguage();
+  return text => textIn(text, language);
+}

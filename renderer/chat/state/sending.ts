@@ -4,10 +4,10 @@ import type { WindowApi } from '../../../window-contract/api.ts';
 import type { ChatSendAnswer, ChatSendOptions } from '../../../window-contract/requests/chat.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { type ChatMessage, composerState, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
 import type { Drafts } from './drafts.ts';
-import { NEW_CHAT } from './keptByConversation.ts';
 
 /** The person stopped the message before it left: there is nothing to explain. */
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);

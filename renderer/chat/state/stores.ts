@@ -2,12 +2,13 @@
 import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
+import { panes } from '../../page/openView.ts';
 import { api } from '../../state/bridge.ts';
 import { kept } from '../../state/kept.ts';
+import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
 import { createChats } from './chats.ts';
 import { createDrafts } from './drafts.ts';
-import { createKeptByConversation, NEW_CHAT } from './keptByConversation.ts';
 import { createModelChoice } from './modelChoice.ts';
 import { createSending } from './sending.ts';
 
@@ -34,7 +35,10 @@ export const sending = createSending({
   chats,
   drafts,
   conversations,
-  onCreated: route.openChat,
+  onCreated(id) {
+    panes.move(NEW_CHAT, id);
+    route.openChat(id);
+  },
   choices: modelChoice.forMessage,
 });
 

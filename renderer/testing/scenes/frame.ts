@@ -46,6 +46,21 @@ const toRow = [
   ...Array.from({ length: 3 }, () => ({ press: 'ArrowDown' })),
 ];
 
+const pane = (...kinds: string[]) => ({
+  ...open,
+  'pane.lena': [
+    [
+      'c0',
+      {
+        tabs: kinds.map(kind => ({ id: kind, kind, ref: kind === 'site' ? 'island-ferry.example/book' : 'Sourdough' })),
+        shown: 0,
+        isOpen: true,
+        wish: kinds[0] === 'site' ? 680 : 440,
+      },
+    ],
+  ],
+});
+
 export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
@@ -78,6 +93,8 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     kept: open,
     steps: [{ answer: ['conversation:list', { success: false, error: 'fetch failed' }] }, { online: false }],
   },
+  'pane-site': { kept: pane('site', 'notes') },
+  'pane-notes': { kept: pane('notes', 'site') },
   settings: {
     kept: { 'place.lena': { route: { page: 'settings', tab: 'general' }, conversationId: null } },
   },

@@ -1,7 +1,6 @@
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import type { TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
-import type { SettingsTab } from '../../state/route.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';
@@ -311,7 +310,7 @@ const answers = {
   'admin:statusRequest': told({ ok: true, status: 'ok', version: '4.18.0', checks: [{ name: 'accounts', ok: true }] }),
 } as unknown as FakeAnswers;
 
-const at = (tab: SettingsTab, steps: Step[] = [], more: object = {}): Scene => ({
+const at = (tab: string, steps: Step[] = [], more: object = {}): Scene => ({
   kept: { 'place.lena': { route: { page: 'settings', tab }, conversationId: null } },
   answers: () => ({ ...answers, ...more }),
   steps,

@@ -1,8 +1,8 @@
 /** Something small that the window remembers of each conversation, for whoever is signed in, and over a restart. */
-import type { Cancel, Clock } from '../../../shared/clock.ts';
-import { type Reader, readable, to, where } from '../../../shared/reading/read.ts';
-import { createStore } from '../../state/createStore.ts';
-import type { Kept } from '../../state/kept.ts';
+import type { Cancel, Clock } from '../../shared/clock.ts';
+import { type Reader, readable, to, where } from '../../shared/reading/read.ts';
+import { createStore } from './createStore.ts';
+import type { Kept } from './kept.ts';
 
 /** Stands for the new chat, which has no conversation yet. */
 export const NEW_CHAT = '';

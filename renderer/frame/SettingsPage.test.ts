@@ -81,7 +81,7 @@ test('a payment opens in the browser, and coming back looks for what it changed'
 test('where nothing can be bought no button promises it', async () => {
   const page = await pages.open({ scene: 'settings-plan-none' });
   await page.waitForText('There are no credits to buy');
-  assert.equal(await page.evaluate(() => document.querySelectorAll('.SettingsPage-page [title]').length), 0);
+  assert.equal(await page.evaluate(() => document.querySelectorAll('.PlacePage [title]').length), 0);
   await page.close();
 });
 
@@ -171,7 +171,7 @@ test('the settings are left by Escape, back to the chat that was open', async ()
   await page.click('[data-conversation="c1"]');
   await page.emit('app:menuCommand', { command: 'openSettings' });
   await isTitled('Settings');
-  await page.waitFor(() => document.activeElement?.textContent === 'General');
+  await page.waitFor(() => document.activeElement?.textContent === 'Preferences');
   await page.click({ role: 'combobox', name: 'Language' });
   await page.waitFor(() => document.querySelector('[role="listbox"][data-open]') !== null);
   await page.press('Escape');

@@ -1,0 +1,3 @@
+import type { Offers } from '../page/slots.ts';
+
+export const offers: Offers = {};

@@ -1,0 +1,20 @@
+/** The features of the window, a line each. Their order is that of their rows in menus and lists. */
+import { offers as models } from '../account/models/offers.ts';
+import { offers as account } from '../account/offers.ts';
+import { offers as plan } from '../account/plan/offers.ts';
+import { offers as usage } from '../account/usage/offers.ts';
+import { offers as admin } from '../admin/offers.ts';
+import { offers as chat } from '../chat/offers.ts';
+import { offer } from '../page/offered.ts';
+import { offers as settings } from '../settings/offers.ts';
+
+// biome-ignore format: a line each.
+offer([
+  chat,
+  settings,
+  account,
+  plan,
+  usage,
+  models,
+  admin,
+]);

@@ -1,0 +1,43 @@
+import { Button } from '../design/Button.tsx';
+import { PointerIcon } from '../design/icons.tsx';
+import { frameWords } from '../words/frame.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import './HandLine.css';
+import type { Hand } from './slots.ts';
+
+const WHO = { assistant: 'handAssistant', person: 'handPerson', waits: 'handWaits' } as const;
+
+/** Says who has the hand, and changes it: over a view, and above the message field for the desktop. */
+export function HandLine({ hand: { who, doing, takeOver, handBack, stop, end } }: { hand: Hand }) {
+  const t = useWords(frameWords);
+  const say = useText();
+  return (
+    <section className="HandLine" data-turn={who !== 'assistant' || undefined} aria-label={t[WHO[who]]}>
+      <PointerIcon />
+      <p>
+        <b>{t[WHO[who]]}</b>
+        {say(doing) && <span>{say(doing)}</span>}
+      </p>
+      {stop && (
+        <Button size="small" onClick={stop}>
+          {t.stop}
+        </Button>
+      )}
+      {takeOver && (
+        <Button size="small" kind={who === 'assistant' ? 'primary' : 'plain'} onClick={takeOver}>
+          {t.takeOver}
+        </Button>
+      )}
+      {handBack && (
+        <Button size="small" kind="primary" onClick={handBack}>
+          {t.handBack}
+        </Button>
+      )}
+      {end && (
+        <Button size="small" onClick={end}>
+          {t.end}
+        </Button>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,39 @@
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { route } from '../state/stores.ts';
+import { PageHeader, type PageHeaderProps } from './PageHeader.tsx';
+import './PlacePage.css';
+
+export interface PlacePageProps extends PageHeaderProps {
+  /** Cards and lists, under each other in one column. */
+  children: ReactNode;
+  /** What stands at the end of the header. */
+  actions?: ReactNode;
+}
+
+/** A place or a page of the settings. */
+export function PlacePage({ children, actions, ...header }: PlacePageProps) {
+  const scroller = useRef<HTMLDivElement>(null);
+  useEscape(scroller);
+  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), []);
+  return (
+    <>
+      <PageHeader {...header}>{actions}</PageHeader>
+      <div className="PlacePage" ref={scroller}>
+        <div className="PlacePage-column">{children}</div>
+      </div>
+    </>
+  );
+}
+
+/** Escape leads back to the chat, unless it is meant for a field or for something that is open over the page. */
+function useEscape(page: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const onKeyDown = ({ key, target, defaultPrevented }: KeyboardEvent) => {
+      if (key !== 'Escape' || defaultPrevented || !(target instanceof Element)) return;
+      const isHere = target === document.body || target.closest('.SettingsSide') || page.current?.contains(target);
+      if (isHere && !target.matches('input, textarea')) route.backToChat();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [page]);
+}

@@ -1,0 +1,33 @@
+/** What the features have offered, for whoever draws it. `frame/offers.ts` fills it before anything is drawn. */
+import { createStore, useStore } from '../state/createStore.ts';
+import type { Offers, Watch } from './slots.ts';
+
+type All = { readonly [Slot in keyof Offers]-?: NonNullable<Offers[Slot]> };
+
+const NOTHING: All = { views: [], places: [], settings: [], answerParts: [], attachments: [], chatActions: [] };
+
+const changes = createStore({ count: 0 });
+const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
+
+export let offered: All = NOTHING;
+
+export function offer(more: readonly Offers[]) {
+  const { views, places, settings, answerParts, attachments, chatActions } = offered;
+  offered = {
+    views: [...views, ...more.flatMap(one => one.views ?? [])],
+    places: [...places, ...more.flatMap(one => one.places ?? [])],
+    settings: [...settings, ...more.flatMap(one => one.settings ?? [])],
+    answerParts: [...answerParts, ...more.flatMap(one => one.answerParts ?? [])],
+    attachments: [...attachments, ...more.flatMap(one => one.attachments ?? [])],
+    chatActions: [...chatActions, ...more.flatMap(one => one.chatActions ?? [])],
+  };
+  for (const { watch } of more.flatMap(one => Object.values(one).flat() as { watch?: Watch }[])) watch?.(changed);
+}
+
+export const viewOf = (kind: string) => offered.views.find(view => view.kind === kind);
+
+/** For who draws what was offered: again whenever one of the features says that something about it has changed. */
+export function useOffered(): All {
+  useStore(changes, ({ count }) => count);
+  return offered;
+}

@@ -1,0 +1,87 @@
+/** The pane of this window: what lies beside the chat or place that is open. */
+import { systemClock } from '../../shared/clock.ts';
+import { createStore, useStore } from '../state/createStore.ts';
+import { kept } from '../state/kept.ts';
+import { NEW_CHAT } from '../state/keptByConversation.ts';
+import type { Route } from '../state/route.ts';
+import { accountName, route, session } from '../state/stores.ts';
+import { offered, viewOf } from './offered.ts';
+import { createPanes, NO_PANE, type Pane } from './panes.ts';
+
+export const panes = createPanes({ kept, clock: systemClock, wishOf: kind => viewOf(kind)?.wish ?? 440 });
+
+/** Names what the tabs belong to: a chat by its id, other pages by their own. */
+export function homeOf(route: Route): string {
+  if (route.page === 'chat') return route.conversationId ?? NEW_CHAT;
+  return route.page === 'place' ? `place:${route.id}` : `settings:${route.tab}`;
+}
+/** Null where there is no conversation. */
+export const chatOf = (home: string): string | null => (/^(?:place|settings):|^$/.test(home) ? null : home);
+export const openHome = () => homeOf(route.get().route);
+
+/** In a narrow window pane and page take turns. */
+export const front = createStore({ isPage: false });
+
+/** Where the focus goes back to when the view is closed. */
+const openers = new WeakMap<object, Element>();
+
+/** Shows a view that the person asked for, beside what is open. `ref` is plain data, as its feature reads it. */
+export function openView(kind: string, ref: unknown = null) {
+  const home = openHome();
+  panes.open(home, kind, ref);
+  front.set({ isPage: false });
+  const { tabs, shown } = panes.of(home);
+  const { activeElement } = document;
+  if (activeElement && activeElement !== document.body) openers.set(tabs[shown]!, activeElement);
+}
+
+/** Brings a view that VeskBrell opens by itself: in sight only where that disturbs nobody, else as a tab with a dot. */
+export function bringView(kind: string, ref: unknown, { chat, runId }: { chat: string; runId: string }) {
+  panes.bring(chat, kind, ref, { runId, isInSight: openHome() === chat });
+}
+
+export function closeView(at: number) {
+  const home = openHome();
+  const tab = panes.of(home).tabs[at];
+  if (!tab) return;
+  viewOf(tab.kind)?.close?.(tab.ref);
+  panes.close(home, at);
+  leavePane(openers.get(tab));
+}
+
+export function togglePane() {
+  const home = openHome();
+  panes.toggle(home);
+  front.set({ isPage: false });
+  if (!panes.of(home).isOpen) leavePane();
+}
+
+/** What the view showed is gone, wherever its tab stands. */
+export const dropView = (kind: string, ref: unknown) => panes.drop(kind, ref);
+
+/** Back to where the view was opened, else to where the person writes. Only for who was in the pane. */
+export function leavePane(opener?: Element | null) {
+  const { activeElement } = document;
+  if (activeElement && activeElement !== document.body && !activeElement.closest('.Pane')) return;
+  // After the next picture, when what closes is gone.
+  requestAnimationFrame(() => {
+    const back = opener?.isConnected ? opener : document.querySelector('.Frame-page textarea');
+    if (back instanceof HTMLElement) back.focus({ preventScroll: true });
+  });
+}
+
+export const usePane = (): Pane => {
+  const home = useStore(route, held => homeOf(held.route));
+  return useStore(panes, all => all.get(home) ?? NO_PANE);
+};
+
+/** Whether “+” has something to open: beside a chat only. */
+export const useCanAdd = (): boolean => {
+  const isChat = useStore(route, held => held.route.page === 'chat');
+  return isChat && offered.views.some(({ add }) => add);
+};
+
+const enter = () => panes.enter(accountName(session.get()));
+enter();
+session.onIdentity(enter);
+for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, panes.flush);

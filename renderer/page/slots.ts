@@ -1,0 +1,164 @@
+/**
+ * What a feature gives the window. Each feature folder exports `offers` from its `offers.ts`, and `frame/offers.ts` names
+ * the folder: nobody edits another feature's page. All of it is in the first load, so components come as
+ * `lazy(() => import(…))`, and what stands here besides is small.
+ */
+import type { ComponentType } from 'react';
+import type { PresentedAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
+import type { Icon } from '../design/icons.tsx';
+import type { Refusal } from '../state/bridge.ts';
+import type { Text } from '../words/useWords.ts';
+
+export interface Offers {
+  views?: readonly View[];
+  places?: readonly Place[];
+  settings?: readonly SettingsEntry[];
+  answerParts?: readonly AnswerPart[];
+  attachments?: readonly AttachmentKind[];
+  chatActions?: readonly ChatAction[];
+}
+
+/** Calls back when what the other members of the slot say may have changed. `subscribe` of a store fits. */
+export type Watch = (changed: () => void) => () => void;
+
+export interface ViewProps {
+  /** The `ref` with which it was opened. */
+  of: unknown;
+  /** The chat beside it; null where it stands beside something else, or beside a new chat. */
+  chat: string | null;
+}
+
+/** Shown in the pane by `openView(kind, ref)`. `ref` is plain data, kept for a restart: an older version may have written it. */
+export interface View {
+  kind: string;
+  icon: Icon;
+  /** Details and notes 440 px, documents and previews 560, changes and terminal 640, browser 680. */
+  wish: 440 | 560 | 640 | 680;
+  title(ref: unknown): Text;
+  Body: ComponentType<ViewProps>;
+  /** The row over it. Native views cover HTML: its menus are the system's, its tooltips `title`s. */
+  Tools?: ComponentType<ViewProps>;
+  hand?(ref: unknown): Hand | null;
+  /** The person closed its tab. */
+  close?(ref: unknown): void;
+  /** A row under “+” in the pane. It gives the ref of a new view, or null when there is none after all. */
+  add?: { words: Text; ref(chat: string | null): unknown };
+  watch?: Watch;
+}
+
+/** Who has the hand in a view: the bar over it, and for the desktop in the dock. */
+export interface Hand {
+  /** `waits`: for a decision or an entry of the person. */
+  who: 'assistant' | 'person' | 'waits';
+  doing: Text;
+  takeOver?(): void;
+  handBack?(): void;
+  stop?(): void;
+  end?(): void;
+}
+
+/** What waits for the person: `asks.put(ask)`, and `asks.drop(id)` once it is decided, expired or void. */
+export interface Ask {
+  id: string;
+  /** Without a chat it stands in Tasks only. */
+  chat: string | null;
+  /** The oldest stands first. */
+  since: number;
+  question: Text;
+  about?: Text;
+  /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
+  choices: readonly AskChoice[];
+  /** What has to be entered or ticked before. Passwords are typed here, never into the message field. */
+  Fields?: ComponentType<{ ask: Ask }>;
+  /** Its details, opened in the pane. */
+  view?: readonly [kind: string, ref: unknown];
+}
+
+export interface AskChoice {
+  verb: Text;
+  kind?: 'primary' | 'danger';
+  run(): Promise<Refusal | null>;
+}
+
+/** Goes on beside the answer: `now.put(one)`, `now.drop(id)`. Several fold into one line. */
+export interface Now {
+  id: string;
+  chat: string;
+  words: Text;
+  progress?: readonly [done: number, of: number];
+  view?: readonly [kind: string, ref: unknown];
+  stop?(): void;
+}
+
+interface Entry {
+  id: string;
+  icon: Icon;
+  words: Text;
+  /** How many things wait there for the person. */
+  badge?(): number;
+  /** False where the service has switched it off: then it is simply missing. */
+  isThere?(): boolean;
+  watch?: Watch;
+}
+
+/** A row above the chats. Its page draws itself in a `PlacePage`. */
+export interface Place extends Entry {
+  /** `at`: one of its things, such as a project, as `route.openPlace(id, at)` named it. */
+  Page: ComponentType<{ at: string | null }>;
+}
+
+export type SettingsGroup = 'account' | 'assistant' | 'computer' | 'help';
+
+/** A page of the settings: cards under each other, below the header that it gets. */
+export interface SettingsEntry extends Entry {
+  /** Null stands above all groups. */
+  group: SettingsGroup | null;
+  Page: ComponentType;
+}
+
+export interface AnswerPartProps {
+  chat: string;
+  runId: string;
+  run: PresentedAssistantRun;
+}
+
+/** Something that an answer draws besides its text. What is typed or ticked in it lies in `useTyped`. */
+export interface AnswerPart {
+  id: string;
+  /** Whether the run has facts for it. It is asked again with each event, so it only looks; the part reads them. */
+  isIn(run: PresentedAssistantRun): boolean;
+  Part: ComponentType<AnswerPartProps>;
+  /** It stays mounted out of sight, as a widget must. For a time only, such as that of a sound: `useLivesOn`. */
+  livesOn?: boolean;
+}
+
+/** Something that goes along with a message. `chat` is '' for a new one. */
+export interface AttachmentKind {
+  id: string;
+  icon: Icon;
+  /** Its row under “+” in the field. */
+  words: Text;
+  choose(chat: string): void;
+  /** What was dropped or pasted. True when it takes it. */
+  take?(given: DataTransfer, chat: string): boolean;
+  /** A chip for each that is attached, which also takes it away again. */
+  Chips: ComponentType<{ chat: string }>;
+  /** What Send waits for. */
+  waits?(chat: string): Text | null;
+  /** What `api.chat.send` gets of them. */
+  forMessage(chat: string): readonly unknown[];
+  /** Core has the message: they are no longer attached. A message that failed leaves them where they are. */
+  sent(chat: string): void;
+  isThere?(): boolean;
+  watch?: Watch;
+}
+
+/** A row in the menu of a chat's header. */
+export interface ChatAction {
+  id: string;
+  words: Text;
+  run(chat: string): void;
+  isOn?(chat: string): boolean;
+  isThere?(chat: string): boolean;
+  watch?: Watch;
+}
