@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { normalizeDesktopDeviceRegistrySnapshot } from './deviceRegistry.ts';
 import { normalizeAccountProfile, normalizeProductTierValue, normalizeUserInfo } from './userRecord.ts';
 
 test('a user gets one form, whatever Core knows of them', () => {
@@ -32,18 +33,19 @@ test('a user gets one form, whatever Core knows of them', () => {
   assert.deepEqual([' Gold ', null, 'pro'].map(normalizeProductTierValue), ['gold', 'free', 'pro']);
 });
 
-test('an account profile keeps its lists and nothing else', () => {
+test('an account profile keeps its lists, and tells what can act for the user', () => {
   const empty = { providers: [], devices: [], gateways: [], execution_targets: [], workspaces: [] };
-  assert.deepEqual(normalizeAccountProfile({ devices: { a: 1 }, workspaces: [1], secret: 'x' }), {
-    ...empty,
-    ok: false,
-    user: null,
-    workspaces: [1],
-    deviceRegistry: null,
-  });
-  const registry = normalizeAccountProfile({ ok: true, user: { id: 1 } }, answer => answer);
   assert.deepEqual(
-    [registry.ok, registry.user?.id, registry.deviceRegistry],
-    [true, '1', { ok: true, user: { id: 1 } }],
+    normalizeAccountProfile({ devices: { a: 1 }, workspaces: [1], secret: 'x' }, () => null),
+    { ...empty, ok: false, user: null, workspaces: [1], deviceRegistry: null },
   );
+  const { deviceRegistry } = normalizeAccountProfile({ ok: true, devices: [{ id: 'd', online: true }] });
+  assert.deepEqual([deviceRegistry?.total, deviceRegistry?.accountDevices[0]?.isOnline], [1, true]);
+});
+
+test('companions that come as devices are listed once', () => {
+  const devices = [{ id: 'a', currentUrl: 'https://a.example/' }];
+  const snapshot = normalizeDesktopDeviceRegistrySnapshot({ devices, source: 'core' }, { browserAgents: devices });
+  assert.deepEqual([snapshot.total, snapshot.browserAgents.length, snapshot.source], [1, 1, 'core']);
+  assert.equal(normalizeDesktopDeviceRegistrySnapshot({ devices }).total, 2);
 });

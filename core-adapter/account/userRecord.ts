@@ -1,5 +1,7 @@
 /** The signed-in user, their product tier and their profile, in the one form in which they are stored and shown. */
+import type { DeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { normalizeDesktopDeviceRegistrySnapshot } from './deviceRegistry.ts';
 
 const TIERS = new Map([
   ['superadmin', 'power'],
@@ -77,13 +79,13 @@ export interface AccountProfile {
   gateways: unknown[];
   execution_targets: unknown[];
   workspaces: unknown[];
-  /** What can act for the user, where the caller reads it. */
-  deviceRegistry: unknown;
+  /** What can act for the user; null where nothing can tell. */
+  deviceRegistry: DeviceRegistrySnapshot | null;
 }
 
 export function normalizeAccountProfile(
   answer: unknown,
-  readDeviceRegistry: (answer: unknown) => unknown = () => null,
+  readDeviceRegistry: (answer: unknown) => DeviceRegistrySnapshot | null = normalizeDesktopDeviceRegistrySnapshot,
 ): AccountProfile {
   const source = isRecord(answer) ? answer : {};
   const list = (key: string) => {

@@ -9,6 +9,7 @@ import {
   compact,
   filled,
   firstGiven,
+  firstTerm,
   firstUsable,
   fold,
   ifAnySet,
@@ -24,6 +25,7 @@ import {
   vocabulary,
   words,
 } from './loose.ts';
+import { or } from './read.ts';
 
 const yes = truth('1 true yes y on enabled', '0 false no n off disabled', 'finite');
 const state = vocabulary({ running: 'active in_progress', done: 'complete 7', unknown: '' });
@@ -68,6 +70,9 @@ test('each way to choose among the keys of a fact', () => {
     [firstGiven('state status', folded), { status: 'ready', state: '' }, 'nothing'],
     [firstGiven('state status', folded), { status: 'ready', state: null }, 'ready'],
     [firstGiven('state status', folded), {}, 'nothing'],
+    [firstTerm('state status', or(state, 'unknown')), { state: ' ', status: 'active' }, 'running'],
+    [firstTerm('state status', or(state, 'unknown')), { state: 'odd', status: 'active' }, 'unknown'],
+    [firstTerm('state status', or(state, 'unknown')), { state: {} }, 'unknown'],
     [ifAnySet('state status', folded), { state: '', status: 0 }, undefined],
     [ifAnySet('state status', folded), { state: '', status: 'ready' }, 'nothing'],
     [anySet('state status'), { state: '', status: 'no' }, true],

@@ -1,5 +1,5 @@
 /** Records in several spellings: the same fact under newer and older keys, numbers and booleans as text. */
-import { isRecord, type JsonRecord, own, type Reader } from './read.ts';
+import { isRecord, type JsonRecord, own, type Reader, type Sure } from './read.ts';
 
 /** The twin of a camel-case key. */
 export const snakeCase = (name: string): string => name.replace(/[A-Z]/g, letter => `_${letter.toLowerCase()}`);
@@ -53,7 +53,7 @@ function picker<T>(rule: Rule, names: Keys, read: (value: unknown) => unknown, o
 }
 
 /**
- * Three ways to choose among the keys of one fact. In a text of names the snake-case twins are tried too; a list of
+ * Four ways to choose among the keys of one fact. In a text of names the snake-case twins are tried too; a list of
  * keys is taken as it stands.
  *
  * `firstUsable` takes the first key whose value reads, and goes past those that do not.
@@ -65,6 +65,17 @@ export function firstUsable(names: Keys, read: Reader<unknown>, otherwise?: Plai
 }
 
 export const amountOf = (names: Keys): Member<number | undefined> => firstUsable(names, amount);
+
+/** `firstTerm` takes the first text that is not blank, and looks it up, known or not. */
+export const firstTerm = <V extends Plain>(names: Keys, term: Sure<V>): Member<V> =>
+  firstUsable(
+    names,
+    value => {
+      const text = words(value);
+      return text === undefined ? undefined : term(text);
+    },
+    term(undefined),
+  );
 
 /** `firstUsable` for a single look. */
 export const first = <T>(record: JsonRecord, names: Keys, read: Reader<T>): T | undefined =>
