@@ -1,7 +1,7 @@
 import { cpus } from 'node:os';
-import { app, Notification, net, powerMonitor, shell } from 'electron';
+import { app, net, powerMonitor, shell } from 'electron';
 import { logger } from '../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, notifications, prefersChinese } from '../shared/processWide.wiring.ts';
 import { focusWindow } from '../shared/window/focusWindow.ts';
 import { accountPageHandlers } from './accountPageHandlers.ts';
 import { adminHandlers } from './adminHandlers.ts';
@@ -9,15 +9,6 @@ import { type AccountHub, openAccount } from './openAccount.ts';
 import type { Heartbeat } from './pages/accountRequests.ts';
 import { accountSessionHandlers } from './sessionHandlers.ts';
 import { accountSignInHandlers } from './signInHandlers.ts';
-
-/** Held, or a click on it would find nobody. */
-let shown: Notification | null = null;
-
-function showNotification(words: { title: string; body: string }): void {
-  shown = new Notification({ ...words, silent: false });
-  shown.on('click', () => focusWindow(mainWindow()));
-  shown.show();
-}
 
 export function openDesktopAccount(hub: AccountHub & { heartbeatDesktopDevice: Heartbeat }) {
   const account = openAccount(
@@ -34,8 +25,8 @@ export function openDesktopAccount(hub: AccountHub & { heartbeatDesktopDevice: H
       openInBrowser: url => shell.openExternal(url),
       notices: {
         setBadge: text => app.dock?.setBadge(text),
-        notificationsSupported: () => Notification.isSupported(),
-        showNotification,
+        notificationsSupported: notifications.supported,
+        showNotification: notifications.show,
       },
       isOnline: () => net.isOnline(),
       onWake(listener) {

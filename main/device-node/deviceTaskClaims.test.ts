@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { settle } from '../../shared/testClock.ts';
-import { createDeviceTaskClaims, DEVICE_TASKS_AT_ONCE } from './deviceTaskClaims.ts';
+import { DEVICE_TASKS_AT_ONCE } from './deviceTaskClaims.ts';
 import type { DeviceTaskHandler } from './deviceTaskRun.ts';
 import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import type { DevicePollOutcome } from './polling/devicePollOutcome.ts';
@@ -272,7 +272,7 @@ test('a pause holds for the whole poll, whatever met it', async t => {
 });
 
 test('confirmed commands are followed before each claim, and given up without Core', async t => {
-  const { core, actions, log, clock, cooldown, held } = await claimingDevice(t);
+  const { core, actions, cooldown, poll } = await claimingDevice(t);
   const told: string[] = [];
   let answer: Error | null = null;
   const commands = {
@@ -283,26 +283,12 @@ test('confirmed commands are followed before each claim, and given up without Co
     },
     hasPendingCommands: () => true,
   };
-  const node = {
-    coreBaseUrl: core.gatewayUrl,
-    getIdentity: () => held.identity,
-    getUserToken: () => held.userToken,
-    getDeviceToken: () => held.deviceToken,
-    setDeviceToken() {},
-    currentContextBinding: () => held.context,
-    lastDeviceHeartbeatAt: () => 0,
-    noteDeviceHeartbeat() {},
-    log,
-    clock,
-    cooldown,
-  };
-  const { request } = actions;
-  const claims = createDeviceTaskClaims(node, actions.state, { request, heartbeat: async () => {}, commands });
-  assert.deepEqual(await claims.poll({}), idle);
+  actions.attachConfirmedCommands(commands);
+  assert.deepEqual(await poll(), idle);
   answer = new NativeArtifactError('slow', 'Slow.', { status: 429, retryAfterMs: 9000 });
-  assert.deepEqual(await claims.poll({}), { kind: 'rate-limited', retryAfterMs: 9000, message: 'Slow.' });
+  assert.deepEqual(await poll(), { kind: 'rate-limited', retryAfterMs: 9000, message: 'Slow.' });
   cooldown.trip(9000);
-  assert.deepEqual(await claims.poll({}), { kind: 'skipped' });
+  assert.deepEqual(await poll(), { kind: 'skipped' });
   assert.deepEqual([told, core.requests(claim).length], [['expire', 'follow', 'expire', 'follow', 'expire'], 1]);
-  assert.equal(claims.hasPendingCommands(), true);
+  assert.equal(actions.hasPendingCommands(), true);
 });

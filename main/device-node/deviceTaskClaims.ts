@@ -51,15 +51,17 @@ export interface ConfirmedCommands {
 export function createDeviceTaskClaims(
   node: DeviceNodeOptions,
   state: DeviceNodeState,
-  of: { request: CoreRequest; heartbeat(device: DeviceRecord): Promise<void>; commands?: ConfirmedCommands },
+  of: { request: CoreRequest; heartbeat(device: DeviceRecord): Promise<void> },
 ) {
   const { clock = systemClock, cooldown = coreUserCooldown, log } = node;
-  const { request, heartbeat, commands } = of;
+  const { request, heartbeat } = of;
   const { executeHandler } = createDeviceTaskRun(node, request);
   const handlers = new Map<string, DeviceTaskHandler>();
   const running = new Set<Promise<void>>();
   const longPoll = reprobe(clock, DESKTOP_CLAIM_LONG_POLL_REPROBE_MS);
+  const lanes: ClaimLane[] = [];
   let controlWorker: ControlWorker | null = null;
+  let commands: ConfirmedCommands | null = null;
   let claimIdleHintMs: number | null = null;
 
   const claimCapabilities = () =>
@@ -153,11 +155,16 @@ export function createDeviceTaskClaims(
   return {
     poll,
     attachTaskHandler: (handler: DeviceTaskHandler): void => void handlers.set(handler.capability, handler),
+    /** Claims beside the device's tasks. Lanes are attached before the polling starts. */
+    attachClaimLane: (lane: ClaimLane): void => void lanes.push(lane),
     attachControlWorker(worker: ControlWorker): void {
       controlWorker = worker;
+      lanes.push(worker);
     },
-    /** Beside the device's tasks. */
-    furtherLanes: (): ClaimLane[] => (controlWorker ? [controlWorker] : []),
+    attachConfirmedCommands(confirmed: ConfirmedCommands): void {
+      commands = confirmed;
+    },
+    furtherLanes: (): readonly ClaimLane[] => lanes,
     hasPendingCommands: () => commands?.hasPendingCommands() ?? false,
     desktopRunInProgress: () => controlWorker?.desktopRunInProgress() ?? false,
     keepsClaimingWhileHidden: () => controlWorker?.desktopRunInProgress() ?? false,

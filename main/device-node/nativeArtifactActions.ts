@@ -19,7 +19,9 @@ export class NativeArtifactActions {
   readonly resetRegistrationBackoff;
   readonly poll;
   readonly attachTaskHandler;
+  readonly attachClaimLane;
   readonly attachControlWorker;
+  readonly attachConfirmedCommands;
   readonly furtherLanes;
   readonly hasPendingCommands;
   readonly desktopRunInProgress;
@@ -49,7 +51,9 @@ export class NativeArtifactActions {
     });
     this.poll = claims.poll;
     this.attachTaskHandler = claims.attachTaskHandler;
+    this.attachClaimLane = claims.attachClaimLane;
     this.attachControlWorker = claims.attachControlWorker;
+    this.attachConfirmedCommands = claims.attachConfirmedCommands;
     this.furtherLanes = claims.furtherLanes;
     this.hasPendingCommands = claims.hasPendingCommands;
     this.desktopRunInProgress = claims.desktopRunInProgress;

@@ -1,9 +1,10 @@
 /** What this process has one of. Wiring files take it from here, so that all of them share it. */
 import inspector from 'node:inspector';
-import { app, BrowserWindow, dialog, ipcMain, Menu, nativeImage, Tray } from 'electron';
+import { app, BrowserWindow, dialog, ipcMain, Menu, Notification, nativeImage, Tray } from 'electron';
 import { createApplicationMenu } from './native/applicationMenu.ts';
 import { type AutomationContext, detectAutomationContext } from './native/automationContext.ts';
 import { createNativeBoxes } from './native/nativeBoxes.ts';
+import { createNotifications } from './native/notifications.ts';
 import { confirmNatively, type PersonAsked, warningBox } from './native/personAsked.ts';
 import { createTerminalSshAgent } from './native/terminalSshAgent.ts';
 import { type TrayIcon, TrayManager, type TrayOptions } from './native/tray.ts';
@@ -13,6 +14,7 @@ import { capturedMainProcessEnv } from './platform/processEnvironment.ts';
 import { createProcessMetrics } from './platform/processMetrics.ts';
 import { localUiTestNoKeychain } from './platform/retiredSettings.ts';
 import { enforceSandboxedWebPreferences } from './platform/sandboxPolicy.ts';
+import { focusWindow } from './window/focusWindow.ts';
 import { createKeyListeners } from './window/keyListeners.ts';
 import type { MainWindowSandboxMonitor } from './window/mainWindowSandboxMonitor.ts';
 import { createTrustedIpcRegistry } from './window/trustedIpc.ts';
@@ -60,6 +62,12 @@ export const nativeBoxes = createNativeBoxes({
   isAppWindow: candidate => candidate instanceof BrowserWindow,
   standInParent: isMac ? createDialogParent : null,
   log,
+});
+
+export const notifications = createNotifications({
+  supported: () => Notification.isSupported(),
+  create: words => new Notification({ ...words, silent: false }),
+  focusWindow: () => focusWindow(mainWindow()),
 });
 
 function createDialogParent(): BrowserWindow {

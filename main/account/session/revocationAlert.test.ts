@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
+import { settle } from '../../../shared/testClock.ts';
 import { createRevocationAlert, revocationAlertText } from './revocationAlert.ts';
 
 test('the notification says where the account was signed in', () => {
@@ -18,10 +19,10 @@ test('the notification says where the account was signed in', () => {
   assert.match(said('expired', 'zh'), /^VeskBrell 登录已失效: 这台电脑已停止接收任务。/);
 });
 
-test('what the system cannot show is left out, and the badge goes once', () => {
+test('what the system cannot show is left out, and the badge goes once', async () => {
   const log = recordingLog();
   const badges: string[] = [];
-  const system = { supported: false, fails: false };
+  const system = { supported: false, fails: false, shows: true };
   const failing = () => {
     if (system.fails) throw new Error('broken');
   };
@@ -32,9 +33,10 @@ test('what the system cannot show is left out, and the badge goes once', () => {
       badges.push(text);
     },
     notificationsSupported: () => system.supported,
-    showNotification(words) {
+    async showNotification(words) {
       failing();
       shown.push(words);
+      return system.shows;
     },
     language: () => 'en',
     log,
@@ -51,10 +53,15 @@ test('what the system cannot show is left out, and the badge goes once', () => {
   alert.clear();
   system.fails = false;
   alert.alert('invalid');
-  assert.equal(shown.length, 1);
+  system.shows = false;
+  await settle();
+  alert.alert('expired');
+  await settle();
+  assert.equal(shown.length, 2);
   assert.deepEqual(log.lines, [
     'warn: Dock badge could not be set: broken',
     'warn: Sign-in ended notification failed: broken',
     'info: Sign-in ended (invalid): system notification shown.',
+    'info: Sign-in ended (expired): system notification not shown.',
   ]);
 });

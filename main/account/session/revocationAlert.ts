@@ -7,7 +7,8 @@ export interface RevocationAlertOptions {
   /** On the application's icon; the empty text takes it away. */
   setBadge(text: string): void;
   notificationsSupported(): boolean;
-  showNotification(notification: { title: string; body: string }): void;
+  /** Whether the system has shown it. */
+  showNotification(notification: { title: string; body: string }): Promise<boolean>;
   /** Chinese for `zh`, else English. */
   language(): string;
   log: Pick<Log, 'info' | 'warn'>;
@@ -46,6 +47,16 @@ export function revocationAlertText(
 export function createRevocationAlert(options: RevocationAlertOptions) {
   const { setBadge, notificationsSupported, showNotification, language, log } = options;
   let badged = false;
+
+  async function notify(reason: AuthSessionInvalidReason, words: { title: string; body: string }) {
+    try {
+      const isShown = await showNotification(words);
+      log.info(`Sign-in ended (${reason}): system notification ${isShown ? 'shown' : 'not shown'}.`);
+    } catch (error) {
+      log.warn(`Sign-in ended notification failed: ${messageOf(error)}`);
+    }
+  }
+
   return {
     alert(reason: AuthSessionInvalidReason, byDeviceModel: string | null = null): void {
       try {
@@ -54,13 +65,7 @@ export function createRevocationAlert(options: RevocationAlertOptions) {
       } catch (error) {
         log.warn(`Dock badge could not be set: ${messageOf(error)}`);
       }
-      try {
-        if (!notificationsSupported()) return;
-        showNotification(revocationAlertText(reason, language(), byDeviceModel));
-        log.info(`Sign-in ended (${reason}): system notification shown.`);
-      } catch (error) {
-        log.warn(`Sign-in ended notification failed: ${messageOf(error)}`);
-      }
+      if (notificationsSupported()) void notify(reason, revocationAlertText(reason, language(), byDeviceModel));
     },
     clear(): void {
       if (!badged) return;

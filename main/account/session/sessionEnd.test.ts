@@ -34,8 +34,8 @@ test('a session that Core has ended is told once, with its reason, and ends what
   assert.deepEqual(done, ['view closed: signed_out', 'attachments forgotten', 'runs forgotten', 'ended logout']);
   assert.deepEqual([system.badge, system.notifications.length], ['!', 1]);
   assert.deepEqual(log.lines, [
-    'info: Sign-in ended (signed_out_elsewhere): system notification shown.',
     'warn: Sign-in is no longer valid (auth_token_revoked); cleared the local session.',
+    'info: Sign-in ended (signed_out_elsewhere): system notification shown.',
   ]);
   const { secrets, store } = disk.open();
   for (const key of ['userToken', 'desktopDeviceToken']) assert.equal(secrets.getStoredSecret(key), '');

@@ -83,7 +83,7 @@ export async function accountOnCore(
       notices: {
         setBadge: text => void (system.badge = text),
         notificationsSupported: () => true,
-        showNotification: words => void system.notifications.push(words),
+        showNotification: async words => system.notifications.push(words) > 0,
       },
       isOnline: () => system.isOnline,
       onWake(listener) {

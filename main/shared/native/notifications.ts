@@ -1,0 +1,70 @@
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+
+/** A notification of the system. */
+export interface SystemNotification {
+  on(event: 'show' | 'click' | 'close' | 'failed', heard: () => void): unknown;
+  show(): void;
+}
+
+export interface NotificationWords {
+  title: string;
+  body: string;
+}
+
+export interface NotificationsOptions {
+  supported(): boolean;
+  create(words: NotificationWords): SystemNotification;
+  /** Brings the main window before the person. */
+  focusWindow(): void;
+  clock?: Clock;
+}
+
+export interface Notifications {
+  supported(): boolean;
+  /**
+   * True once the system has shown it; false when it does not, as when the person switched notifications off. A click
+   * brings the window up, and `onClick` follows.
+   */
+  show(words: NotificationWords, onClick?: () => void): Promise<boolean>;
+}
+
+/** A system that shows none says nothing either. */
+export const NOTIFICATION_SHOWN_WITHIN_MS = 5000;
+const MAX_HELD = 64;
+
+export function createNotifications(options: NotificationsOptions): Notifications {
+  const { supported, create, focusWindow, clock = systemClock } = options;
+  // Held, or a click on one would find nobody. The oldest go: not every system says when one was put away.
+  const held = new Set<SystemNotification>();
+
+  return {
+    supported,
+    show(words, onClick) {
+      return new Promise(resolve => {
+        if (!supported()) return resolve(false);
+        const notification = create(words);
+        held.add(notification);
+        const forget = () => void held.delete(notification);
+        if (held.size > MAX_HELD) held.delete(held.values().next().value!);
+
+        const settle = (isShown: boolean) => {
+          stopTimer();
+          resolve(isShown);
+        };
+        const stopTimer = clock.after(NOTIFICATION_SHOWN_WITHIN_MS, () => settle(false));
+        notification.on('show', () => settle(true));
+        notification.on('failed', () => {
+          forget();
+          settle(false);
+        });
+        notification.on('close', forget);
+        notification.on('click', () => {
+          forget();
+          focusWindow();
+          onClick?.();
+        });
+        notification.show();
+      });
+    },
+  };
+}
