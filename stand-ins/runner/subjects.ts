@@ -1,5 +1,21 @@
+import { approvalMethods } from './approvals/approvals.ts';
+import { policyMethods } from './approvals/policyMethods.ts';
+import { changeMethods } from './changes/changeMethods.ts';
+import { commandMethods } from './commands/commandMethods.ts';
+import { heldMethods } from './commands/heldMethods.ts';
+import { fileMethods } from './folders/fileMethods.ts';
+import { folderMethods } from './folders/folderMethods.ts';
 import { hostMethods } from './host/hostMethods.ts';
 import type { Subject } from './runner.ts';
 
 /** Whatever the Runner can do, a folder for each subject. */
-export const SUBJECTS: readonly Subject[] = [hostMethods];
+export const SUBJECTS: readonly Subject[] = [
+  hostMethods,
+  folderMethods,
+  fileMethods,
+  changeMethods,
+  policyMethods,
+  approvalMethods,
+  commandMethods,
+  heldMethods,
+];

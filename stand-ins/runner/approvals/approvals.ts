@@ -1,0 +1,149 @@
+/** Questions that work waits for, until the person or a setting decides. */
+import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import { isHighRiskApproval } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import {
+  type PermissionRule,
+  ruleText,
+  sanitizePermissionRule,
+} from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { taskScopeOfferMaterial } from '../../../core-contracts/runner/approvals/taskScopeMaterial.ts';
+import type { RunnerEventRow } from '../../../core-contracts/runner/eventLedger.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { foldersOf, sha256 } from '../folders/folders.ts';
+import { hex } from '../proofs.ts';
+import { type Connection, Refusal, type Runner, type Subject } from '../runner.ts';
+import { checkConfirmation } from './confirmations.ts';
+
+export interface Question {
+  kind: LocalApprovalKind;
+  rootId: string;
+  runId: string;
+  subject: JsonRecord;
+  suggestedRule?: PermissionRule;
+  /** What the review says beside it. */
+  review?: JsonRecord;
+}
+interface Waiting extends Question {
+  approvalId: string;
+  entryDigest: string;
+  row: RunnerEventRow;
+  settle(isApproved: boolean): void;
+}
+
+export type Approvals = ReturnType<typeof openApprovals>;
+const opened = new WeakMap<Runner, Approvals>();
+export function approvalsOf(runner: Runner): Approvals {
+  const approvals = opened.get(runner) ?? openApprovals(runner);
+  opened.set(runner, approvals);
+  return approvals;
+}
+
+function openApprovals(runner: Runner) {
+  const waiting = new Map<string, Waiting>();
+  runner.carry(() => [...waiting.values()].map(({ row }) => row));
+
+  function end(approvalId: string, isApproved: boolean, decidedBy: string) {
+    const question = waiting.get(approvalId);
+    if (!question) return;
+    waiting.delete(approvalId);
+    const decision = isApproved ? 'approved' : 'denied';
+    const { kind, rootId, runId } = question;
+    runner.report({ kind: 'approval.decided', runId, payload: { approvalId, kind, rootId, decision, decidedBy } });
+    question.settle(isApproved);
+  }
+
+  return {
+    find(approvalId: unknown): Waiting {
+      const question = waiting.get(String(approvalId));
+      if (!question) throw new Refusal('approval_not_found');
+      return question;
+    },
+    end,
+    /** Whether the person let it. */
+    ask(question: Question): Promise<boolean> {
+      const { kind, rootId, runId, subject, suggestedRule } = question;
+      const approvalId = `runner_approval_${hex(16)}`;
+      const entryDigest = sha256(JSON.stringify([approvalId, kind, rootId, runId, subject]));
+      return new Promise(settle => {
+        const payload = {
+          approvalId,
+          kind,
+          rootId,
+          runId,
+          subject,
+          entryDigest,
+          ...(suggestedRule && { suggestedRule }),
+        };
+        // It must be there when the host answers at once.
+        const entry = { ...question, approvalId, entryDigest, settle };
+        const row = runner.report({ kind: 'approval.request', runId, payload });
+        waiting.set(approvalId, { ...entry, row });
+      });
+    },
+    endAll(belongs: (question: Question) => boolean) {
+      for (const question of [...waiting.values()].filter(belongs)) end(question.approvalId, false, 'host');
+    },
+  };
+}
+
+export const approvalMethods: Subject = runner => {
+  const approvals = approvalsOf(runner);
+  const folders = foldersOf(runner);
+
+  /** What was remembered or allowed with it changes what must have been confirmed. */
+  function check(question: Waiting, params: JsonRecord, connection: Connection) {
+    const { approvalId, kind, subject, entryDigest, suggestedRule } = question;
+    const { grantScope, confirmation, remember } = params;
+    const rule = remember === undefined ? null : sanitizePermissionRule(remember);
+    if (remember !== undefined && (!rule || !suggestedRule || ruleText(rule) !== ruleText(suggestedRule))) {
+      throw new Refusal('approval_remember_not_suggested');
+    }
+    if (!isHighRiskApproval(kind) && !rule && grantScope !== true) return rule;
+    const offer = subject['scopeOffer'] as TaskScopeOfferV1;
+    const binding =
+      grantScope === true
+        ? sha256(taskScopeOfferMaterial({ approvalId, baseBinding: entryDigest, offer }))
+        : entryDigest;
+    checkConfirmation(connection, { purpose: 'approval', subjectId: approvalId, binding }, confirmation);
+    return rule;
+  }
+
+  return {
+    'approval.decide'(params, { connection }) {
+      const question = approvals.find(params['approvalId']);
+      if (params['approve'] !== true) {
+        approvals.end(question.approvalId, false, 'user');
+        return {};
+      }
+      const rule = check(question, params, connection);
+      if (rule) {
+        const { policy, revision } = folders.find(question.rootId);
+        folders.change(question.rootId, {
+          policy: { ...policy, rules: [...policy.rules, rule] },
+          revision: revision + 1,
+        });
+      }
+      approvals.end(question.approvalId, true, 'user');
+      return {};
+    },
+    'approval.review'({ approvalId }) {
+      const { approvalId: id, kind, subject, entryDigest, review = {} } = approvals.find(approvalId);
+      return {
+        review: {
+          kind: 'runner_approval',
+          id,
+          action: kind,
+          fullParams: subject,
+          object: String(subject['summary'] ?? subject['command'] ?? kind),
+          directory: null,
+          destination: null,
+          recoverable: 'unknown',
+          recoverableNote: null,
+          binding: { bindingDigest: entryDigest },
+          ...review,
+        },
+      };
+    },
+  };
+};
