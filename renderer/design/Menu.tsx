@@ -1,5 +1,6 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import type { ReactElement, ReactNode } from 'react';
+import { covering } from './covers.ts';
 import type { Icon } from './icons.tsx';
 import { Kbd } from './Kbd.tsx';
 import './Menu.css';
@@ -19,7 +20,9 @@ export const Menu = ({ trigger, children, side = 'bottom', align = 'start', clas
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
-        <Base.Popup className={`Menu ${className}`}>{children}</Base.Popup>
+        <Base.Popup ref={covering} className={`Menu ${className}`}>
+          {children}
+        </Base.Popup>
       </Base.Positioner>
     </Base.Portal>
   </Base.Root>

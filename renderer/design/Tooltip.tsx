@@ -1,5 +1,6 @@
 import { Tooltip as Base } from '@base-ui/react/tooltip';
 import type { ReactElement, ReactNode } from 'react';
+import { covering } from './covers.ts';
 import './Tooltip.css';
 
 export interface TooltipProps {
@@ -18,7 +19,9 @@ export const Tooltip = ({ text, side = 'bottom', children }: TooltipProps) => (
     <Base.Trigger render={children} />
     <Base.Portal>
       <Base.Positioner side={side} sideOffset={6} className="Tooltip-place">
-        <Base.Popup className="Tooltip">{text}</Base.Popup>
+        <Base.Popup ref={covering} className="Tooltip">
+          {text}
+        </Base.Popup>
       </Base.Positioner>
     </Base.Portal>
   </Base.Root>

@@ -5,6 +5,7 @@ import { BookIcon, BrowserIcon } from '../design/icons.tsx';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
 import type { View, ViewProps } from '../page/slots.ts';
+import { ViewPlace } from '../page/ViewPlace.tsx';
 
 const Notes = ({ of }: ViewProps) => {
   const [text, setText] = useState('');
@@ -33,7 +34,7 @@ const site: View = {
   icon: BrowserIcon,
   wish: 680,
   title: () => 'Island Ferry',
-  Body: ({ of }) => <div style={{ height: '100%', background: '#cfe6f2', padding: 20 }}>{String(of)}</div>,
+  Body: () => <ViewPlace id="site" />,
   Tools: ({ of }) => (
     <>
       <span style={{ flex: 1 }}>{String(of)}</span>

@@ -41,6 +41,7 @@ export const everyday = (language: Language): FakeAnswers => ({
   'appearance:setThemePreference': () => true,
   'dialog:confirmChoice': () => true,
   'contextMenu:popup': () => null,
+  'view:place': () => ({ success: true }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],
 });

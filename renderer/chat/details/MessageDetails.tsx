@@ -1,5 +1,6 @@
 import { Popover } from '@base-ui/react/popover';
 import { useRef, useState } from 'react';
+import { covering } from '../../design/covers.ts';
 import { IconButton } from '../../design/IconButton.tsx';
 import { InfoIcon } from '../../design/icons.tsx';
 import { later, useLater } from '../../state/later.ts';
@@ -31,7 +32,7 @@ export function MessageDetails({ chatId, message, onReport }: MessageDetailsProp
       <Popover.Trigger render={<IconButton size="small" icon={InfoIcon} label={t.details} />} />
       <Popover.Portal>
         <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
-          <Popover.Popup className="MessageDetails" aria-label={t.details}>
+          <Popover.Popup ref={covering} className="MessageDetails" aria-label={t.details}>
             {facts && <facts.MessageFacts chatId={chatId} message={message} />}
             <Popover.Close
               className="MessageDetails-report"
