@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { normalizeVeskPermissionGuidanceEvent as consentEvent } from './permissionGuidance.ts';
 import {
   buildVeskPermissionDecisionPayload as answer,
   normalizeVeskUsePermissionDecision,
@@ -64,4 +65,17 @@ test('the answer names its question, the stream its scope', () => {
   );
   assert.equal(streamUrl('https://a.example/s?runId=1&x=2&runId=3#f', { runId: '9' }), '/s?runId=9&x=2');
   assert.throws(() => streamUrl('https://'));
+});
+
+test('only events that ask for consent ask the user', () => {
+  const type = 'vesk_live_preview.guidance_event';
+  const rows: [unknown, string | undefined][] = [
+    [{ type, requires_consent: ' On ', id: 'g' }, 'g'],
+    [{ type, requiresConsent: 1, id: 'g' }, undefined],
+    [{ type, requiresConsent: null, requires_consent: true, id: 'g' }, 'g'],
+    [{ type: 'other', requires_consent: 'on', id: 'g' }, undefined],
+    [{ type, consentKinds: ['mic'], id: 'g' }, undefined],
+    ['text', undefined],
+  ];
+  for (const [value, expected] of rows) assert.equal(consentEvent(value)?.guidanceId, expected);
 });
