@@ -1,0 +1,32 @@
+/** What it costs to mask a screenshot and to draw its grid, against encoding it, which has to be done in any case. */
+import { fillScreenshotRects } from '../../main/shared/pictures/bitmap.ts';
+import { drawScreenshotGrid } from '../../main/shared/pictures/grid.ts';
+import { nativeImage } from '../../stand-ins/electron/surfaces/nativeImage.ts';
+import type { BenchResult } from '../bench.ts';
+import { median, timed } from '../timing.ts';
+
+const [width, height] = [2560, 1600];
+const ROUNDS = 9;
+const WARM_UP = 2;
+
+export async function run(): Promise<BenchResult[]> {
+  const data = Buffer.from(Uint8Array.from({ length: width * height * 4 }, (_, at) => (at * 7 + (at >> 12)) & 255));
+  const bitmap = { width, height, data };
+  // A third of the picture in notifications and forms.
+  const regions = Array.from({ length: 40 }, (_, at) => ({
+    x: (at % 8) * 320,
+    y: Math.floor(at / 8) * 320,
+    width: 200,
+    height: 170,
+  }));
+  const ratios: number[] = [];
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
+    const masking = timed(() => {
+      if (fillScreenshotRects(bitmap, regions) !== regions.length) throw new Error('A region was missed.');
+      drawScreenshotGrid(bitmap, { pointsWide: width, pointsHigh: height });
+    });
+    const encoding = timed(() => nativeImage.createFromBitmap(data, { width, height }).toJPEG(75));
+    if (round >= 0) ratios.push(masking / encoding);
+  }
+  return [{ name: 'mask a picture of 2,560 × 1,600, against encoding it', ratio: median(ratios), aim: 0.1 }];
+}
