@@ -49,6 +49,8 @@ function endsOnce({ lifecycle, terminalDecision, consumedAt, receiptId }: Lifeti
   }
 }
 
+export const RuntimeModelSelectionBindingV1 = asSent(record({ runId }));
+
 /** Of the maker's other product, for a run in its web workbench. */
 export const RuntimeModelSelectionV1 = rules(
   exact({
@@ -57,7 +59,7 @@ export const RuntimeModelSelectionV1 = rules(
     contextId: id('context'),
     product: is('veskline'),
     productForm: is('veskline_web_workbench'),
-    runtime: asSent(record({ runId })),
+    runtime: RuntimeModelSelectionBindingV1,
     ...picked,
     role: oneOf(MODEL_ROLES),
     decisionSource: is('user_picked'),
