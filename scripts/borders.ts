@@ -16,6 +16,11 @@ const ROOMS: Record<string, string[]> = {
   'terminal-view': PURE,
   'stand-ins': ['shared', 'core-contracts'],
 };
+const PAGES = ['renderer', 'terminal-view'];
+/** Pages see these records of Core through one module, so that a name means the same on all of them. */
+const FACADE = 'core-contracts/domains/contracts.ts';
+const BEHIND_THE_FACADE =
+  /^core-contracts\/(?:domains\/(?!contracts\.ts$)|artifacts\/artifact(?:Paths|Manifests|Status)\.ts$)/;
 const MAY_USE_NODE = ['main', 'stand-ins'];
 /** The platform is called here alone; its types may be named all over `main`. */
 const callsPlatform = (file: string) =>
@@ -54,7 +59,9 @@ function refusal({ file, from, isType }: Import): string | null {
     return isFine ? null : 'call the platform in a *.wiring.ts file, and take the call as an option';
   }
   if (!from.startsWith('.')) return null;
-  const target = roomOf(join(dirname(file), from).split(sep).join('/'));
+  const path = join(dirname(file), from).split(sep).join('/');
+  if (PAGES.includes(room) && BEHIND_THE_FACADE.test(path)) return `take it from ${FACADE}`;
+  const target = roomOf(path);
   return target === room || ROOMS[room]!.includes(target)
     ? null
     : `${room}/ may import only ${ROOMS[room]!.join(', ')}`;

@@ -1,4 +1,4 @@
-// npm run build: the main process, the bridge scripts and the pages, into `dist`.
+// npm run build: the main process, its contract file, the bridge scripts and the pages, into `dist`.
 import { readdirSync, statSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { builtinModules } from 'node:module';
@@ -32,7 +32,7 @@ export async function buildDist(): Promise<void> {
   }
 }
 
-/** Fills a new folder with `main`, `window-bridge` and `renderer`. */
+/** Fills a new folder with `main`, `contracts`, `window-bridge` and `renderer`. */
 export async function buildApplication(out: string): Promise<void> {
   const common: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
   const into = (folder: string, file: string, format: 'es' | 'cjs'): NonNullable<InlineConfig['build']> => ({
@@ -48,6 +48,15 @@ export async function buildApplication(out: string): Promise<void> {
       ...common,
       ssr: { noExternal: true },
       build: { ...into('main', 'main.js', 'es'), ssr: join(root, 'main', 'main.ts') },
+    }),
+    // What the main process shares with others of Core's contract is a file of its own, loaded at the first use.
+    build({
+      ...common,
+      ssr: { noExternal: true },
+      build: {
+        ...into('contracts', 'contracts.mjs', 'es'),
+        ssr: join(root, 'core-contracts', 'domains', 'contracts.ts'),
+      },
     }),
     // The sandbox loads a single script, so each is built alone: together they would share a chunk.
     ...bridgeEntries().map(name =>

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { normalizeDesktopDeviceRegistrySnapshot } from './deviceRegistry.ts';
+import { normalizeDeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
 import { normalizeAccountProfile, normalizeProductTierValue, normalizeUserInfo } from './userRecord.ts';
 
 test('a user gets one form, whatever Core knows of them', () => {
@@ -39,13 +39,9 @@ test('an account profile keeps its lists, and tells what can act for the user', 
     normalizeAccountProfile({ devices: { a: 1 }, workspaces: [1], secret: 'x' }, () => null),
     { ...empty, ok: false, user: null, workspaces: [1], deviceRegistry: null },
   );
-  const { deviceRegistry } = normalizeAccountProfile({ ok: true, devices: [{ id: 'd', online: true }] });
+  const { deviceRegistry } = normalizeAccountProfile(
+    { ok: true, devices: [{ id: 'd', online: true }] },
+    normalizeDeviceRegistrySnapshot,
+  );
   assert.deepEqual([deviceRegistry?.total, deviceRegistry?.accountDevices[0]?.isOnline], [1, true]);
-});
-
-test('companions that come as devices are listed once', () => {
-  const devices = [{ id: 'a', currentUrl: 'https://a.example/' }];
-  const snapshot = normalizeDesktopDeviceRegistrySnapshot({ devices, source: 'core' }, { browserAgents: devices });
-  assert.deepEqual([snapshot.total, snapshot.browserAgents.length, snapshot.source], [1, 1, 'core']);
-  assert.equal(normalizeDesktopDeviceRegistrySnapshot({ devices }).total, 2);
 });

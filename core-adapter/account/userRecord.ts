@@ -1,7 +1,6 @@
 /** The signed-in user, their product tier and their profile, in the one form in which they are stored and shown. */
 import type { DeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
-import { normalizeDesktopDeviceRegistrySnapshot } from './deviceRegistry.ts';
 
 const TIERS = new Map([
   ['superadmin', 'power'],
@@ -85,7 +84,7 @@ export interface AccountProfile {
 
 export function normalizeAccountProfile(
   answer: unknown,
-  readDeviceRegistry: (answer: unknown) => DeviceRegistrySnapshot | null = normalizeDesktopDeviceRegistrySnapshot,
+  readDeviceRegistry: (answer: unknown) => DeviceRegistrySnapshot | null,
 ): AccountProfile {
   const source = isRecord(answer) ? answer : {};
   const list = (key: string) => {
