@@ -3,7 +3,9 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useSta
 import { IconButton } from '../design/IconButton.tsx';
 import { ArrowDownIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { useStore } from '../state/createStore.ts';
+import { PlainMessage } from './PlainMessage.tsx';
 import { Question } from './Question.tsx';
 import { Reply } from './Reply.tsx';
 import type { ChatMessage } from './state/chatState.ts';
@@ -83,11 +85,13 @@ export function Transcript({ chatId }: { chatId: string }) {
             const message = messages[index]!;
             return (
               <div key={key} data-index={index} ref={list.measureElement} className="Transcript-row">
-                {message.role === 'user' ? (
-                  <Question message={message} />
-                ) : (
-                  <Reply chatId={chatId} message={message} isLast={index === messages.length - 1} />
-                )}
+                <ErrorBoundary scope="message" about={message} instead={<PlainMessage message={message} />}>
+                  {message.role === 'user' ? (
+                    <Question message={message} />
+                  ) : (
+                    <Reply chatId={chatId} message={message} isLast={index === messages.length - 1} />
+                  )}
+                </ErrorBoundary>
               </div>
             );
           })}

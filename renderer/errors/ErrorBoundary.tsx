@@ -13,6 +13,8 @@ export interface ErrorBoundaryProps {
   scope: string;
   /** Another value tries again: another conversation may well be shown. */
   about?: unknown;
+  /** For a small part: what stands there in the place of the notice. */
+  instead?: ReactNode;
   children: ReactNode;
 }
 
@@ -41,6 +43,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: numbe
 
   override render() {
     if (!this.state.failed) return this.props.children;
+    if (this.props.instead !== undefined) return this.props.instead;
     return <Failed again={this.#failures > 1 ? () => location.reload() : this.#again} />;
   }
 }

@@ -25,6 +25,8 @@ export function Markdown({ text, isGrowing = false }: MarkdownProps) {
   );
 }
 
+const MOST_COLUMNS = 60;
+
 const blocks = (tokens: readonly Token[] | undefined) => tokens?.map(block);
 const inlines = (tokens: readonly Token[] | undefined) => tokens?.map(inline);
 
@@ -42,8 +44,12 @@ function block(token: Token, at: number): ReactNode {
       const { text, lang = '' } = token as Tokens.Code;
       return <CodeBlock key={at} code={text} language={lang.split(/[\s,{:]/, 1)[0]!} />;
     }
-    case 'table':
-      return <Table key={at} {...(token as Tokens.Table)} />;
+    case 'table': {
+      const table = token as Tokens.Table;
+      // Laying out one that nobody can read takes minutes.
+      if (table.header.length > MOST_COLUMNS) return <CodeBlock key={at} code={table.raw} language="" />;
+      return <Table key={at} {...table} />;
+    }
     case 'hr':
       return <hr key={at} />;
     case 'html':

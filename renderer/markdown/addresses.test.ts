@@ -6,6 +6,10 @@ test('links lead to the web or to a mail, and nowhere else', () => {
   const cases: [string, string | null][] = [
     ['https://example.com/a?b=1&amp;c=2', 'https://example.com/a?b=1&c=2'],
     ['mailto:lena@example.com', 'mailto:lena@example.com'],
+    [
+      'mailto:lena@example.com?bcc=eve@evil.test&subject=a%20b&attach=/etc/passwd',
+      'mailto:lena@example.com?subject=a%20b',
+    ],
     ['http://example.com', null],
     ['javascript:alert(1)', null],
     ['java\nscript:alert(1)', null],

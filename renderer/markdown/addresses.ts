@@ -3,5 +3,15 @@ import { withoutReferences } from './entities.ts';
 /** Where a link of a message may lead: to a page in the browser, or to a new mail. Null for any other address. */
 export function linkAddress(href: string): string | null {
   const address = URL.parse(withoutReferences(href).trim());
-  return address && (address.protocol === 'https:' || address.protocol === 'mailto:') ? address.href : null;
+  if (address?.protocol === 'mailto:') return mail(address);
+  return address?.protocol === 'https:' ? address.href : null;
+}
+
+/** With its subject and its words. A hidden copy or a file of this computer is nobody's to add. */
+function mail({ pathname, searchParams }: URL): string {
+  const given = ['subject', 'body'].flatMap(key => {
+    const value = searchParams.get(key);
+    return value ? [`${key}=${encodeURIComponent(value)}`] : [];
+  });
+  return `mailto:${pathname}${given.length > 0 ? `?${given.join('&')}` : ''}`;
 }

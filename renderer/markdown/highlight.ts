@@ -146,7 +146,11 @@ function quoted(text: string, at: number): string | null {
   return null;
 }
 
+/** No person wrote a longer one, and its colours would keep the page busy. */
+const LONGEST_LINE = 2_000;
+
 function readLine(text: string, language: Language, within: Span | null): CodeLine {
+  if (text.length > LONGEST_LINE) return { text, within, parts: [{ text, kind: null }], leaves: within };
   const parts: CodePart[] = [];
   let open = within;
   let at = 0;

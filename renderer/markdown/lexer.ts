@@ -1,41 +1,40 @@
 /** Markdown as the assistant writes it, in the tokens of its blocks. No HTML is ever made of it. */
-import { Lexer, Marked, type Token, Tokenizer, type Tokens } from 'marked';
+import { Lexer, Marked, type Token, type Tokens, type TokensList } from 'marked';
+import { type Links, readInline } from './inline.ts';
 
-export type { Token, Tokens };
-export type Links = Readonly<Record<string, { href: string; title: string }>>;
+export type { Links, Token, Tokens };
 
-/** In Chinese and Japanese text it follows an address without a space. */
-const WIDE_PUNCTUATION = /[\u3000-\u303f\uff01-\uff0f\uff1a-\uff20\uff3b-\uff40\uff5b-\uff65“”‘’…]/;
-/** Right beside such a text the strict rules take `**“this”**` for asterisks. */
-const STRONG = /^\*\*(?![\s*])((?:\\.|[^\\*\n`])*[^\s*\\`])\*\*(?!\*)/;
+/** Lists and quotes inside each other. What lies deeper is plain text: nobody could read it, and the page would break. */
+const MOST_NESTED = 12;
 
-const marked = new Marked({
-  gfm: true,
-  // Lines of an address or a poem stay lines.
-  breaks: true,
-  tokenizer: {
-    url(source) {
-      const end = source.search(WIDE_PUNCTUATION);
-      return end < 0 ? false : Tokenizer.prototype.url.call(this, source.slice(0, end));
-    },
-  },
-  extensions: [
-    {
-      name: 'strong',
-      level: 'inline',
-      start: source => source.indexOf('**'),
-      tokenizer(source) {
-        const [raw, text] = STRONG.exec(source) ?? [];
-        if (raw === undefined || text === undefined) return undefined;
-        return { type: 'strong', raw, text, tokens: this.lexer.inlineTokens(text) };
-      },
-    },
-  ],
-});
+const { defaults } = new Marked({ gfm: true });
+
+class BoundedLexer extends Lexer {
+  #depth = 0;
+
+  override blockTokens(source: string, tokens: Token[] = [], isClipped?: boolean): TokensList {
+    if (this.#depth >= MOST_NESTED) {
+      const text = { type: 'text', raw: source, text: source };
+      tokens.push({ type: 'paragraph', raw: source, text: source, tokens: [text] });
+      return tokens as TokensList;
+    }
+    this.#depth++;
+    try {
+      return super.blockTokens(source, tokens, isClipped) as TokensList;
+    } finally {
+      this.#depth--;
+    }
+  }
+
+  override inlineTokens(source: string, tokens: Token[] = []): Token[] {
+    for (const token of readInline(source, this.tokens.links as Links)) tokens.push(token);
+    return tokens;
+  }
+}
 
 /** `links` are the addresses that the text before this one has named. */
 export function lexMarkdown(source: string, links: Links = {}): Token[] {
-  const lexer = new Lexer(marked.defaults);
+  const lexer = new BoundedLexer(defaults);
   Object.assign(lexer.tokens.links, links);
   return [...lexer.lex(source)];
 }

@@ -2,6 +2,7 @@
  * The end of a text that is still being written: markers whose meaning is not known yet stay out of sight, and what is
  * open counts as closed, so that nothing flashes up in another form.
  */
+import { markerRole } from './inline.ts';
 
 /** A line that may become a heading, an item, a quote, a rule, a fence or the underline of a heading. */
 const BEGINS_BLOCK =
@@ -63,8 +64,10 @@ export function calmed(source: string): string {
   return [...before, text.slice(0, at) + closed(text.slice(at))].join('\n');
 }
 
-const SPACE = /\s/;
-const WORD = /[\p{L}\p{N}]/u;
+/** Longer text is shown as it is. */
+const MOST_CLOSED = 8_000;
+/** The words of a link are never longer. */
+const MOST_OF_WORDS = 1_000;
 
 interface Open {
   marker: string;
@@ -73,6 +76,7 @@ interface Open {
 
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
 export function closed(text: string): string {
+  if (text.length > MOST_CLOSED) return text;
   const open: Open[] = [];
   let at = 0;
   while (at < text.length) {
@@ -115,13 +119,10 @@ const runFrom = (text: string, at: number, character: string): string => {
 
 /** Opens or closes emphasis, as far as the characters beside the marker let it. */
 function mark(text: string, at: number, run: string, open: Open[]) {
-  const before = text[at - 1] ?? ' ';
-  const after = text[at + run.length] ?? ' ';
-  if (run[0] === '~' && run.length !== 2) return;
-  const held = open.findLastIndex(one => one.marker === run);
-  if (held >= 0 && !SPACE.test(before)) open.length = held;
-  else if (SPACE.test(after) || run.length > 3 || (run[0] === '_' && WORD.test(before))) return;
-  else open.push({ marker: run, at });
+  const { opens, closes } = markerRole(run, text[at - 1] ?? ' ', text[at + run.length] ?? ' ');
+  const held = closes ? open.findLastIndex(one => one.marker === run) : -1;
+  if (held >= 0) open.length = held;
+  else if (opens) open.push({ marker: run, at });
 }
 
 /** The markers at the very end may be the first half of what closes the emphasis. */
@@ -146,6 +147,7 @@ function end(text: string, open: readonly Open[]): string {
 function linkEnd(text: string, at: number): boolean {
   let depth = 0;
   for (let to = at; to < text.length; to++) {
+    if (to - at > MOST_OF_WORDS) return true;
     if (text[to] === '\\') to++;
     else if (text[to] === '[') depth++;
     else if (text[to] === ']' && --depth === 0) {
@@ -161,7 +163,9 @@ function linkEnd(text: string, at: number): boolean {
 /** The words of a link whose address is still coming. */
 function openLink(text: string, at: number, open: Open[]): string {
   const words = /^\[((?:\\.|[^\\\]])*)(\]?)/.exec(text.slice(at))!;
-  const [, said = '', bracket] = words;
+  // A bracket inside of them is no link of its own.
+  const said = (words[1] ?? '').replace(/(?<!\\)\[/g, '');
+  const bracket = words[2];
   const hasAddress = text[at + words[0].length] === '(';
   const shown = hasAddress && bracket ? `[${closed(said)}]()` : closed(said);
   return end(text.slice(0, at) + shown, open);

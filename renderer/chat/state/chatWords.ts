@@ -54,6 +54,10 @@ export const chatWords = {
 
   // The transcript.
   toEnd: { zh: '到最新消息', en: 'To the latest message' },
+  onlyPlain: {
+    zh: '这条消息无法正常显示，下面是它的纯文本。',
+    en: 'This message can’t be shown as it should. Here is its plain text.',
+  },
   notLoaded: { zh: '对话没有载入', en: 'This conversation couldn’t be loaded' },
   notLoadedAbout: {
     zh: '会自动重试。之前的内容都还在。',

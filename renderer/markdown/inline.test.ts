@@ -1,0 +1,66 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { lexMarkdown, type Token, type Tokens } from './lexer.ts';
+
+const TAGS: Readonly<Record<string, string>> = { strong: 'b', em: 'i', del: 's', codespan: 'code' };
+
+/** The words of one paragraph with short tags. */
+function shown(token: Token): string {
+  const { type, text, tokens, href } = token as Tokens.Generic;
+  const inside = tokens?.map(shown).join('') || text || '';
+  if (type === 'link' || type === 'image') return `<${href || type}>${inside}</>`;
+  if (type === 'br') return '|';
+  return type in TAGS ? `<${TAGS[type]}>${inside}</>` : inside;
+}
+const read = (source: string) => lexMarkdown(source).map(shown).join('');
+
+test('emphasis, code and links are told from signs that mean themselves', () => {
+  const cases: [string, string][] = [
+    ['3~5天，费用7~10元', '3~5天，费用7~10元'],
+    ['2*3 + 4*5, 2**3**4, a_b_c', '2*3 + 4*5, 2**3**4, a_b_c'],
+    ['~~gone~~ ~here~', '<s>gone</> ~here~'],
+    ['***x*** **a *b*** *c **d***', '<i><b>x</></> <b>a <i>b</></> <i>c <b>d</></>'],
+    ['答案**重点：**内容，他说**“好”**了', '答案<b>重点：</>内容，他说<b>“好”</>了'],
+    ['**[0, 1)** and **.env**', '<b>[0, 1)</> and <b>.env</>'],
+    ['`` a`b `` and `c', '<code>a`b</> and `c'],
+    ['\\*a\\* and a  \nb', '*a* and a|b'],
+    ['[a *b*](https://a.b/c_(d) "t").', '<https://a.b/c_(d)>a <i>b</></>.'],
+    ['[![p](https://a.b/p.png)](https://c.d)', '<https://c.d><image>p</></>'],
+    ['[https://a.b](https://a.b)', '<https://a.b>https://a.b</>'],
+    [
+      '见https://a.b/c。(www.d.e), f@g.hi!',
+      '见<https://a.b/c>https://a.b/c</>。(<http://www.d.e>www.d.e</>), <mailto:f@g.hi>f@g.hi</>!',
+    ],
+    ['<https://a.b> <b>c</b> 1 < 2', '<https://a.b>https://a.b</> <b>c</b> 1 < 2'],
+    ['[a][1] [1] [2]\n\n[1]: https://a.b', '<https://a.b>a</> <https://a.b>1</> [2]'],
+  ];
+  for (const [source, expected] of cases) assert.equal(read(source), expected, source);
+});
+
+test('no text takes long to read or nests without end', () => {
+  const depthOf = (tokens: readonly Token[] = []): number =>
+    1 +
+    Math.max(0, ...tokens.map(token => depthOf((token as Tokens.Generic).items ?? (token as Tokens.Generic).tokens)));
+  const begun = performance.now();
+  for (const piece of [
+    '>',
+    '- ',
+    '1. ',
+    '> - ',
+    '[',
+    '![a](',
+    '[a](<b',
+    '*a **b ',
+    '_a __b ',
+    '`a',
+    '<a ',
+    '<!--',
+    'a@',
+    'www.a',
+    'x',
+  ]) {
+    assert.ok(depthOf(lexMarkdown(piece.repeat(8_000))) < 60, piece);
+  }
+  // Together some tenths of a second; any of them took minutes, or the whole page.
+  assert.ok(performance.now() - begun < 10_000);
+});
