@@ -9,13 +9,11 @@ import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
-import { committedCommentaries } from './state/commentaries.ts';
 import { liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
 import { chats, sending } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
-import { WaitCard } from './WaitCard.tsx';
 
 export interface ReplyProps {
   chatId: string;
@@ -61,9 +59,6 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
       {after && isOver && <after.AfterReply message={message} live={held} />}
       {deviceSummaryAfterStop?.text && <p className="Reply-note">{deviceSummaryAfterStop.text}</p>}
-      {held && !isOver && (
-        <WaitCard live={held} said={(committedCommentaries(held.run?.events ?? []).at(-1) ?? '') + text} />
-      )}
       {run && isOver && <Ending run={run} onAskAgain={isLast ? () => askAgain(chatId, message) : undefined} />}
       {/* One line high in every state, so that nothing moves when the answer is done. */}
       <div className="Reply-end" data-shown={isLast || undefined}>

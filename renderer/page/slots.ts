@@ -66,6 +66,8 @@ export interface Ask {
   since: number;
   question: Text;
   about?: Text;
+  /** The assistant has asked it in its answer: without choices the message field is all that it needs. */
+  isInAnswer?: boolean;
   /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
   choices: readonly AskChoice[];
   /** What has to be entered or ticked before. Passwords are typed here, never into the message field. */
@@ -86,6 +88,8 @@ export interface Now {
   chat: string;
   words: Text;
   progress?: readonly [done: number, of: number];
+  /** Somebody uses the desktop: a bar of its own, since there is no view over which it could lie. */
+  hand?: Hand;
   view?: readonly [kind: string, ref: unknown];
   stop?(): void;
 }

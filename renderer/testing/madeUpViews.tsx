@@ -2,10 +2,12 @@
 import { useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { BookIcon, BrowserIcon } from '../design/icons.tsx';
+import { asks, now } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
 import type { View, ViewProps } from '../page/slots.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
+import { session } from '../state/stores.ts';
 
 const Notes = ({ of }: ViewProps) => {
   const [text, setText] = useState('');
@@ -47,3 +49,42 @@ const site: View = {
 };
 
 offer([{ views: [notes, site] }]);
+
+/** What waits and goes on in the scene “dock”, once somebody is signed in. */
+function fillDock() {
+  const chat = 'c0';
+  const done: string[] = [];
+  Object.assign(window, { done });
+  const decide = (id: string, what: string) => async () => {
+    done.push(what);
+    if (what === 'refused') return { success: false as const, error: 'The folder is gone.' };
+    asks.drop(id);
+    return null;
+  };
+  asks.put({
+    id: 'build',
+    chat,
+    since: 1,
+    question: { zh: '要更改 build.json 吗？', en: 'Change build.json?' },
+    about: {
+      zh: '它决定“俱乐部网站”里运行哪些程序，所以还没有写入。之后可以撤销。',
+      en: 'It decides which programs run in Club site, so nothing has been written yet. You can undo it later.',
+    },
+    choices: [
+      { verb: { zh: '应用', en: 'Apply' }, kind: 'primary', run: decide('build', 'applied') },
+      { verb: { zh: '放弃', en: 'Leave as it is' }, run: decide('build', 'refused') },
+    ],
+    view: ['notes', 'build.json'],
+  });
+  asks.put({
+    id: 'photos',
+    chat,
+    since: 2,
+    question: { zh: '要删除 214 张重复的照片吗？', en: 'Delete 214 double photos?' },
+    choices: [{ verb: { zh: '确认删除', en: 'Delete these files' }, kind: 'danger', run: decide('photos', 'deleted') }],
+  });
+  asks.put({ id: 'other', chat: 'c2', since: 3, question: 'Go on?', choices: [] });
+  now.put({ id: 'report', chat, words: { zh: '撰写年度报告', en: 'Writing the yearly report' }, progress: [4, 7] });
+}
+
+if (new URLSearchParams(location.search).get('scene') === 'dock') session.onIdentity(() => setTimeout(fillDock));

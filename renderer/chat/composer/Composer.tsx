@@ -7,6 +7,8 @@ import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
+import { Asks } from '../dock/Asks.tsx';
+import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
@@ -63,6 +65,8 @@ export function Composer({ conversationId, field }: ComposerProps) {
   return (
     <div className="Composer">
       <div className="Composer-column">
+        <Asks conversationId={conversationId} field={field} />
+        <NowLines conversationId={conversationId} />
         <SendProblemNotice chatId={chatId} />
         <div className="Composer-box">
           <textarea

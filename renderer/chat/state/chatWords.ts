@@ -96,6 +96,16 @@ export const chatWords = {
   askAgain: { zh: '再问一次', en: 'Ask again' },
 
   // What is asked of the person.
+  yourTurn: { zh: '轮到你', en: 'Your turn' },
+  oneOf: {
+    zh: (at: number, of: number) => `第 ${at} 项，共 ${of} 项`,
+    en: (at: number, of: number) => `${at} of ${of}`,
+  },
+  nextAsk: { zh: '下一项', en: 'Next one' },
+  lookAtIt: { zh: '查看详情', en: 'Look at it' },
+  running: { zh: (count: number) => `${count} 项正在进行`, en: (count: number) => `${count} running` },
+  doneOf: { zh: (done: number, of: number) => `${done}/${of}`, en: (done: number, of: number) => `${done} of ${of}` },
+  stopThis: { zh: (what: string) => `停止：${what}`, en: (what: string) => `Stop: ${what}` },
   waiting: { zh: '等你回复', en: 'Waiting for you' },
   waitAnswer: { zh: '请在下面写下你的回答。', en: 'Write your answer below.' },
   waitApproval: { zh: '需要你先同意。', en: 'It needs your approval first.' },

@@ -2,14 +2,18 @@
 import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
+import { asks } from '../../page/asks.ts';
 import { panes } from '../../page/openView.ts';
 import { api } from '../../state/bridge.ts';
 import { kept } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
 import { createChats } from './chats.ts';
+import { committedCommentaries } from './commentaries.ts';
 import { createDrafts } from './drafts.ts';
+import { liveReply } from './liveRun.ts';
 import { createModelChoice } from './modelChoice.ts';
+import { createRunAsks } from './runAsks.ts';
 import { createSending } from './sending.ts';
 
 export const drafts = createDrafts({ api, clock: systemClock });
@@ -42,6 +46,15 @@ export const sending = createSending({
   choices: modelChoice.forMessage,
 });
 
+const runAsks = createRunAsks({
+  api,
+  asks,
+  saidIn(conversationId, runId) {
+    const held = chats.of(conversationId).runs.get(runId);
+    return held ? (committedCommentaries(held.run?.events ?? []).at(-1) ?? '') + liveReply(held) : '';
+  },
+});
+
 function enter() {
   const account = accountName(session.get());
   drafts.enter(account);
@@ -51,9 +64,11 @@ function enter() {
 
 enter();
 chats.start();
+runAsks.start();
 session.onIdentity(() => {
   chats.reset();
   modelChoice.reset();
+  runAsks.reset();
   enter();
 });
 connection.onChanged(online => void (online && chats.retry()));

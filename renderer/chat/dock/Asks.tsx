@@ -1,0 +1,134 @@
+import { type RefObject, useEffect, useRef, useState } from 'react';
+import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
+import { asks, asksOf } from '../../page/asks.ts';
+import { openView } from '../../page/openView.ts';
+import type { Ask, AskChoice } from '../../page/slots.ts';
+import type { Refusal } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useText } from '../../words/useWords.ts';
+import './Asks.css';
+import { useSpeech } from '../state/useSpeech.ts';
+
+export interface AsksProps {
+  conversationId: string | null;
+  /** Where the focus goes once something is decided. */
+  field: RefObject<HTMLElement | null>;
+}
+
+/** What waits for the person in this chat: one card, the oldest first. */
+export function Asks({ conversationId, field }: AsksProps) {
+  const { t } = useSpeech();
+  const say = useText();
+  const list = useStore(asks, held => held.list);
+  const own = conversationId === null ? [] : asksOf(list, conversationId);
+  const [shownId, setShownId] = useState<string | null>(null);
+  const at = Math.max(
+    0,
+    own.findIndex(({ id }) => id === shownId),
+  );
+  const shown = own[at];
+  useEffect(() => {
+    // A newer one never takes the place of the one that is being read.
+    if (shown) setShownId(shown.id);
+  }, [shown]);
+  const newest = own.at(-1);
+  return (
+    <>
+      <p className="Unseen" role="status">
+        {newest && `${t.yourTurn}: ${say(newest.question)}`}
+      </p>
+      {shown && (
+        <AskCard key={shown.id} ask={shown} onDecided={() => field.current?.focus({ preventScroll: true })}>
+          {own.length > 1 && (
+            <span className="Ask-count">
+              {t.oneOf(at + 1, own.length)}
+              <IconButton
+                size="small"
+                icon={ChevronRightIcon}
+                label={t.nextAsk}
+                side="top"
+                onClick={() => setShownId(own[(at + 1) % own.length]!.id)}
+              />
+            </span>
+          )}
+        </AskCard>
+      )}
+    </>
+  );
+}
+
+/** A click or key that was meant for what stood here before decides nothing. */
+const READY_AFTER_MS = 500;
+
+interface AskCardProps {
+  ask: Ask;
+  onDecided(): void;
+  children: React.ReactNode;
+}
+
+function AskCard({ ask, onDecided, children }: AskCardProps) {
+  const { t } = useSpeech();
+  const say = useText();
+  const { question, about, choices, Fields, view } = ask;
+  const [chosen, setChosen] = useState<AskChoice | null>(null);
+  const [refusal, setRefusal] = useState<Refusal | null>(null);
+  const [isReady, setReady] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setReady(true), READY_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const card = useRef<HTMLElement>(null);
+
+  async function choose(choice: AskChoice) {
+    if (chosen || !isReady) return;
+    setChosen(choice);
+    setRefusal(null);
+    const refused = await choice.run();
+    if (refused) {
+      setChosen(null);
+      setRefusal(refused);
+    } else if (card.current?.contains(document.activeElement)) onDecided();
+  }
+  return (
+    <section ref={card} className="Ask" aria-label={t.yourTurn}>
+      <div className="Ask-head">
+        <ShieldIcon />
+        <h2>{say(question)}</h2>
+        {children}
+      </div>
+      <div className="Ask-body">
+        {about && <p>{say(about)}</p>}
+        {Fields && <Fields ask={ask} />}
+      </div>
+      {refusal && (
+        <p className="Ask-refusal" role="alert">
+          {refusal.error || t.notDecided}
+        </p>
+      )}
+      {(choices.length > 0 || view) && (
+        <div className="Ask-actions">
+          {choices.map((choice, place) => (
+            <Button
+              // biome-ignore lint/suspicious/noArrayIndexKey: the choices of a question stand where they are.
+              key={place}
+              size="small"
+              kind={choice.kind ?? 'plain'}
+              busy={chosen === choice}
+              aria-disabled={chosen !== null || !isReady || undefined}
+              onClick={() => void choose(choice)}
+            >
+              {say(choice.verb)}
+            </Button>
+          ))}
+          {view && (
+            <Button size="small" kind="quiet" onClick={() => openView(...view)}>
+              {t.lookAtIt}
+            </Button>
+          )}
+        </div>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,62 @@
+import { useState } from 'react';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ChevronRightIcon, CloseIcon } from '../../design/icons.tsx';
+import { now } from '../../page/asks.ts';
+import { HandLine } from '../../page/HandLine.tsx';
+import { openView } from '../../page/openView.ts';
+import type { Now } from '../../page/slots.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useText } from '../../words/useWords.ts';
+import './NowLines.css';
+import { useSpeech } from '../state/useSpeech.ts';
+
+/** What goes on beside the answer of this chat. Several fold into one line. */
+export function NowLines({ conversationId }: { conversationId: string | null }) {
+  const { t } = useSpeech();
+  const list = useStore(now, held => held.list);
+  const [isOpen, setOpen] = useState(false);
+  const own = list.filter(({ chat }) => chat === conversationId);
+  const hands = own.flatMap(({ id, hand }) => (hand ? [{ id, hand }] : []));
+  const lines = own.filter(({ hand }) => !hand);
+  return (
+    <>
+      {lines.length > 1 && (
+        <button type="button" className="NowLine" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <i />
+          <span>{t.running(lines.length)}</span>
+          <ChevronRightIcon size={14} />
+        </button>
+      )}
+      {(lines.length === 1 || isOpen) && lines.map(one => <NowLine key={one.id} {...one} />)}
+      {hands.map(({ id, hand }) => (
+        <div key={id} className="NowLine-hand">
+          <HandLine hand={hand} />
+        </div>
+      ))}
+    </>
+  );
+}
+
+function NowLine({ words, progress, view, stop }: Now) {
+  const { t } = useSpeech();
+  const say = useText();
+  const text = (
+    <>
+      <i />
+      <span>{say(words)}</span>
+      {progress && <small>{t.doneOf(...progress)}</small>}
+    </>
+  );
+  return (
+    <div className="NowLine">
+      {view ? (
+        <button type="button" onClick={() => openView(...view)}>
+          {text}
+        </button>
+      ) : (
+        text
+      )}
+      {stop && <IconButton size="small" icon={CloseIcon} label={t.stopThis(say(words))} side="top" onClick={stop} />}
+    </div>
+  );
+}

@@ -1,0 +1,103 @@
+/** What a run itself says that it waits for: its card on the message field, in every chat that answers. */
+import type { AssistantRunWaitingUser } from '../../../core-adapter/conversation-facts/progress/waitingUser.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
+import {
+  type AssistantRunBrowserBindingCard,
+  browserPlaneBffPath,
+  readAssistantRunBrowserPlanePayload,
+} from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { Ask } from '../../page/slots.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import type { Text } from '../../words/useWords.ts';
+import { chatWords } from './chatWords.ts';
+
+/** The next message is the answer. */
+const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
+
+/** What the person can do about it, where Core leaves that open. */
+function hintOf({ reason }: AssistantRunWaitingUser): Text {
+  if (reason === 'cloud_parse_consent') return chatWords.waitParse;
+  if (reason === 'desktop_handoff' || reason === 'desktop_user_operating') return chatWords.waitDesktop;
+  return ANSWERED.has(reason) ? chatWords.waitAnswer : chatWords.waitApproval;
+}
+
+const LOGIN_WORDS = { bind_desktop: chatWords.loginHere, continue_in_cloud: chatWords.loginNot };
+
+const bindingCardIn = (events: readonly AssistantRunEvent[]) =>
+  events.flatMap(({ payload }) => readAssistantRunBrowserPlanePayload(payload) ?? []).at(-1)?.bindingCard;
+
+export interface RunAsksOptions {
+  api: Pick<WindowApi, 'on' | 'core'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  /** What the assistant has said last: a question that stands there is not said twice. */
+  saidIn(conversationId: string, runId: string): string;
+}
+
+interface Waiting {
+  conversationId: string;
+  wait: AssistantRunWaitingUser | null;
+  card: AssistantRunBrowserBindingCard | null;
+}
+
+export function createRunAsks({ api, asks, saidIn }: RunAsksOptions) {
+  const runs = new Map<string, Waiting>();
+
+  /** Where a page asks for a login, which only a browser on this computer can have. */
+  const loginChoices = ({ options, decisionPath }: AssistantRunBrowserBindingCard): Ask['choices'] =>
+    options.map(choice => ({
+      verb: LOGIN_WORDS[choice],
+      ...(choice === 'bind_desktop' && { kind: 'primary' as const }),
+      async run() {
+        const path = browserPlaneBffPath(decisionPath);
+        if (!path) return { success: false };
+        const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }));
+        return isRefusal(answer) ? answer : null;
+      },
+    }));
+
+  function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
+    const held = { wait: null, card: null, ...runs.get(runId), ...change };
+    runs.set(runId, held);
+    const { conversationId, wait, card } = held;
+    const id = `run:${runId}`;
+    if (!wait) return asks.drop(id);
+    const asked = wait.localizedDetail;
+    const said = saidIn(conversationId, runId);
+    const isSaid = asked ? [asked.zh, asked.en].some(words => said.includes(words)) : ANSWERED.has(wait.reason);
+    const login = wait.reason === 'browser_takeover' ? card : null;
+    asks.put({
+      id,
+      chat: conversationId,
+      since: Date.parse(wait.since),
+      question: asked ?? chatWords.waiting,
+      isInAnswer: isSaid,
+      ...(!login && { about: hintOf(wait) }),
+      choices: login ? loginChoices(login) : [],
+    });
+  }
+
+  const subscriptions = () => [
+    api.on('chat:turnLive', ({ sessionId, runId, waitingUser }) => {
+      if (waitingUser !== undefined) show(runId, { conversationId: sessionId, wait: waitingUser });
+    }),
+    api.on('runtime:run', ({ sessionId, runId, run }) => {
+      if (!run.pending) {
+        if (runs.delete(runId)) asks.drop(`run:${runId}`);
+        return;
+      }
+      const card = bindingCardIn(run.events ?? []);
+      if (card) show(runId, { conversationId: sessionId, card });
+    }),
+  ];
+  return {
+    start(): () => void {
+      const stops = subscriptions();
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    /** Somebody else is signed in, or nobody. */
+    reset: () => runs.clear(),
+  };
+}

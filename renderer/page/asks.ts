@@ -1,0 +1,46 @@
+/** What waits for the person, and what goes on beside the answers. Both stand on the message field of their chat. */
+import { createStore, useStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
+import type { Ask, Now } from './slots.ts';
+
+function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => readonly T[]) {
+  const store = createStore<{ list: readonly T[] }>({ list: [] });
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    /** The same id again changes it in its place. */
+    put: (one: T) =>
+      store.set(({ list }) => {
+        const at = list.findIndex(({ id }) => id === one.id);
+        return { list: inOrder(at < 0 ? [...list, one] : list.with(at, one)) };
+      }),
+    drop: (id: string) =>
+      store.set(held => {
+        const list = held.list.filter(one => one.id !== id);
+        return list.length === held.list.length ? held : { list };
+      }),
+    clear: () => store.set(held => (held.list.length === 0 ? held : { list: [] })),
+  };
+}
+
+export const asks = createPile<Ask>(list => list.toSorted((a, b) => a.since - b.since));
+export const now = createPile<Now>(list => list);
+
+// What one person was asked is never shown to the next.
+session.onIdentity(() => {
+  asks.clear();
+  now.clear();
+});
+
+const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;
+
+/** Those on the field of a chat. One that only says that something waits gives way to the one that asks for it. */
+export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
+  const own = list.filter(ask => ask.chat === chat && (!ask.isInAnswer || canBeDecided(ask)));
+  const decidable = own.filter(canBeDecided);
+  return decidable.length > 0 ? decidable : own.slice(0, 1);
+}
+
+/** Whether a chat other than the open one waits, for the way to the list of chats. */
+export const useOthersWait = (open: string | null): boolean =>
+  useStore(asks, ({ list }) => list.some(({ chat }) => chat !== open));
