@@ -10,6 +10,7 @@ import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../core-contracts/he
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import { createLocalCore, type LocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
+import { opening, write } from '../../stand-ins/core/runs/script.ts';
 import { message, send } from '../../stand-ins/core/runs/testing/turns.ts';
 import type { Steer } from '../../stand-ins/core/server/server.ts';
 import { createTestDesktop } from '../../stand-ins/core/testDesktop.ts';
@@ -109,6 +110,35 @@ test('runs of every kind survive a cut of their line, many at once', async t => 
       assert.ok(text === '/newer' ? lines.length >= 3 : lines.length === 3, `${name} ${lines.length}`);
     }),
   );
+});
+
+test('a run of many thoughts and words shows its answer live, also on a line that begins late', async t => {
+  const { core, desktop } = await start(t);
+  core.runs.pace(0);
+  core.runs.playNext(function* (turn) {
+    yield* opening(turn);
+    yield { call: 'open' };
+    for (let at = 1; at <= 100; at++) {
+      yield* write(`Thought ${at}.`, 'thinking', 100);
+      yield* write(`Word ${at}. `, 'answer', 100);
+    }
+    yield { pauseMs: 0 };
+  });
+  const asked = await ask(desktop, 'Hello', 'conversation-1');
+  // Eighty words are there before anybody follows.
+  core.runs.play(asked.runId, 4 + 160);
+  const stop = new AbortController();
+  const all = Promise.withResolvers<void>();
+  const following = resumeAssistantRun({
+    ...optionsOf(core, desktop, asked),
+    signal: stop.signal,
+    onState: state => void (shown(state, asked).endsWith('Word 100. ') && all.resolve()),
+  });
+  await core.requestTo(runRoutes.stream);
+  core.runs.play(asked.runId, 40);
+  await all.promise;
+  stop.abort();
+  assert.match(shown(await following, asked), /^Word 1\. Word 2\. /);
 });
 
 test('Core restarts for half a minute, and the run goes on by itself', async t => {

@@ -42,8 +42,10 @@ export interface FollowedRun {
 }
 
 function headersOf({ access, wishes }: FollowedRun, textStream: AssistantRunTextStream): Record<string, string> {
-  const asked = { ...wishes, textStream: textStream === ASSISTANT_RUN_TEXT_SEGMENT_STREAM };
-  const names = ['textStream', 'replySegments', 'liveProgress', 'uiStream'] as const;
+  const inSegments = textStream === ASSISTANT_RUN_TEXT_SEGMENT_STREAM;
+  // A long run has more segments than Core brings unasked, and its answer is the last one.
+  const asked = { ...wishes, textStream: inSegments, textSegments: inSegments };
+  const names = ['textStream', 'textSegments', 'replySegments', 'liveProgress', 'uiStream'] as const;
   const wished = names.filter(name => asked[name]).map(name => RUN_STREAM_HEADERS[name]);
   return { ...access.headers, ...Object.fromEntries(wished.map(({ name, value }) => [name, value])) };
 }

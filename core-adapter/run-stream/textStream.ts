@@ -4,6 +4,8 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import {
   ASSISTANT_RUN_TEXT_SEGMENT_STREAM,
   type AssistantRunTextSegment,
+  assistantRunTextSegmentsPagePath,
+  readAllTextSegments,
   readAssistantRunTextSegmentsResponse,
 } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import { type CoreReadOptions, readCoreJson } from '../core-access/readCoreJson.ts';
@@ -21,13 +23,18 @@ export interface TextSegmentsOptions extends CoreReadOptions {
 
 const urlOf = ({ baseUrl, runId }: TextSegmentsOptions) => baseUrl + runRoutes.textSegments.path({ runId });
 
+const read = (url: string, options: CoreReadOptions) => readCoreJson(url, { ...options, timeoutMs: TIMEOUT_MS });
+
 /** Null when they could not be read. */
 export async function readTextSegments(
   options: TextSegmentsOptions,
 ): Promise<readonly AssistantRunTextSegment[] | null> {
-  const answer = await readCoreJson(urlOf(options), { ...options, timeoutMs: TIMEOUT_MS });
-  const read = answer?.ok ? readAssistantRunTextSegmentsResponse(answer.body) : null;
-  return read?.runId === options.runId ? read.segments : null;
+  const { baseUrl, runId } = options;
+  return readAllTextSegments(runId, async after => {
+    const path = after === null ? null : assistantRunTextSegmentsPagePath(runId, after);
+    const answer = await read(path === null ? urlOf(options) : baseUrl + path, options);
+    return answer?.ok ? answer.body : null;
+  });
 }
 
 /** Until when Core's two kinds are known, by its address. */
@@ -42,7 +49,7 @@ export async function assistantRunTextStreamFor(options: TextSegmentsOptions): P
     known.set(baseUrl, { stream, until });
     return stream;
   };
-  const answer = await readCoreJson(urlOf(options), { ...options, timeoutMs: TIMEOUT_MS });
+  const answer = await read(urlOf(options), options);
   if (answer?.ok && readAssistantRunTextSegmentsResponse(answer.body)) {
     return remember(ASSISTANT_RUN_TEXT_SEGMENT_STREAM, Number.POSITIVE_INFINITY);
   }

@@ -58,6 +58,8 @@ test('a run that is followed falls silent with its account, and with its convers
     await hub.heard('chat:textSegments', one => one.runId === runId);
     if (end === 'switch') await hub.signIn(hub.core.people.admin);
     else await hub.handlers['conversation:delete'](null, sessionId);
+    const isLost = hub.on('chat:error').some(one => one.runId === runId && one.lost);
+    assert.equal(isLost, end === 'switch', 'a page that still shows it reads it again');
     hub.told.length = 0;
     hub.core.runs.play(runId);
     await line.end;

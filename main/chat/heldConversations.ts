@@ -67,7 +67,14 @@ export function createHeldConversations({ send, clock }: { send: SendEvent; cloc
     forgetAll(): void {
       const before = identity;
       identity = new AbortController();
-      for (const conversation of [...held.values()]) end(conversation, AUTHENTICATION_CHANGED);
+      for (const conversation of [...held.values()]) {
+        end(conversation, AUTHENTICATION_CHANGED);
+        // They may go on at Core. A page that still shows them reads them again, as whoever is signed in now.
+        for (const runId of conversation.state?.pendingRunIds ?? []) {
+          const { sessionId } = conversation;
+          send('chat:error', { sessionId, runId, code: 'authentication_changed', reconnecting: false, lost: true });
+        }
+      }
       before.abort(new Error(AUTHENTICATION_CHANGED));
     },
   };

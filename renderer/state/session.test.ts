@@ -54,13 +54,16 @@ test('only another person or another place of work is a new identity', async () 
   assert.equal(session.get().productContext?.contextId, 'context_lena-hofer');
   assert.equal(identities.length, 1);
 
-  fake.emit('auth:updated', { ...lena, productContext: { ...lena.productContext!, contextId: 'context_elsewhere' } });
-  assert.equal(identities.length, 2);
+  const places = [{ sessionGeneration: 2 }, { organizationId: 'o' }, { workspaceId: 'w' }, { contextId: 'context_c' }];
+  for (const place of places) {
+    fake.emit('auth:updated', { ...lena, productContext: { ...lena.productContext!, ...place } });
+  }
+  assert.equal(identities.length, 5);
   fake.emit('auth:updated', { user: madeUpSignIn('Bo Lin').user });
-  assert.equal(identities.length, 3);
+  assert.equal(identities.length, 6);
   assert.equal(session.get().productContext, null, "nothing of the other person's is kept");
   fake.emit('auth:updated', nothing);
-  assert.equal(identities.length, 4);
+  assert.equal(identities.length, 7);
 });
 
 test('the end of a session says why, until somebody is signed in again', async () => {

@@ -1,5 +1,6 @@
 /** Who is signed in, as the main process tells it. No token ever comes here. */
 import type { AuthSessionInvalidation } from '../../core-adapter/account/authSessionFailure.ts';
+import { sameProductContextBinding } from '../../core-adapter/core-access/productContext.ts';
 import { withFields } from '../../shared/json.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { AuthUpdate, SignedIn, SignInAnswer } from '../../window-contract/requests/account.ts';
@@ -27,11 +28,11 @@ const SIGNED_OUT = { phase: 'signedOut', user: null, productContext: null, produ
 
 const isAnother = (left: unknown, right: unknown) => left !== undefined && right !== undefined && left !== right;
 
-/** The context is read after the sign-in: becoming known is no change. */
+/** By the same rule the main process lets go of runs. The context is read after the sign-in: becoming known is no change. */
 const isSamePerson = (held: Session, { user, productContext }: Partial<SignedIn>): boolean =>
   held.phase === 'signedIn' &&
   !isAnother(held.user?.id, user?.id) &&
-  !isAnother(held.productContext?.contextId, productContext?.contextId);
+  (!held.productContext || !productContext || sameProductContextBinding(held.productContext, productContext));
 
 export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
   const store = createStore<Session>({

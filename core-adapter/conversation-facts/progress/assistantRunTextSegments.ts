@@ -125,6 +125,27 @@ const update = record({
     return read && (offset === undefined ? read : { ...read, offset });
   }, mostSegments),
 });
+/**
+ * All segments that Core has of a run. `read` gives the body of an answer: of the first read, which names no page, and
+ * of those for what follows a segment. A Core without pages has only the first ones. Null when there are none to be had.
+ */
+export async function readAllTextSegments(
+  runId: string,
+  read: (after: number | null) => Promise<unknown>,
+): Promise<readonly AssistantRunTextSegment[] | null> {
+  const first = readAssistantRunTextSegmentsResponse(await read(null));
+  if (first?.runId !== runId) return null;
+  const segments = [...first.segments];
+  let after = segments.length >= mostPlainSegments ? segments.at(-1)!.segmentSeq : null;
+  while (after !== null) {
+    const page = readAssistantRunTextSegmentsPage(await read(after));
+    if (page?.runId !== runId) break;
+    segments.push(...page.segments);
+    after = page.nextAfter !== null && page.nextAfter > after ? page.nextAfter : null;
+  }
+  return segments;
+}
+
 /** Segments as the window is told of them. One with an `offset` carries only what the text gained from there on. */
 export type AssistantRunTextSegmentsUpdate = Read<typeof update>;
 export const readAssistantRunTextSegmentsUpdate = tolerant(update);

@@ -6,7 +6,7 @@ import {
   type ChatSessionProjectionRequest,
   emptyChatSessionProjection,
 } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
-import { readAssistantRunTextSegmentsResponse } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import { readAllTextSegments } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
@@ -161,7 +161,10 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     if (asked.has(key)) return;
     asked.add(key);
     const by = identity;
-    const readText = ask(api.run.textSegmentsRead(runId));
+    const readText = readAllTextSegments(runId, async after => {
+      const answer = await ask(api.run.textSegmentsRead(runId, after === null ? undefined : { after }));
+      return isRefusal(answer) ? null : answer.payload;
+    });
     for (let page = 0, afterSeq = 0; page < EVENT_PAGES; page++) {
       const answer = await ask(api.run.listEvents(runId, { afterSeq }));
       if (by !== identity) return;
@@ -171,9 +174,8 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       if (isRefusal(answer) || reachedSeq <= afterSeq || reachedSeq >= (run?.lastSnapshotSeq ?? 0)) break;
       afterSeq = reachedSeq;
     }
-    const text = await readText;
-    const read = isRefusal(text) ? null : readAssistantRunTextSegmentsResponse(text.payload);
-    if (by === identity && read) changeRun(id, runId, held => withReadSegments(held, read.segments));
+    const segments = await readText;
+    if (by === identity && segments) changeRun(id, runId, held => withReadSegments(held, segments));
   }
 
   const isOpened = (id: string) => store.get().has(id);

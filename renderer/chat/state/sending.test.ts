@@ -24,7 +24,15 @@ function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
   });
   const sent = () =>
     fake.asked.filter(([name]) => name === 'chat:send').map(([, text, id, , options]) => [text, id, options]);
-  return { chats, drafts, sending, opened, sent, shown: (id: string) => chats.of(id).messages.map(one => one.content) };
+  return {
+    fake,
+    chats,
+    drafts,
+    sending,
+    opened,
+    sent,
+    shown: (id: string) => chats.of(id).messages.map(one => one.content),
+  };
 }
 
 test('a refused text keeps its id as long as it stays as it was', async () => {
@@ -80,4 +88,22 @@ test('a message that the last page left on its way is shown, and comes back when
   await done;
   assert.deepEqual([shown('c'), drafts.textOf('c')], [[], 'Left\n\nNext']);
   assert.deepEqual(sent(), [['Left', 'c', { clientMessageId: 'old' }]]);
+});
+
+test('a run that the main process has let go of is stopped all the same', async () => {
+  const { fake, chats, sending } = ready([]);
+  chats.start();
+  chats.change('c', () => ({ isLoaded: true }));
+  const run = { runId: 'r', pending: true, events: [] } as never;
+  fake.emit('runtime:run', { sessionId: 'c', runId: 'r', messageId: 'a', requestId: 'q', run });
+  fake.answers['chat:cancel'] = () => ({ success: true, cancelled: 0, results: [] });
+  fake.answers['run:cancel'] = () => ({ success: false, error: 'No' });
+  await sending.stop('c');
+  assert.equal(chats.of('c').problem?.errorCode, 'not_stopped');
+  fake.answers['run:cancel'] = () => ({ success: true });
+  await sending.stop('c');
+  assert.deepEqual(
+    fake.asked.filter(([name]) => name === 'run:cancel').map(([, runId]) => runId),
+    ['r', 'r'],
+  );
 });

@@ -5,7 +5,7 @@ import type { ChatSendAnswer, ChatSendOptions } from '../../../window-contract/r
 import { ask, isRefusal } from '../../state/bridge.ts';
 import type { ConversationsStore } from '../../state/conversations.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-import { type ChatMessage, composerState, type SendProblem } from './chatState.ts';
+import { type ChatMessage, composerState, runningIn, type SendProblem } from './chatState.ts';
 import type { ChatsStore } from './chats.ts';
 import type { Drafts } from './drafts.ts';
 
@@ -13,7 +13,7 @@ import type { Drafts } from './drafts.ts';
 const ASKED_FOR: ReadonlySet<unknown> = new Set(['stopped', 'replaced', 'destroy']);
 
 export interface SendingOptions {
-  api: Pick<WindowApi, 'chat'>;
+  api: Pick<WindowApi, 'chat' | 'run'>;
   chats: ChatsStore;
   drafts: Drafts;
   conversations: Pick<ConversationsStore, 'create' | 'touch'>;
@@ -103,7 +103,11 @@ export function createSending(options: SendingOptions) {
     async stop(conversationId: string): Promise<void> {
       chats.change(conversationId, () => ({ isStopping: true }));
       const answer = await ask(api.chat.cancel(conversationId, 'stop'));
-      if (!answer.success) {
+      const left = answer.success && answer.results.length === 0 ? runningIn(chats.of(conversationId)) : null;
+      // The main process follows it no more: it is stopped by its own name.
+      const stopped = left ? await ask(api.run.cancel(left.runId, 'user_stop')) : answer;
+      if (left) void chats.load(conversationId);
+      if (!stopped.success) {
         chats.change(conversationId, () => ({ isStopping: false, problem: { errorCode: 'not_stopped' } }));
       } else if (composerState(chats.of(conversationId)) === 'ready') {
         chats.change(conversationId, () => ({ isStopping: false }));
