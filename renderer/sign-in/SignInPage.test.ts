@@ -60,7 +60,7 @@ test('a new account takes the code from the e-mail, and goes back for what Core 
   await page.press('Enter');
   await page.waitForText('already has an account');
   await hasFocus(page, 'email');
-  const sent = { email: 'lena@example.com', password: 'long enough', name: '', inviteCode: '', emailCode: '123456' };
+  const sent = { email: 'lena@example.com', password: 'long enough', name: '', emailCode: '123456' };
   assert.deepEqual(await page.asked('auth:register'), [[sent], [sent]]);
   await page.close();
 });
