@@ -6,7 +6,10 @@ import { availableParallelism } from 'node:os';
 import { join, resolve, sep } from 'node:path';
 
 const wanted = process.argv.slice(2);
-const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit' }).status ?? 1;
+/** For each test that names no limit of its own. One that hangs fails then, and the others go on. */
+const LIMIT_MS = 300_000;
+const env = { ...process.env, TEST_LIMIT_MS: String(LIMIT_MS + 10_000) };
+const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit', env }).status ?? 1;
 
 if (wanted.length === 0) {
   const status = run(['scripts/check.ts']);
@@ -24,7 +27,10 @@ if (files.length === 0) {
   process.exit(1);
 }
 
-const runner = ['--import', './scripts/loadTsx.mjs', '--test', '--test-reporter=./scripts/reporter.ts'];
+const runner = [
+  ...['--import', './scripts/loadTsx.mjs', '--import', './scripts/testLimit.mjs'],
+  ...['--test', '--test-reporter=./scripts/reporter.ts', `--test-timeout=${LIMIT_MS}`, '--test-force-exit'],
+];
 /** Tests here start browsers, which need the processor to themselves: people do not click before they see. */
 const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
 const opensBrowsers = (file: string) => inBrowsers.some(folder => isUnder(file, folder));
