@@ -4,6 +4,7 @@
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
+import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowRequests } from './requests/window.ts';
 
@@ -13,11 +14,13 @@ export const windowChannels = {
   ...chatRequests,
   ...accountRequests,
   ...viewRequests,
+  ...runnerHostRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
 export const groupEvents = {
   ...accountEvents,
+  ...runnerHostEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

@@ -7,7 +7,7 @@ import { createNativeBoxes } from './native/nativeBoxes.ts';
 import { createNotifications } from './native/notifications.ts';
 import { confirmNatively, type PersonAsked, warningBox } from './native/personAsked.ts';
 import { createTerminalSshAgent } from './native/terminalSshAgent.ts';
-import { type TrayIcon, TrayManager, type TrayOptions } from './native/tray.ts';
+import { type TrayIcon, type TrayLine, TrayManager, type TrayOptions } from './native/tray.ts';
 import { trayPicture } from './native/trayPicture.ts';
 import { logger } from './platform/logger.ts';
 import { capturedMainProcessEnv } from './platform/processEnvironment.ts';
@@ -130,9 +130,21 @@ export const applicationMenu = createApplicationMenu({
 });
 
 const trays = new Set<TrayManager>();
+const trayLines = new Map<string, TrayLine>();
+
+/** Null takes the line of that service away. */
+export function setTrayLine(service: string, line: TrayLine | null): void {
+  if (line) trayLines.set(service, line);
+  else trayLines.delete(service);
+  for (const tray of trays) tray.refreshMenu();
+}
 
 export function createTrayManager(loginItem: TrayOptions['loginItem']): TrayManager {
-  const tray = new TrayManager({ createIcon: createTrayIcon, loginItem, sshAgent, quit: () => app.quit(), log });
+  const tray = new TrayManager({
+    ...{ createIcon: createTrayIcon, loginItem, sshAgent, log },
+    lines: () => [...trayLines.values()],
+    quit: () => app.quit(),
+  });
   trays.add(tray);
   return tray;
 }

@@ -100,6 +100,7 @@ function desktop({ refusesLoginItem = false, hasTray = true, confirms = true } =
     },
     loginItem: { get: () => opensAtLogin, set: on => (opensAtLogin = on && !refusesLoginItem) },
     sshAgent,
+    lines: () => [{ label: 'Service: stopped', labelZh: '服务：已停止', onClick: () => void seen.push('service') }],
     quit: () => void seen.push('quit'),
     platform: 'linux',
     log: silentLog,
@@ -130,6 +131,7 @@ test('the tray shows its icon only when wanted, and its switches tell what came 
   tray.setIconEnabled(true);
   tray.setIconEnabled(true);
   click(icons[0] ?? [], 'Open VeskBrell');
+  click(icons[0] ?? [], 'Service: stopped');
   click(icons[0] ?? [], 'auto-launch');
   assert.equal(checked('auto-launch'), true);
   setLoginItem(false);

@@ -60,3 +60,9 @@ function isRunnerOf(folder: string, pid: number): boolean {
     return false;
   }
 }
+
+/** For tests that left one behind. */
+export function endRunner(folder: string): void {
+  const pid = readOwner(join(folder, 'owner.json'));
+  if (isRunnerOf(folder, pid)) process.kill(pid, 'SIGKILL');
+}

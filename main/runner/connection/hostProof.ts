@@ -43,6 +43,7 @@ export type HostProofOutcome =
 const readHex = like(/^[0-9a-f]{32}$/);
 const readConnectionId = like(/^[A-Za-z0-9_-]{1,64}$/);
 const OLDER_ANSWERS = new Set(['runner_method_unsupported', 'runner_request_failed', 'runner_unauthorized']);
+const SILENT = new Set(['runner_disconnected', 'runner_request_timeout']);
 
 export const recordOr = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
@@ -63,8 +64,10 @@ export async function hostProof(rpc: LocalRunnerRpcClient, options: HostProofOpt
     challenge = recordOr(await rpc.request('runner.challenge', {}, { timeoutMs }));
   } catch (error) {
     const detail = 'runner_host_proof_unsupported';
-    if (spawned) return { kind: 'refuse', detail };
-    if (options.installMode === 'dev' && OLDER_ANSWERS.has(codeOfFailure(error, ''))) return { kind: 'legacy' };
+    const code = codeOfFailure(error, '');
+    // One that fell silent has refused nothing, and may do better at its next start.
+    if (spawned) return { kind: 'refuse', detail: SILENT.has(code) ? 'runner_hello_failed' : detail };
+    if (options.installMode === 'dev' && OLDER_ANSWERS.has(code)) return { kind: 'legacy' };
     return { kind: 'refuse', detail, restart: 'host_proof_unsupported', pid: await pidByToken(rpc, options) };
   }
 

@@ -10,11 +10,20 @@ export interface TrayIcon {
   destroy(): void;
 }
 
+/** What a service tells of itself there. Without a click it is only read. */
+export interface TrayLine {
+  label: string;
+  labelZh: string;
+  onClick?: () => void;
+}
+
 export interface TrayOptions {
   createIcon(onClick: () => void): TrayIcon;
   /** The system's own record of what starts at login. After a change it answers what the system made of it. */
   loginItem: { get(): boolean; set(on: boolean): boolean };
   sshAgent: Pick<TerminalSshAgent, 'set' | 'onChange' | 'menuItem'>;
+  /** Of the services, in their order. */
+  lines(): readonly TrayLine[];
   quit(): void;
   platform?: NodeJS.Platform;
   log: Pick<Log, 'warn'>;
@@ -100,11 +109,16 @@ export class TrayManager {
   }
 
   #template(): MenuItem[] {
-    const { quit, sshAgent, platform = process.platform } = this.#options;
+    const { quit, sshAgent, lines, platform = process.platform } = this.#options;
     const zh = this.#prefersChinese();
     const say = (chinese: string, english: string) => (zh ? chinese : english);
     return [
       { label: say('打开 VeskBrell', 'Open VeskBrell'), click: this.#showWindow },
+      ...lines().map(({ label, labelZh, onClick }) => ({
+        label: say(labelZh, label),
+        enabled: onClick !== undefined,
+        ...(onClick && { click: onClick }),
+      })),
       { type: 'separator' },
       {
         id: 'auto-launch',

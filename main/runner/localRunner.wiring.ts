@@ -1,0 +1,35 @@
+import { hostname } from 'node:os';
+import { app, safeStorage } from 'electron';
+import { logger } from '../shared/platform/logger.ts';
+import { capturedMainProcessEnv } from '../shared/platform/processEnvironment.ts';
+import { keepsNoCredentials, personAsked, setTrayLine } from '../shared/processWide.wiring.ts';
+import type { PairingStorage } from './connection/hostPairing.ts';
+import { type LocalRunnerHub, openLocalRunner } from './openLocalRunner.ts';
+
+const secureStorage: PairingStorage = {
+  isEncryptionAvailable: () => safeStorage.isEncryptionAvailable(),
+  isPlainText: () => safeStorage.getSelectedStorageBackend?.() === 'basic_text',
+  encryptString: text => safeStorage.encryptString(text),
+  decryptString: bytes => safeStorage.decryptString(Buffer.from(bytes)),
+};
+
+export const openDesktopLocalRunner = (hub: LocalRunnerHub) =>
+  openLocalRunner(
+    {
+      platform: process.platform,
+      isPackaged: app.isPackaged,
+      resourcesPath: process.resourcesPath ?? '',
+      appPath: app.getAppPath(),
+      execPath: process.execPath,
+      env: process.env,
+      userData: app.getPath('userData'),
+      appVersion: app.getVersion(),
+      hostName: hostname,
+      secureStorage: keepsNoCredentials() ? null : secureStorage,
+      automation: personAsked.automation,
+      sshAuthSock: capturedMainProcessEnv().sshAuthSock,
+      setTrayLine: line => setTrayLine('local-runner', line),
+      log: logger.of('local-runner'),
+    },
+    hub,
+  );

@@ -1,0 +1,157 @@
+/** The Local Runner as one piece of the hub: its host, and what the window asks of it. */
+import { join } from 'node:path';
+import type { LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { own } from '../../shared/reading/read.ts';
+import { bool, object } from '../../shared/reading/values.ts';
+import type { AutomationContext } from '../shared/native/automationContext.ts';
+import type { TrayLine } from '../shared/native/tray.ts';
+import { RunnerEventIntake } from './connection/eventIntake.ts';
+import { hostError } from './connection/hostError.ts';
+import { createLocalRunnerPairing, type PairingStorage } from './connection/hostPairing.ts';
+import { call } from './connection/operation.ts';
+import { requireConnection } from './connection/runnerLink.ts';
+import { readRunnerTokenFile } from './connection/tokenFile.ts';
+import { createJsonFileHostStore } from './folders/hostStore.ts';
+import { createHostSettings } from './host/hostSettings.ts';
+import { createHostStatus } from './host/hostStatus.ts';
+import type { LocalRunnerHostTimings } from './host/lifecycle.ts';
+import { LocalRunnerHost } from './host/localRunnerHost.ts';
+import { trayLineOf } from './host/trayLine.ts';
+import { runRunnerCodeDigest } from './install/codeDigest.ts';
+import { type InstallDeps, resolveLocalRunnerInstall } from './install/install.ts';
+import { prepareLocalRunnerPaths } from './install/privatePaths.ts';
+import { runnerSwitchVariables } from './install/runnerSwitches.ts';
+
+/** What it asks of the application around the hub. */
+export interface LocalRunnerPlatform extends Omit<InstallDeps, 'readManifest' | 'arch' | 'home'> {
+  userData: string;
+  appVersion: string;
+  hostName(): string;
+  /** Null where no credential may touch the disk. */
+  secureStorage: PairingStorage | null;
+  automation(): AutomationContext;
+  /** The socket of the user's SSH agent. */
+  sshAuthSock: string | null;
+  setTrayLine(line: TrayLine): void;
+  log: Pick<Log, 'info' | 'warn'>;
+  timings?: Partial<LocalRunnerHostTimings>;
+  clock?: Clock;
+}
+
+/** What it asks of the hub's other services. */
+export interface LocalRunnerHub {
+  coreUrl: string;
+  deviceId(): string;
+  deviceStatus(): { online: boolean; deviceNodeId: string; reason: string | null };
+  sendToRenderer(channel: string, payload: unknown): void;
+}
+
+const isOff = (word: string | undefined) => ['0', 'off', 'false'].includes((word ?? '').trim().toLowerCase());
+const isOn = (word: string | undefined) => ['1', 'on', 'true'].includes((word ?? '').trim().toLowerCase());
+
+export type OpenLocalRunner = ReturnType<typeof openLocalRunner>;
+
+export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerHub) {
+  const { userData, env, isPackaged, log, timings, clock } = platform;
+  const transport: LocalRunnerTransport =
+    env['VESKBRELL_LOCAL_RUNNER_TRANSPORT'] === 'runner_direct' ? 'runner_direct' : 'host_relay';
+  const build = { isPackaged, hasConversionSet: false };
+  const store = createJsonFileHostStore(join(userData, 'local-runner-host.json'), log);
+  const settings = createHostSettings({ store, env, build });
+  const status = createHostStatus({
+    host: () => host,
+    settings,
+    device() {
+      const { online, deviceNodeId, reason } = hub.deviceStatus();
+      return { name: platform.hostName(), nodeId: deviceNodeId || null, online, reason: online ? null : reason };
+    },
+    transport,
+    automation: platform.automation,
+    emit(told) {
+      hub.sendToRenderer('localRunner:status', told);
+      platform.setTrayLine(trayLineOf(told, () => void host.restart()));
+    },
+  });
+  const intake = new RunnerEventIntake({
+    log,
+    ...(clock && { clock }),
+    refresh: kind => (kind === 'health' ? host.checkHealth() : undefined),
+  });
+
+  const host: LocalRunnerHost = new LocalRunnerHost({
+    featureEnabled: !isOff(env['VESKBRELL_LOCAL_RUNNER']),
+    resolveInstall: () => resolveLocalRunnerInstall(platform),
+    preparePaths: () => prepareLocalRunnerPaths(userData),
+    codeDigest: install => runRunnerCodeDigest(install, env),
+    beforeSpawn() {},
+    env,
+    extraEnv: () => ({
+      ...runnerSwitchVariables(env, build, settings.conversion()),
+      ...(platform.sshAuthSock && { SSH_AUTH_SOCK: platform.sshAuthSock }),
+    }),
+    coreUrl: hub.coreUrl,
+    pairing: createLocalRunnerPairing(platform),
+    coreApprovalKey: () => null,
+    readToken: readRunnerTokenFile,
+    appVersion: platform.appVersion,
+    deviceId: hub.deviceId,
+    intake,
+    async answer() {
+      throw hostError('host_method_unsupported');
+    },
+    notified() {},
+    async firstOnConnection() {},
+    healthAnswered: status.noteHealth,
+    changed: () => status.emitStatus(),
+    log,
+    ...(timings && { timings }),
+    ...(clock && { clock }),
+  });
+  host.onReady(async ({ rpc }) => {
+    if (status.hasSandboxReports()) return;
+    const answer = await rpc.request('sandbox.probe', {}, { timeoutMs: host.timings.healthTimeoutMs });
+    const told = object(answer);
+    status.setSandboxReports(told ? own(told, 'reports') : answer);
+  });
+
+  const handlers = {
+    'localRunner:getStatus': () => status.status(),
+    async 'localRunner:restart'() {
+      await host.restart();
+      return status.status();
+    },
+    'localRunner:getSettings': () => settings.settings(),
+    'localRunner:updateSettings'(_event: unknown, patch: Record<string, unknown>) {
+      const updated = settings.update(patch);
+      status.emitStatus();
+      return updated;
+    },
+    'localRunner:resumeAgent': () =>
+      call(async () => {
+        const { rpc } = requireConnection(host);
+        const answer = await rpc.request('deviceAgent.resume', {}, { timeoutMs: host.timings.healthTimeoutMs });
+        await host.checkHealth();
+        const told = object(answer);
+        return { resumed: told !== undefined && bool(own(told, 'resumed')) === true };
+      }, 'resume_failed'),
+  };
+
+  return {
+    handlers,
+    /** For the services that work through the Runner. */
+    host,
+    intake,
+    store,
+    noteDeviceStatus: status.noteDeviceStatus,
+    start: () => void host.start(),
+    /** `signal` is the one that ended the application, if one did. */
+    stop: (signal: string | null = null) =>
+      host.shutdownForQuit({
+        signal,
+        keepAlive: settings.settings().keepAliveOnQuit,
+        keepOnSignal: !isOn(env['VESKBRELL_LOCAL_RUNNER_STOP_ON_SIGNAL']),
+      }),
+  };
+}

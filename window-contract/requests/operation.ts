@@ -1,0 +1,3 @@
+/** What an operation of the Runner's host answers the window. */
+export type OperationResult<Value> =
+  { ok: true; value: Value } | { ok: false; code: string; message?: string; details?: Record<string, unknown> };
