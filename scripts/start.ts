@@ -53,14 +53,16 @@ async function findCore() {
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
 console.log(program.says);
 if (core) console.log(core.welcome);
+// A small Runner of our own, unless the environment names another one.
+const runner = { VESKBRELL_LOCAL_RUNNER_DIR: join(root, 'stand-ins/runner'), ...env };
 const environment = core
   ? {
-      ...env,
+      ...runner,
       VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,
       VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl,
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
     }
-  : env;
+  : runner;
 const code = await runUntilEnd(program, [root, ...given.filter(argument => !options.has(argument))], environment);
 await core?.close();
 process.exit(code);

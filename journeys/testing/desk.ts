@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { createLocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
+import { endRunner } from '../../stand-ins/runner/dataFolder.ts';
 import { type LaunchOptions, launch } from './launch.ts';
 
 /** A computer with the application, and the Core that it reaches. What a start leaves, the next one finds. */
@@ -12,14 +13,20 @@ export async function setUpDesk(options?: LocalCoreOptions) {
     VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,
     VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl,
     VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
+    VESKBRELL_LOCAL_RUNNER_DIR: resolve(import.meta.dirname, '../../stand-ins/runner'),
   };
+  const runnerFolder = join(folder, 'user-data', 'local-runner');
   return {
     core,
     folder,
+    /** Of the Local Runner: its switches and journal. */
+    runnerFolder,
     start: ({ env, ...more }: Omit<LaunchOptions, 'folder'> = {}) =>
       launch({ ...more, folder, env: { ...addresses, ...env } }),
     async [Symbol.asyncDispose]() {
       await core.close();
+      // It outlives an application that was killed.
+      endRunner(runnerFolder);
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -16,6 +16,7 @@ import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
+import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
@@ -108,6 +109,12 @@ export class IPCManager {
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
   });
 
+  readonly #runner = openDesktopLocalRunner({
+    deviceId: () => this.#device.holder.identity.deviceId,
+    deviceStatus: () => this.#device.actions.status(),
+    onPolled: this.#polling.onPolled,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -140,6 +147,7 @@ export class IPCManager {
       clearData: this.#clearData,
       windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
       polling: this.#polling,
+      runner: this.#runner,
     },
     { gate: trustedIpcMain, log },
   );

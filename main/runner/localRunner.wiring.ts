@@ -1,5 +1,6 @@
 import { hostname } from 'node:os';
 import { app, safeStorage } from 'electron';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { capturedMainProcessEnv } from '../shared/platform/processEnvironment.ts';
 import { keepsNoCredentials, personAsked, setTrayLine } from '../shared/processWide.wiring.ts';
@@ -13,7 +14,7 @@ const secureStorage: PairingStorage = {
   decryptString: bytes => safeStorage.decryptString(Buffer.from(bytes)),
 };
 
-export const openDesktopLocalRunner = (hub: LocalRunnerHub) =>
+export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) =>
   openLocalRunner(
     {
       platform: process.platform,
@@ -31,5 +32,5 @@ export const openDesktopLocalRunner = (hub: LocalRunnerHub) =>
       setTrayLine: line => setTrayLine('local-runner', line),
       log: logger.of('local-runner'),
     },
-    hub,
+    { ...hub, coreUrl: CORE_REQUEST_BASES.gateway },
   );

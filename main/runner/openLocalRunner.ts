@@ -7,6 +7,7 @@ import { own } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
 import type { TrayLine } from '../shared/native/tray.ts';
+import type { Quit } from '../shared/window/services.ts';
 import { RunnerEventIntake } from './connection/eventIntake.ts';
 import { hostError } from './connection/hostError.ts';
 import { createLocalRunnerPairing, type PairingStorage } from './connection/hostPairing.ts';
@@ -45,6 +46,8 @@ export interface LocalRunnerHub {
   coreUrl: string;
   deviceId(): string;
   deviceStatus(): { online: boolean; deviceNodeId: string; reason: string | null };
+  /** Of this device at Core: each poll may change whether it is online. */
+  onPolled(listener: () => void): unknown;
   sendToRenderer(channel: string, payload: unknown): void;
 }
 
@@ -144,10 +147,11 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     host,
     intake,
     store,
-    noteDeviceStatus: status.noteDeviceStatus,
-    start: () => void host.start(),
-    /** `signal` is the one that ended the application, if one did. */
-    stop: (signal: string | null = null) =>
+    start() {
+      hub.onPolled(status.noteDeviceStatus);
+      void host.start();
+    },
+    stop: ({ signal }: Quit) =>
       host.shutdownForQuit({
         signal,
         keepAlive: settings.settings().keepAliveOnQuit,

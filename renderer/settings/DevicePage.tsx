@@ -5,6 +5,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { RunnerCard } from '../runner/RunnerCard.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { deviceWords } from './deviceWords.ts';
@@ -30,6 +31,7 @@ export function DevicePage() {
           )}
         </Answered>
       </Card>
+      <RunnerCard />
       <IdentityFile onImported={identity.again} />
     </>
   );

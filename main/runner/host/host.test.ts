@@ -33,7 +33,7 @@ test('it starts, proves itself, and ends with the application', async t => {
     'identity.attachSigner',
     'events.subscribe',
   ]);
-  app.stop();
+  app.stop({ signal: null });
   assert.ok(await gone(pid!));
   assert.ok(!existsSync(join(desk.dataFolder, 'runner.sock')));
 });
@@ -43,12 +43,12 @@ test('an application that was killed finds the same Runner again, at the work th
   const first = desk.open();
   first.start();
   const { pid } = await first.until('running');
-  first.stop('SIGTERM');
+  first.stop({ signal: 'SIGTERM' });
   const second = desk.open();
   second.start();
   const status = await second.until('running');
   assert.deepEqual([status.pid, status.adopted, status.codeDigestCheck], [pid, true, 'matched']);
-  second.stop();
+  second.stop({ signal: null });
   assert.ok(await gone(pid!));
 });
 
@@ -113,7 +113,7 @@ test('an old one that keeps its socket without an answer stays alone', async t =
   const first = desk.open();
   first.start();
   const { pid } = await first.until('running');
-  first.stop('SIGTERM');
+  first.stop({ signal: 'SIGTERM' });
   desk.set({ hangs: true, ignoresSigterm: true });
   const second = desk.open();
   second.start();
@@ -135,7 +135,7 @@ test('an older one, one of other code and somebody else’s are replaced, once t
       const first = desk.open();
       first.start();
       const { pid } = await first.until('running');
-      first.stop('SIGTERM');
+      first.stop({ signal: 'SIGTERM' });
       desk.set({ ...switches });
       const second = desk.open();
       second.start();
@@ -150,7 +150,7 @@ test('an older one, one of other code and somebody else’s are replaced, once t
     const first = desk.open({ secureStorage: null });
     first.start();
     const { pid } = await first.until('running');
-    first.stop('SIGTERM');
+    first.stop({ signal: 'SIGTERM' });
     assert.match(first.log.lines.join('\n'), /pairing is per session \(secure_storage_unavailable\)/);
     assert.ok(await gone(pid!));
   });

@@ -59,6 +59,7 @@ export function runnerDesk(t: TestContext) {
       },
       {
         ...{ coreUrl: 'http://127.0.0.1:9', deviceId: () => 'device_test' },
+        onPolled() {},
         deviceStatus: () => ({ online: false, deviceNodeId: '', reason: 'not_signed_in' }),
         sendToRenderer(channel, payload) {
           heard.push([channel, payload]);
@@ -68,7 +69,7 @@ export function runnerDesk(t: TestContext) {
         ...hub,
       },
     );
-    stops.push(() => runner.stop());
+    stops.push(() => runner.stop({ signal: null }));
     const status = () => runner.handlers['localRunner:getStatus']();
     return {
       ...runner,

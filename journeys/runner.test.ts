@@ -1,0 +1,32 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { WindowApi } from '../window-contract/api.ts';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { signIn } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
+
+async function openThisComputer(page: Page) {
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click({ role: 'button', name: 'This computer' });
+}
+const runner = (page: Page) => page.evaluate(() => veskBrell.localRunner.getStatus());
+
+test('the settings show that the Local Runner runs, and it goes on when the application is killed', async () => {
+  await using desk = await setUpDesk();
+  const before = await desk.start();
+  await signIn(before.page, desk.core.people.user);
+  await openThisComputer(before.page);
+  await before.page.waitForText('Running');
+  const { pid } = await runner(before.page);
+  if (process.env['SHOT']) await before.page.screenshot(process.env['SHOT']);
+  before.kill();
+  await before.ended;
+
+  await using after = await desk.start();
+  await after.page.waitForText('Running');
+  const status = await runner(after.page);
+  assert.deepEqual([status.pid, status.adopted], [pid, true]);
+});

@@ -1,0 +1,40 @@
+export const runnerWords = {
+  runner: { zh: '本机执行器', en: 'Local Runner' },
+  about: {
+    zh: '让助手能在你绑定的文件夹里读写文件、运行命令。',
+    en: 'Lets the assistant work with files and run commands, in the folders that you bind.',
+  },
+  restart: { zh: '重新启动', en: 'Restart' },
+  startIt: { zh: '启动', en: 'Start' },
+  version: { zh: (version: string) => `版本 ${version}`, en: (version: string) => `Version ${version}` },
+} as const;
+
+/** By lifecycle. */
+export const lifecycleWords = {
+  stopped: { zh: '已停止', en: 'Stopped' },
+  not_installed: { zh: '未安装', en: 'Not installed' },
+  unsupported_platform: { zh: '此系统不支持', en: 'Not available on this system' },
+  starting: { zh: '正在启动…', en: 'Starting…' },
+  restarting: { zh: '正在重新启动…', en: 'Starting again…' },
+  running: { zh: '运行中', en: 'Running' },
+  degraded: { zh: '没有响应', en: 'Not responding' },
+  crash_loop: { zh: '多次启动失败', en: 'Could not be started' },
+  incompatible: { zh: '版本不兼容，请更新 VeskBrell', en: 'Its version doesn’t fit. Please update VeskBrell' },
+} as const;
+
+/** What a person can make of the reason. Any other one is shown as its code. */
+export const reasonWords = {
+  runner_stale_unhealthy_running: {
+    zh: '之前的执行器没有响应，也没有退出。请结束它或重启电脑，然后再次启动。',
+    en: 'An earlier one doesn’t answer and doesn’t end. End it or restart the computer, then start it again.',
+  },
+  runner_stale_code_running: {
+    zh: '旧版本的执行器仍在运行。请等它完成，然后再次启动。',
+    en: 'An older one is still at work. Wait until it is done, then start it again.',
+  },
+  runner_integrity_failed: {
+    zh: '它的文件被改动过，因此没有启动。请重新安装 VeskBrell。',
+    en: 'Its files were changed, so it wasn’t started. Please install VeskBrell again.',
+  },
+  feature_disabled: { zh: '已在启动设置中关闭。', en: 'It was switched off for this start.' },
+} as const;
