@@ -14,7 +14,8 @@ export interface PlacePageProps extends PageHeaderProps {
 export function PlacePage({ children, actions, ...header }: PlacePageProps) {
   const scroller = useRef<HTMLDivElement>(null);
   useEscape(scroller);
-  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), []);
+  // Newer browsers answer with a promise, which is no clean-up.
+  useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), []);
   return (
     <>
       <PageHeader {...header}>{actions}</PageHeader>
