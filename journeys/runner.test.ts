@@ -10,7 +10,7 @@ declare const veskBrell: WindowApi;
 async function openThisComputer(page: Page) {
   await page.click('nav button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Settings' });
-  await page.click({ role: 'button', name: 'This computer' });
+  await page.click({ role: 'button', name: 'Overview' });
 }
 const runner = (page: Page) => page.evaluate(() => veskBrell.localRunner.getStatus());
 
@@ -21,7 +21,6 @@ test('the settings show that the Local Runner runs, and it goes on when the appl
   await openThisComputer(before.page);
   await before.page.waitForText('Running');
   const { pid } = await runner(before.page);
-  if (process.env['SHOT']) await before.page.screenshot(process.env['SHOT']);
   before.kill();
   await before.ended;
 

@@ -139,7 +139,17 @@ test('the tray shows its icon only when wanted, and its switches tell what came 
   click(icons[0] ?? [], 'Quit VeskBrell');
   click(icons[0] ?? [], 'menu-bar-icon');
   assert.equal(icons.length, 0);
-  assert.deepEqual(seen, ['icon', 'restore', 'show', 'focus', 'login true', 'quit', 'no icon', 'icon false']);
+  assert.deepEqual(seen, [
+    'icon',
+    'restore',
+    'show',
+    'focus',
+    'service',
+    'login true',
+    'quit',
+    'no icon',
+    'icon false',
+  ]);
 
   const refusing = desktop({ refusesLoginItem: true });
   refusing.init(true);

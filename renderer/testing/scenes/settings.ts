@@ -1,6 +1,7 @@
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import type { TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';
@@ -210,7 +211,12 @@ const users = [
   ...{ sessions: at, devices: 1 },
 }));
 
+const runner = (lifecycle: LocalRunnerStatus['lifecycle'], detail: string | null = null) => ({
+  'localRunner:getStatus': () => ({ featureEnabled: true, lifecycle, detail, runnerVersion: '0.1.0' }),
+});
+
 const answers = {
+  ...runner('running'),
   'system:getInfo': () => ({ osVersion: '6.18', hostname: 'lenas-laptop' }),
   'identity:get': () => ({
     deviceId: '9c4f1be07a52d3868f10c97e55ab2d4471e0936cb8fd25a4e1076b3c98d2fa5e',
@@ -344,7 +350,9 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
   }),
   'settings-models': at('models'),
   'settings-models-catalog': at('models', [{ click: '.OwnModels-add button' }]),
-  'settings-devices': at('devices', [{ click: '.Card:nth-child(2) .Button' }]),
+  'settings-devices': at('devices', [{ click: '.Card:nth-child(3) .Button' }]),
+  'settings-devices-stale': at('devices', [], runner('stopped', 'runner_stale_unhealthy_running')),
+  'settings-devices-crashed': at('devices', [], runner('crash_loop', 'runner_exited')),
   'settings-support': at('support', [{ click: '.Card:last-child .Button' }]),
   'settings-coming': at('models', [{ wait: 300 }], all(never)),
   'settings-failed': at('account', [], all(refused)),
