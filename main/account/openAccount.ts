@@ -121,7 +121,14 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     log,
     clock,
   });
-  const networkWatch = createNetworkRecoveryWatch({ ...platform, onRecovered: pendingSignOut.flush, clock });
+  const networkWatch = createNetworkRecoveryWatch({
+    ...platform,
+    onRecovered() {
+      productContext.networkRecovered();
+      return pendingSignOut.flush();
+    },
+    clock,
+  });
   let stopWaking = () => {};
 
   const revocationAlert = createRevocationAlert({ ...platform.notices, language: locale, log });

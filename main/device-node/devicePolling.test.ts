@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
 import { createCoreActivity } from '../../core-adapter/core-access/coreActivity.ts';
+import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import { deviceRoutes, signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import { silentLog } from '../../shared/log.ts';
 import { TestClock } from '../../shared/testClock.ts';
@@ -33,14 +34,14 @@ class TestWindow extends EventEmitter {
 function hubAround(clock: TestClock, node: DevicePollingOptions['node'], coolDownMs = () => 0) {
   const window = new TestWindow();
   const power = new EventEmitter();
-  const held = { userToken: 'user', leaving: false, vault: false };
+  const held = { userToken: 'user', leaving: false, vault: false, context: testContext('a') as ProductContext | null };
   const told: string[] = [];
   const activity = createCoreActivity(clock);
   const polling = createDevicePolling({
     node,
     getUserToken: () => held.userToken,
     signOutInFlight: () => held.leaving,
-    currentContextBinding: () => testContext('a'),
+    currentContextBinding: () => held.context,
     refreshProductContextInBackground: token => told.push(`refresh ${token}`),
     mainWindow: () => window,
     power,
@@ -226,4 +227,15 @@ test('who comes back to the window is served at once', async () => {
   power.emit('resume');
   await clock.advance(0);
   assert.equal(polls.length, 3);
+});
+
+test('after a start without Core it asks where the person works, and claims as soon as it knows', async () => {
+  const { clock, polls, told, held, polling } = scriptedDevice();
+  held.context = null;
+  polling.startDeviceNodePolling();
+  await clock.advance(8000);
+  assert.deepEqual([polls, told], [[], ['refresh user', 'refresh user']]);
+  held.context = testContext('a');
+  await clock.advance(3000);
+  assert.equal(polls.length, 1);
 });

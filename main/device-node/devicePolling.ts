@@ -83,6 +83,15 @@ export function createDevicePolling(options: DevicePollingOptions) {
     });
   }
 
+  /** After a start without Core nobody knows yet where the person works. */
+  function pauseReason(): DevicePollPauseReason | null {
+    const reason = deviceNodePollPauseReason();
+    const userToken = getUserToken();
+    const lacksContext = userToken !== '' && !options.signOutInFlight() && currentContextBinding() === null;
+    if (reason === 'signed-out' && lacksContext) options.refreshProductContextInBackground(userToken);
+    return reason;
+  }
+
   async function pollDeviceNodeTasks(signal: AbortSignal): Promise<DevicePollOutcome> {
     if (!signedIn()) return SKIPPED;
     if (actions.deviceNodeId === '') {
@@ -107,7 +116,7 @@ export function createDevicePolling(options: DevicePollingOptions) {
     new DevicePollScheduler({
       ...options.pacing,
       poll,
-      pauseReason: deviceNodePollPauseReason,
+      pauseReason,
       active: () => activity.active() || actions.keepsClaimingWhileHidden() || runStartWhileHidden.active(),
       log,
     });

@@ -138,6 +138,13 @@ export function createProductContext(options: ProductContextOptions) {
     refreshProductContext(token).then(announceProductContext, () => {});
   }
 
+  /** The network is back. Without a context this computer does nothing for Core, so it is not waited for. */
+  function networkRecovered(): void {
+    gate.noteRecovery();
+    const token = session.token();
+    if (!current && token !== '') refreshProductContextInBackground(token);
+  }
+
   /** Tells the window, if it has not heard of this context and these facts. */
   function announceProductContext(): void {
     if (!current || session.token() === '') return;
@@ -168,6 +175,7 @@ export function createProductContext(options: ProductContextOptions) {
     productContextFacts: () => facts,
     refreshProductContext,
     refreshProductContextInBackground,
+    networkRecovered,
     announceProductContext,
     /** Sends `auth:updated`. */
     tellWindow,

@@ -39,6 +39,21 @@ test('a Retry-After holds it back, for a quarter of an hour at most', () => {
   }
 });
 
+test('without a context the wait stays short, and ends with the outage', () => {
+  const { clock, gate, due } = gateAt(1_000_000);
+  gate.noteAttempt();
+  for (let failures = 0; failures < 5; failures++) gate.noteFailure({ status: 503 });
+  clock.now += 30 * SECOND;
+  assert.deepEqual([due(), due({ hasContext: false })], [false, true]);
+  gate.noteAttempt();
+  assert.equal(due({ hasContext: false }), false);
+  gate.noteRecovery();
+  assert.equal(due({ hasContext: false }), true);
+  gate.noteFailure({ status: 429 });
+  gate.noteRecovery();
+  assert.equal(due({ hasContext: false }), false, 'Core asked for a pause');
+});
+
 test('it reads for a window that is seen, and once for a hidden one', () => {
   const { clock, gate, due } = gateAt(1_000_000);
   assert.equal(due({ visible: false, hasContext: false }), true);

@@ -22,8 +22,8 @@ export class ProductContextRefreshGate {
     this.#minIntervalMs = Math.max(minIntervalMs, PRODUCT_CONTEXT_MIN_INTERVAL_MS);
   }
 
-  nextAllowedAt(): number {
-    const after = this.#lastAttemptAt === null ? 0 : this.#lastAttemptAt + this.#step();
+  nextAllowedAt(stepMs = this.#step()): number {
+    const after = this.#lastAttemptAt === null ? 0 : this.#lastAttemptAt + stepMs;
     return Math.max(after, this.#retryAfterUntil);
   }
 
@@ -35,7 +35,8 @@ export class ProductContextRefreshGate {
   due({ visible, hasContext, coolDownMs }: RefreshSituation): boolean {
     if (coolDownMs > 0) return false;
     if (!visible && (hasContext || this.#lastAttemptAt !== null)) return false;
-    const left = this.nextAllowedAt() - this.#now();
+    // Nothing that Core has for this computer is done without a context, so the wait for the first one never grows.
+    const left = this.nextAllowedAt(hasContext ? undefined : this.#minIntervalMs) - this.#now();
     // No wait is that long: somebody has set the clock back.
     return left <= 0 || left > Math.max(this.#minIntervalMs, RETRY_AFTER_MAX_MS);
   }
@@ -55,6 +56,12 @@ export class ProductContextRefreshGate {
     const named = typeof retryAfterMs === 'number' && Number.isFinite(retryAfterMs) && retryAfterMs >= 0;
     const wait = named ? Math.min(retryAfterMs, RETRY_AFTER_MAX_MS) : status === 429 ? this.#minIntervalMs : null;
     if (wait !== null) this.#retryAfterUntil = Math.max(this.#retryAfterUntil, this.#now() + wait);
+  }
+
+  /** The network is back: earlier failures say nothing any more. What Core asked for still holds. */
+  noteRecovery(): void {
+    this.#lastAttemptAt = null;
+    this.#failures = 0;
   }
 
   reset(): void {
