@@ -38,7 +38,7 @@ export function SignInForm(props: SignInFormProps) {
       {notice}
       {problem && !problem.field && (
         <Notice kind="error" code={problem.code}>
-          {t[problem.words] as string}
+          {problem.said ?? (t[problem.words] as string)}
         </Notice>
       )}
       {children}

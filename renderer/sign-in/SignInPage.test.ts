@@ -33,14 +33,20 @@ test('a mistake is told beside its field, which has the focus, and the right pas
   await hasFocus(page, 'current-password');
   await page.type('wrong');
   await page.press('Enter');
-  await page.waitForText('don’t fit together');
+  await page.waitForText('password is wrong');
   await hasFocus(page, 'current-password');
+
+  const sso = { code: 'sso_required', status: 401, error: 'Your organisation signs in with its own page.' };
+  await page.answer('auth:login', { success: false, ...sso });
+  await page.press('Enter');
+  await page.waitForText(sso.error);
 
   await page.answer('auth:login', { success: true, user: madeUpSignIn('Lena Hofer').user! });
   await page.type('!');
   await page.press('Enter');
   await page.waitForText('Lena Hofer');
   assert.deepEqual(await page.asked('auth:login'), [
+    ['lena', 'wrong'],
     ['lena', 'wrong'],
     ['lena', 'wrong!'],
   ]);
@@ -55,7 +61,7 @@ test('a new account takes the code from the e-mail, and goes back for what Core 
   await register(page);
   await page.waitForText('We sent a 6-digit code to lena@example.com');
   await page.type('123 456');
-  await page.waitForText('That code doesn’t fit');
+  await page.waitForText('That code is wrong');
   await page.answer('auth:register', { success: false, code: 'signup_email_taken' });
   await page.press('Enter');
   await page.waitForText('already has an account');

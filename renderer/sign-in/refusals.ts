@@ -2,6 +2,7 @@
 import type { SignInFailureCode } from '../../core-adapter/account/signInFailureCode.ts';
 import type { SignInRefusalCode } from '../../core-contracts/account/refusals.ts';
 import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../core-contracts/device-node/values.ts';
+import { WORDLESS_REFUSALS } from '../../window-contract/requests/account.ts';
 import type { Refusal } from '../state/bridge.ts';
 import type { signInWords } from './signInWords.ts';
 
@@ -10,6 +11,8 @@ type Explained = readonly [words: keyof typeof signInWords, field?: Field];
 
 export interface Problem {
   words: keyof typeof signInWords;
+  /** Core's own sentence, for which we have none. */
+  said?: string;
   /** None: it concerns the whole form. */
   field: Field | null;
   /** For who has to tell it to support; null where the words say it all. */
@@ -39,9 +42,13 @@ const OTHERS: Readonly<Record<string, Explained>> = {
 
 export const problem = (words: Problem['words'], field: Field | null = null): Problem => ({ words, field, code: null });
 
-export function explainRefusal({ code = '', status = 0 }: Refusal): Problem {
+const WORDLESS: ReadonlySet<string> = new Set(Object.values(WORDLESS_REFUSALS));
+
+export function explainRefusal({ code = '', status = 0, error = '' }: Refusal): Problem {
   const known = { ...EXPLAINED, ...OTHERS }[code];
   if (known) return problem(...known);
-  const words = status === 429 ? 'tooMany' : 'serviceError';
-  return { words, field: null, code: code || (status ? `HTTP ${status}` : null) };
+  const isRefused = status >= 400 && status < 500;
+  const words = status === 429 ? 'tooMany' : isRefused ? 'refused' : 'serviceError';
+  const said = status > 0 && error !== '' && !WORDLESS.has(error) ? { said: error } : {};
+  return { words, ...said, field: null, code: code || (status ? `HTTP ${status}` : null) };
 }

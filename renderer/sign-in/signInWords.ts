@@ -82,7 +82,7 @@ export const signInWords = {
 
   wrongPassword: {
     zh: '邮箱或密码不对。请检查后再试。',
-    en: 'E-mail and password don’t fit together. Check both and try again.',
+    en: 'The e-mail or the password is wrong. Check both and try again.',
   },
   accountDisabled: {
     zh: '这个账号已停用。支持团队可以帮助你。',
@@ -94,7 +94,7 @@ export const signInWords = {
   },
   codeWrong: {
     zh: '验证码不对。请使用最新一封邮件里的验证码。',
-    en: 'That code doesn’t fit. Use the one from the newest e-mail.',
+    en: 'That code is wrong. Use the one from the newest e-mail.',
   },
   codeExpired: { zh: '验证码已过期，请重新发送。', en: 'The code has expired. Have a new one sent.' },
   inviteWrong: { zh: '这个邀请码无效。', en: 'This invite code is not valid.' },
@@ -102,7 +102,7 @@ export const signInWords = {
     zh: '无法连接 VeskBrell。请检查网络后重试。',
     en: 'VeskBrell can’t be reached. Check your connection and try again.',
   },
-  tooMany: { zh: '尝试次数太多，请稍等片刻再试。', en: 'That were many attempts. Wait a moment, then try again.' },
+  tooMany: { zh: '尝试次数太多，请稍等片刻再试。', en: 'Too many attempts. Wait a moment, then try again.' },
   quota: {
     zh: '这个账号的额度已用完，暂时无法在这里登录。',
     en: 'This account has nothing left to use, so it can’t be opened here for now.',
@@ -114,6 +114,10 @@ export const signInWords = {
   notCompleted: {
     zh: 'VeskBrell 接受了登录，但没有完成。请再试一次。',
     en: 'VeskBrell accepted the sign-in but could not complete it. Try again.',
+  },
+  refused: {
+    zh: 'VeskBrell 没有接受这次登录。',
+    en: 'VeskBrell did not accept this sign-in.',
   },
   serviceError: {
     zh: 'VeskBrell 暂时出了点问题，请稍后再试。',

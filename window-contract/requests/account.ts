@@ -30,6 +30,9 @@ export type SignInAnswer = IpcAnswer & {
   afterCoreAccepted?: true;
 };
 
+/** What stands as the error of a refusal for which Core had no words. */
+export const WORDLESS_REFUSALS = { login: 'Login failed', register: 'Register failed' } as const;
+
 export interface SignInOptions {
   /** `web_only`: no buttons for Google, Microsoft and Apple, but a line that they work on the web. */
   thirdPartySignIn: 'available' | 'web_only';

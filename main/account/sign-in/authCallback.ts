@@ -217,7 +217,7 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     try {
       // Another decision has taken effect: who is signed in by now is not to be asked about this one.
       if (!returned.decision.stands()) throw adoption.discard(token);
-      await adoptAuthCallbackToken(token, callbackUser, {
+      const outcome = await adoptAuthCallbackToken(token, callbackUser, {
         current: () => ({ signedIn: session.token() !== '', user: session.user() }),
         fetchProfile: fetchUserProfile,
         confirmSwitch: confirmAccountSwitch,
@@ -228,6 +228,8 @@ export function createAuthCallback(options: AuthCallbackOptions) {
         },
         log,
       });
+      // Nobody wants the session that Core has opened.
+      if (outcome === 'switch_cancelled') adoption.discard(token);
     } catch (error) {
       log.warn(`Auth callback adoption failed: ${describeUnknownError(error)}`);
     }

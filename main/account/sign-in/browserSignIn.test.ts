@@ -112,6 +112,7 @@ test('another account takes over only when the person agrees', async t => {
 
   const declined = Promise.withResolvers<number>();
   person.answers = () => declined.promise;
+  const sessions = core.accounts.sessionsOf(admin.userId).length;
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));
   await until(() => person.boxes.length > 0);
   assert.match(person.boxes[0]?.detail ?? '', /Current account: Mia <.*\nSwitch to: Ada </);
@@ -119,6 +120,7 @@ test('another account takes over only when the person agrees', async t => {
   await settle();
   assert.match(log.lines.at(-1) ?? '', /the user cancelled the switch/);
   assert.deepEqual([account.session.token(), told, done], [before, [], ['window to front']]);
+  await until(() => core.accounts.sessionsOf(admin.userId).length === sessions);
 
   person.answers = async () => 1;
   account.handleDeepLink(asDeepLink(await fromBrowser(admin)));

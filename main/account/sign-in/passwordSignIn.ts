@@ -8,7 +8,7 @@ import {
 import { DESKTOP_DEVICE_OWNER_CONFLICT_CODE } from '../../../core-contracts/device-node/values.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
-import type { SignInAnswer } from '../../../window-contract/requests/account.ts';
+import { type SignInAnswer, WORDLESS_REFUSALS } from '../../../window-contract/requests/account.ts';
 import {
   type AuthEndpoints,
   buildDesktopPasswordAuthRequest,
@@ -39,15 +39,15 @@ export interface PasswordSignInOptions {
 }
 
 const ACTIONS = {
-  login: { source: 'auth_login', refused: 'Login failed', done: 'User logged in' },
-  register: { source: 'auth_register', refused: 'Register failed', done: 'User registered' },
+  login: { source: 'auth_login', done: 'User logged in' },
+  register: { source: 'auth_register', done: 'User registered' },
 } as const;
 
 export function createPasswordSignIn(options: PasswordSignInOptions) {
   const { session, adoption, productContext, log } = options;
 
   async function enter(action: keyof typeof ACTIONS, body: object): Promise<SignInAnswer> {
-    const { source, refused, done } = ACTIONS[action];
+    const { source, done } = ACTIONS[action];
     const decision = session.decide();
     let signIn: NewSession;
     try {
@@ -58,7 +58,7 @@ export function createPasswordSignIn(options: PasswordSignInOptions) {
       const token = own(answer, 'token');
       if (!ok || typeof token !== 'string' || token.trim() === '') {
         log.warn(passwordAuthRefusalLog(action, status, data));
-        return passwordAuthRefusal(status, data, refused);
+        return passwordAuthRefusal(status, data, WORDLESS_REFUSALS[action]);
       }
       signIn = { token: token.trim(), user: userRecordOf(own(answer, 'user')), decision };
       await adoption.store(signIn);
