@@ -84,7 +84,7 @@ export interface AccountProfile {
 
 export function normalizeAccountProfile(
   answer: unknown,
-  readDeviceRegistry: (answer: unknown) => DeviceRegistrySnapshot | null,
+  readDeviceRegistry: (answer: unknown) => DeviceRegistrySnapshot | null = () => null,
 ): AccountProfile {
   const source = isRecord(answer) ? answer : {};
   const list = (key: string) => {

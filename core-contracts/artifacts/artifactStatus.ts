@@ -126,7 +126,7 @@ export function classifyArtifactManifestResponseCategory({
 }: {
   errorCode?: unknown;
   statusCode?: unknown;
-}): ArtifactManifestCategory {
+} = {}): ArtifactManifestCategory {
   const code = words(errorCode)?.toLowerCase() ?? '';
   const status = typeof statusCode === 'number' && Number.isFinite(statusCode) ? statusCode : 0;
   if (code === '' && (status === 0 || (status >= 200 && status <= 299))) return 'valid';

@@ -1,11 +1,11 @@
 /** All that can act for a user: devices of the account, browser extensions, runtime nodes and gateways. */
 import {
   allTexts,
-  anySet,
   compact,
   firstGiven,
   firstTerm,
   firstUsable,
+  ifAnySet,
   listOf,
   type Member,
   members,
@@ -51,32 +51,36 @@ export const normalizeDeviceCapabilityExecutionTier = or(
 );
 export type DeviceCapabilityExecutionTier = ReturnType<typeof normalizeDeviceCapabilityExecutionTier>;
 
-const kindSent = firstGiven('kind type deviceKind source', value => normalizeDeviceRegistryKind(value));
-const browses = anySet('browser currentUrl currentDomain');
-const runs = anySet('commands networkZone clientType connectedSince');
-const isReached = anySet('url deviceType lastTestOk');
+const isThere = () => true;
+
+/** What a record says of its kind and of its connection, in whatever words. */
+const signs = members({
+  kind: firstGiven('kind type deviceKind source', value => normalizeDeviceRegistryKind(value)),
+  browses: ifAnySet('browser currentUrl currentDomain', isThere),
+  runs: ifAnySet('commands networkZone clientType connectedSince', isThere),
+  isReached: ifAnySet('url deviceType lastTestOk', isThere),
+  state: 'status connectionState',
+  isConnected: firstUsable('isOnline online gatewayConnected connected lastTestOk', deviceTruth),
+});
+type Signs = ReturnType<typeof signs>;
 
 /** Only the first word that is there can name the kind; else the record's members tell it. */
-export function inferDeviceRegistryKind(value: unknown): DeviceRegistryKind {
-  const record = recordOf(value);
-  const told = kindSent(record);
-  if (told) return told;
-  if (browses(record)) return 'browser_agent';
-  if (runs(record)) return 'runtime_node';
-  return isReached(record) ? 'gateway_node' : 'account_device';
+function kindOf({ kind, browses, runs, isReached }: Signs): DeviceRegistryKind {
+  if (kind) return kind;
+  if (browses) return 'browser_agent';
+  if (runs) return 'runtime_node';
+  return isReached ? 'gateway_node' : 'account_device';
 }
+export const inferDeviceRegistryKind = (value: unknown): DeviceRegistryKind => kindOf(signs(value));
 
 const STATES = ['online', 'offline', 'connected', 'disconnected'] as const;
 export type DeviceConnectionState = (typeof STATES)[number] | 'unknown';
-const stateText = firstUsable('status connectionState', words);
-const isConnected = firstUsable('isOnline online gatewayConnected connected lastTestOk', deviceTruth);
 
-function connectionState(record: JsonRecord): DeviceConnectionState {
-  const text = stateText(record)?.toLowerCase();
-  const state = STATES.find(one => one === text);
-  if (state) return state;
-  const connected = isConnected(record);
-  return connected === undefined ? 'unknown' : connected ? 'online' : 'offline';
+function connectionState({ state, isConnected }: Signs): DeviceConnectionState {
+  const text = state?.toLowerCase();
+  const told = STATES.find(one => one === text);
+  if (told) return told;
+  return isConnected === undefined ? 'unknown' : isConnected ? 'online' : 'offline';
 }
 
 /** What a JSON text encodes; plain names with commas between them stay as they are. */
@@ -119,105 +123,115 @@ const detail = members({
   metadata,
 });
 
+interface CapabilityDetail {
+  capability: string;
+  tier: DeviceCapabilityExecutionTier;
+  executorMode: DeviceRegistryExecutorMode;
+  permissionState?: string;
+  reason?: string;
+  updatedAt?: string;
+  metadata: JsonRecord;
+}
+
 function capabilityDetails(
   value: unknown,
   tiers: Readonly<Record<string, DeviceCapabilityExecutionTier>>,
   executorMode: DeviceRegistryExecutorMode,
-) {
-  const given = namedEntries(value).map(([capability, entry]) => {
-    const { tier, executorMode: mode, ...told } = detail(entry);
+): Record<string, CapabilityDetail> {
+  const noted = Object.entries(tiers).map(([capability, tier]): [string, CapabilityDetail] => [
+    capability,
+    { capability, tier, executorMode, metadata: {} },
+  ]);
+  const told = namedEntries(value).flatMap(([capability, entry]): [string, CapabilityDetail][] => {
+    if (!isRecord(entry) && Object.hasOwn(tiers, capability)) return [];
+    const { tier, executorMode: mode, ...others } = detail(entry);
     const known = Object.hasOwn(tiers, capability) ? tiers[capability] : undefined;
-    return [
-      capability,
-      {
-        capability,
-        tier: normalizeDeviceCapabilityExecutionTier(tier ?? known),
-        executorMode: mode === undefined ? executorMode : normalizeDeviceRegistryExecutorMode(mode),
-        ...told,
-      },
-    ] as const;
+    const own = {
+      tier: normalizeDeviceCapabilityExecutionTier(tier ?? known),
+      executorMode: mode === undefined ? executorMode : normalizeDeviceRegistryExecutorMode(mode),
+    };
+    return [[capability, { capability, ...own, ...others }]];
   });
-  const noted = Object.entries(tiers).map(
-    ([capability, tier]) => [capability, { capability, tier, executorMode, metadata: {} as JsonRecord }] as const,
-  );
-  return Object.fromEntries<(typeof given)[number][1] | (typeof noted)[number][1]>([...noted, ...given]);
+  return Object.fromEntries([...noted, ...told]);
 }
 
 const flag = (names: string) => firstUsable(names, deviceTruth);
 
-/** A member of a nested record, or of the record around it where the nested one says nothing. */
-const nestedIn =
-  (holder: Member<JsonRecord>) =>
-  <T>(inner: Member<T>, outer: Member<T>): Member<T> =>
-  record =>
-    inner(holder(record)) ?? outer(record);
+/** The support records, and beneath each the same facts as the record around it may hold them. */
+const resume = members({
+  supported: flag('supported resumeSupported'),
+  sessionResume: flag('sessionResume session'),
+  taskResume: flag('taskResume task'),
+  liveSurfaceResume: flag('liveSurfaceResume liveSurface'),
+  browserThreadResume: flag('browserThreadResume browserThread'),
+  localProjectResume: flag('localProjectResume localProject'),
+  lastCheckpointId: 'lastCheckpointId',
+  metadata,
+});
+const resumeAround = members({
+  supported: flag('resumeSupported'),
+  sessionResume: flag('sessionResume'),
+  taskResume: flag('taskResume'),
+  liveSurfaceResume: flag('liveSurfaceResume'),
+  browserThreadResume: flag('browserThreadResume'),
+  localProjectResume: flag('localProjectResume'),
+  lastCheckpointId: 'lastCheckpointId',
+});
 
-const resume = firstGiven('resumeSupport', recordOf);
-const inResume = nestedIn(resume);
-const resumeFlags = {
-  sessionResume: inResume(flag('sessionResume session'), flag('sessionResume')),
-  taskResume: inResume(flag('taskResume task'), flag('taskResume')),
-  liveSurfaceResume: inResume(flag('liveSurfaceResume liveSurface'), flag('liveSurfaceResume')),
-  browserThreadResume: inResume(flag('browserThreadResume browserThread'), flag('browserThreadResume')),
-  localProjectResume: inResume(flag('localProjectResume localProject'), flag('localProjectResume')),
-};
-const resumeSupported = inResume(flag('supported resumeSupported'), flag('resumeSupported'));
-const lastCheckpointId = inResume(firstUsable('lastCheckpointId', words), firstUsable('lastCheckpointId', words));
-
-function resumeSupport(record: JsonRecord) {
-  const sessionResume = resumeFlags.sessionResume(record);
-  const taskResume = resumeFlags.taskResume(record);
-  const others = {
-    liveSurfaceResume: resumeFlags.liveSurfaceResume(record) ?? false,
-    browserThreadResume: resumeFlags.browserThreadResume(record) ?? false,
-    localProjectResume: resumeFlags.localProjectResume(record) ?? false,
-  };
-  const any = sessionResume === true || taskResume === true || Object.values(others).includes(true);
-  const supported = resumeSupported(record) ?? any;
-  return compact({
+function resumeSupport(sent: unknown, record: JsonRecord) {
+  const got = { ...resumeAround(record), ...resume(sent) };
+  const { sessionResume, taskResume } = got;
+  const { liveSurfaceResume = false, browserThreadResume = false, localProjectResume = false } = got;
+  const any = sessionResume || taskResume || liveSurfaceResume || browserThreadResume || localProjectResume;
+  const supported = got.supported ?? any === true;
+  return {
+    ...got,
     supported,
     sessionResume: sessionResume ?? supported,
     taskResume: taskResume ?? supported,
-    ...others,
-    lastCheckpointId: lastCheckpointId(record),
-    metadata: metadata(resume(record)),
-  });
+    liveSurfaceResume,
+    browserThreadResume,
+    localProjectResume,
+  };
 }
 
-const handoff = firstGiven('handoffSupport', recordOf);
-const inHandoff = nestedIn(handoff);
-const handoffRoutes = inHandoff(firstGiven('routes'), firstGiven('handoffRoutes'));
-const canOriginate = inHandoff(flag('canOriginate originate'), flag('handoffCanOriginate'));
-const canReceive = inHandoff(flag('canReceive receive'), flag('handoffCanReceive'));
-const handoffSupported = inHandoff(flag('supported handoffSupported'), flag('handoffSupported'));
-const requiresForeground = inHandoff(flag('requiresForeground'), flag('requiresForeground'));
-const deepLinkScheme = inHandoff(firstUsable('deepLinkScheme', words), firstUsable('deepLinkScheme', words));
+const handoff = members({
+  supported: flag('supported handoffSupported'),
+  canOriginate: flag('canOriginate originate'),
+  canReceive: flag('canReceive receive'),
+  requiresForeground: flag('requiresForeground'),
+  deepLinkScheme: 'deepLinkScheme',
+  routes: firstGiven('routes'),
+  metadata,
+});
+const handoffAround = members({
+  supported: flag('handoffSupported'),
+  canOriginate: flag('handoffCanOriginate'),
+  canReceive: flag('handoffCanReceive'),
+  requiresForeground: flag('requiresForeground'),
+  deepLinkScheme: 'deepLinkScheme',
+  routes: firstGiven('handoffRoutes'),
+});
 
-function handoffSupport(record: JsonRecord) {
-  const routes = allTexts(handoffRoutes(record));
-  const originates = canOriginate(record);
-  const receives = canReceive(record);
-  const supported = handoffSupported(record) ?? (routes.length > 0 || originates === true || receives === true);
-  return compact({
+function handoffSupport(sent: unknown, record: JsonRecord) {
+  const got = { ...handoffAround(record), ...handoff(sent) };
+  const routes = allTexts(got.routes);
+  const supported = got.supported ?? (routes.length > 0 || got.canOriginate === true || got.canReceive === true);
+  return {
+    ...got,
     supported,
-    canOriginate: originates ?? supported,
-    canReceive: receives ?? supported,
-    requiresForeground: requiresForeground(record),
-    deepLinkScheme: deepLinkScheme(record),
+    canOriginate: got.canOriginate ?? supported,
+    canReceive: got.canReceive ?? supported,
     routes,
-    metadata: metadata(handoff(record)),
-  });
+  };
 }
 
-const deviceType = firstGiven(['device_type', 'deviceType']);
-const url = firstUsable('url', words);
-const capabilities = firstGiven(['capabilities', 'capabilities_json', 'caps'], capabilitiesOf);
+const addressed = members({ url: 'url', deviceType: firstGiven(['device_type', 'deviceType']) });
 
 const registryRecord = members(
   {
     id: 'id deviceId clientId nodeId',
     userId: 'userId ownerUserId',
-    kind: inferDeviceRegistryKind,
     source: 'source',
     label: 'label deviceName displayName name',
     platform: 'platform',
@@ -228,18 +242,18 @@ const registryRecord = members(
     osVersion: 'osVersion',
     appVersion: 'appVersion',
     status: 'status',
-    connectionState,
     gatewayConnected: flag('gatewayConnected'),
     sessionId: 'sessionId',
     gatewaySessionId: 'gatewaySessionId',
     currentUrl: 'currentUrl',
     currentTitle: 'currentTitle',
     currentDomain: 'currentDomain',
+    capabilities: firstGiven(['capabilities', 'capabilities_json', 'caps']),
     capabilitiesStatus: firstGiven('capabilitiesStatus capabilityStatus'),
     capabilityDetails: firstGiven('capabilityDetails capabilitiesStatus'),
     executorMode: firstTerm('executorMode executionMode', normalizeDeviceRegistryExecutorMode),
-    resumeSupport,
-    handoffSupport,
+    resumeSupport: firstGiven('resumeSupport'),
+    handoffSupport: firstGiven('handoffSupport'),
     commands: firstGiven('commands', allTexts),
     permissions: firstGiven('permissions', recordOf),
     region: 'region',
@@ -252,24 +266,24 @@ const registryRecord = members(
     metadata,
     raw,
   },
-  ({ id, label, connectionState: state, executorMode, metadata, ...sent }, record) => {
+  ({ id, label, executorMode, ...sent }, record) => {
     if (id === undefined) return null;
+    const told = signs(record);
+    const state = connectionState(told);
     const tiers = capabilityTiers(sent.capabilitiesStatus);
-    const address = url(record);
-    const type = deviceType(record);
     return {
       id,
       deviceId: id,
       label: label ?? id,
+      kind: kindOf(told),
+      connectionState: state,
       isOnline: state === 'online' || state === 'connected',
-      ...capabilities(record),
+      ...capabilitiesOf(sent.capabilities),
       capabilitiesStatus: tiers,
       capabilityDetails: capabilityDetails(sent.capabilityDetails, tiers, executorMode),
-      metadata: {
-        ...metadata,
-        ...(address !== undefined && { url: address }),
-        ...(type !== undefined && { deviceType: type }),
-      },
+      resumeSupport: resumeSupport(sent.resumeSupport, record),
+      handoffSupport: handoffSupport(sent.handoffSupport, record),
+      metadata: { ...sent.metadata, ...addressed(record) },
     };
   },
 );

@@ -145,7 +145,7 @@ export function actionText(action: VeskUseAction): string {
     const value = own(action, key);
     return isRecord(value) ? READ_KEYS.map(inner => own(value, inner)) : [value];
   });
-  return [`\n${action.kind.replaceAll('_', ' ')}`, ...texts.filter(text => typeof text === 'string')]
+  return [`\n${fold(action.kind).replaceAll('_', ' ')}`, ...texts.filter(text => typeof text === 'string')]
     .join(' ')
     .toLowerCase();
 }

@@ -65,12 +65,9 @@ const SIGNS: [RuntimeAccessErrorCode, (status: number, text: string) => boolean]
   ['gemini_provider_unavailable', (_, text) => has('gemini', 'google provider')(text)],
 ];
 
-export function classifyRuntimeAccessError(error: {
-  status?: unknown;
-  code?: unknown;
-  message?: unknown;
-  detail?: unknown;
-}) {
+export function classifyRuntimeAccessError(
+  error: { status?: unknown; code?: unknown; message?: unknown; detail?: unknown } = {},
+) {
   const known = codeMetadata(words(error.code)?.toLowerCase() ?? '');
   if (known.code !== 'unknown') return known;
   const status = amount(error.status) ?? 0;
