@@ -112,6 +112,7 @@ export class IPCManager {
   readonly #runner = openDesktopLocalRunner({
     deviceId: () => this.#device.holder.identity.deviceId,
     deviceStatus: () => this.#device.actions.status(),
+    remoteApprovalKey: this.#device.remoteApprovalKey,
     onPolled: this.#polling.onPolled,
     sendToRenderer: this.sendToRenderer,
   });

@@ -1,9 +1,9 @@
 import { hostname } from 'node:os';
-import { app, safeStorage } from 'electron';
+import { app, type IpcMainInvokeEvent, safeStorage } from 'electron';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { capturedMainProcessEnv } from '../shared/platform/processEnvironment.ts';
-import { keepsNoCredentials, personAsked, setTrayLine } from '../shared/processWide.wiring.ts';
+import { keepsNoCredentials, mainWindow, personAsked, setTrayLine } from '../shared/processWide.wiring.ts';
 import type { PairingStorage } from './connection/hostPairing.ts';
 import { type LocalRunnerHub, openLocalRunner } from './openLocalRunner.ts';
 
@@ -14,8 +14,14 @@ const secureStorage: PairingStorage = {
   decryptString: bytes => safeStorage.decryptString(Buffer.from(bytes)),
 };
 
-export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) =>
-  openLocalRunner(
+/** What changes what may run or be written here is asked by the window itself, never by a frame or view in it. */
+const guard = {
+  admits: ({ sender, senderFrame }: IpcMainInvokeEvent) =>
+    sender === mainWindow()?.webContents && senderFrame !== null && senderFrame.parent === null,
+};
+
+export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) => ({
+  ...openLocalRunner(
     {
       platform: process.platform,
       isPackaged: app.isPackaged,
@@ -33,4 +39,6 @@ export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) =>
       log: logger.of('local-runner'),
     },
     { ...hub, coreUrl: CORE_REQUEST_BASES.gateway },
-  );
+  ),
+  guard,
+});

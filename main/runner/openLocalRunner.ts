@@ -15,15 +15,18 @@ import { call } from './connection/operation.ts';
 import { requireConnection } from './connection/runnerLink.ts';
 import { readRunnerTokenFile } from './connection/tokenFile.ts';
 import { createJsonFileHostStore } from './folders/hostStore.ts';
+import { type ApprovalKeySyncOptions, createApprovalKeySync } from './host/approvalKeySync.ts';
 import { createHostSettings } from './host/hostSettings.ts';
 import { createHostStatus } from './host/hostStatus.ts';
 import type { LocalRunnerHostTimings } from './host/lifecycle.ts';
 import { LocalRunnerHost } from './host/localRunnerHost.ts';
+import { createRunnerConfig } from './host/runnerConfig.ts';
 import { trayLineOf } from './host/trayLine.ts';
+import { bundledBuiltinSkillsDir, bundledFfmpegDir, bundledFileConvertDir } from './install/bundledResources.ts';
 import { runRunnerCodeDigest } from './install/codeDigest.ts';
 import { type InstallDeps, resolveLocalRunnerInstall } from './install/install.ts';
-import { prepareLocalRunnerPaths } from './install/privatePaths.ts';
-import { runnerSwitchVariables } from './install/runnerSwitches.ts';
+import { LOCAL_RUNNER_DIR_NAME, prepareLocalRunnerPaths } from './install/privatePaths.ts';
+import { isSwitchedOn, runnerSwitchVariables } from './install/runnerSwitches.ts';
 
 /** What it asks of the application around the hub. */
 export interface LocalRunnerPlatform extends Omit<InstallDeps, 'readManifest' | 'arch' | 'home'> {
@@ -45,6 +48,7 @@ export interface LocalRunnerPlatform extends Omit<InstallDeps, 'readManifest' | 
 export interface LocalRunnerHub {
   coreUrl: string;
   deviceId(): string;
+  remoteApprovalKey: ApprovalKeySyncOptions['source'];
   deviceStatus(): { online: boolean; deviceNodeId: string; reason: string | null };
   /** Of this device at Core: each poll may change whether it is online. */
   onPolled(listener: () => void): unknown;
@@ -60,7 +64,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const { userData, env, isPackaged, log, timings, clock } = platform;
   const transport: LocalRunnerTransport =
     env['VESKBRELL_LOCAL_RUNNER_TRANSPORT'] === 'runner_direct' ? 'runner_direct' : 'host_relay';
-  const build = { isPackaged, hasConversionSet: false };
+  const build = { isPackaged, hasConversionSet: bundledFileConvertDir(platform) !== null };
   const store = createJsonFileHostStore(join(userData, 'local-runner-host.json'), log);
   const settings = createHostSettings({ store, env, build });
   const status = createHostStatus({
@@ -88,7 +92,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     resolveInstall: () => resolveLocalRunnerInstall(platform),
     preparePaths: () => prepareLocalRunnerPaths(userData),
     codeDigest: install => runRunnerCodeDigest(install, env),
-    beforeSpawn() {},
+    beforeSpawn: () => config.applyRunnerMediaConfig(),
     env,
     extraEnv: () => ({
       ...runnerSwitchVariables(env, build, settings.conversion()),
@@ -96,7 +100,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     }),
     coreUrl: hub.coreUrl,
     pairing: createLocalRunnerPairing(platform),
-    coreApprovalKey: () => null,
+    coreApprovalKey: install => approvalKey.handoffKeyFor(install),
     readToken: readRunnerTokenFile,
     appVersion: platform.appVersion,
     deviceId: hub.deviceId,
@@ -106,7 +110,10 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     },
     notified() {},
     async firstOnConnection() {},
-    healthAnswered: status.noteHealth,
+    healthAnswered(answer) {
+      status.noteHealth(answer);
+      if (approvalKey.isDue()) void approvalKey.syncRemoteApprovalKey('recheck');
+    },
     changed: () => status.emitStatus(),
     log,
     ...(timings && { timings }),
@@ -118,6 +125,30 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     const told = object(answer);
     status.setSandboxReports(told ? own(told, 'reports') : answer);
   });
+
+  const config = createRunnerConfig({
+    ...{ link: host, log, dataDir: join(userData, LOCAL_RUNNER_DIR_NAME) },
+    isUp: () => ['running', 'degraded'].includes(host.facts().lifecycle),
+    converterTimeoutMs: host.timings.bindingCreateTimeoutMs,
+    media() {
+      const isScriptOn = isSwitchedOn('appScript', env, settings.settings().appScript);
+      return {
+        bundledDir: bundledFfmpegDir(platform),
+        enableTools: isSwitchedOn('mediaTools', env, false),
+        builtinSkillsDir: bundledBuiltinSkillsDir(platform),
+        enableFfmpegSkill: isSwitchedOn('ffmpegSkill', env, false),
+        enableAppScript: isScriptOn,
+        disableAppScript: !isScriptOn,
+        convertEngineDir: bundledFileConvertDir(platform),
+      };
+    },
+  });
+  const approvalKey = createApprovalKeySync({
+    ...{ link: host, log, source: hub.remoteApprovalKey },
+    remoteSettings: async () => ({ ok: false, code: 'remote_settings_unavailable' }),
+    timeoutMs: host.timings.healthTimeoutMs,
+  });
+  host.onReady(() => void approvalKey.syncRemoteApprovalKey('connected'));
 
   const handlers = {
     'localRunner:getStatus': () => status.status(),
@@ -139,6 +170,15 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
         const told = object(answer);
         return { resumed: told !== undefined && bool(own(told, 'resumed')) === true };
       }, 'resume_failed'),
+    'localRunner:getDocumentSettings': (_event: unknown, options?: { refresh: boolean }) =>
+      config.getDocumentSettings(options),
+    'localRunner:setDocumentOcr': (_event: unknown, enabled: unknown) => config.setDocumentOcr(enabled),
+    'localRunner:getNetworkSettings': () => config.getNetworkSettings(),
+    'localRunner:setNetworkDefaultOutbound': (_event: unknown, on: unknown) => config.setNetworkDefaultOutbound(on),
+    'localRunner:getMcpChannelSettings': () => config.getMcpChannelSettings(),
+    'localRunner:setMcpLocalChannel': (_event: unknown, on: unknown) => config.setMcpLocalChannel(on),
+    'localRunner:getLocalModel': () => config.getLocalModel(),
+    'localRunner:setLocalModel': (_event: unknown, model: unknown) => config.setLocalModel(model),
   };
 
   return {

@@ -1,6 +1,6 @@
 /** What every subject of the stand-in Runner is given, and what it gives: a table of methods. */
 import type { RunnerEventRow } from '../../core-contracts/runner/eventLedger.ts';
-import type { RunnerConnectionCapability } from '../../core-contracts/runner/protocol.ts';
+import type { RunnerConnectionCapability, RunnerKeyLine } from '../../core-contracts/runner/protocol.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import type { Switches } from './switches.ts';
 
@@ -35,6 +35,8 @@ export interface ReportedRow {
 export interface Runner {
   /** Absolute, and private to the user. */
   dataFolder: string;
+  /** Core's key for approvals from elsewhere, when it was handed over at the start. */
+  coreApprovalKey: NonNullable<RunnerKeyLine['coreApprovalKey']> | null;
   /** Read anew at each use: tests change them while the Runner runs. */
   switches(): Switches;
   /** A value in a JSON file of its own. It outlives this process. */

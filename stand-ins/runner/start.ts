@@ -48,6 +48,7 @@ export function startRunner({ dataFolder, socketPath, key }: RunnerStart): void 
   const events = createEvents({ ledger, carried: () => carried.flatMap(open => open()), switches });
   const runner: Runner = {
     dataFolder,
+    coreApprovalKey: key?.coreApprovalKey ?? null,
     switches,
     kept: (name, initial) => keptIn(join(dataFolder, `${name}.json`), initial),
     report(row) {

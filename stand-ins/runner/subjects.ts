@@ -6,11 +6,13 @@ import { heldMethods } from './commands/heldMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
 import { folderMethods } from './folders/folderMethods.ts';
 import { hostMethods } from './host/hostMethods.ts';
+import { remoteApprovalMethods } from './host/remoteApproval.ts';
 import type { Subject } from './runner.ts';
 
 /** Whatever the Runner can do, a folder for each subject. */
 export const SUBJECTS: readonly Subject[] = [
   hostMethods,
+  remoteApprovalMethods,
   folderMethods,
   fileMethods,
   changeMethods,

@@ -1,11 +1,14 @@
 /** How the Local Runner is, and what this computer has set for it. */
+import type { ConverterStatus } from '../../core-contracts/runner/converterStatus.ts';
 import type { DeviceAgentFacts } from '../../core-contracts/runner/runs/agentFacts.ts';
+import type { LocalModelConfig } from '../../core-contracts/runner/runs/localModel.ts';
 import type { SandboxReport } from '../../core-contracts/runner/sandbox.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
-import { object } from '../../shared/reading/values.ts';
+import { optional, or, record } from '../../shared/reading/read.ts';
+import { bool, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { request } from './request.ts';
+import { guarded, request, unread } from './request.ts';
 
 export type LocalRunnerLifecycleName =
   | 'stopped'
@@ -62,6 +65,17 @@ export interface LocalRunnerHostSettings {
   engineManager: boolean;
 }
 
+/** What the checks of the document converter found, when the Runner says so. */
+export type ConverterReport = { source: 'runner'; view: ConverterStatus } | { source: 'not_reported' };
+
+/** A change that a running Runner has not read yet. */
+interface Restartable {
+  restartRequired: boolean;
+}
+interface OcrSetting {
+  ocr: { enabled: boolean; pagesPerDocument: number };
+}
+
 export const runnerHostRequests = {
   'localRunner:getStatus': request<[], LocalRunnerStatus>()(),
   /** Ends it first when it runs. Answers once that was tried. */
@@ -69,6 +83,26 @@ export const runnerHostRequests = {
   'localRunner:getSettings': request<[], LocalRunnerHostSettings>()(),
   'localRunner:updateSettings': request<[patch: Partial<LocalRunnerHostSettings>], LocalRunnerHostSettings>()(object),
   'localRunner:resumeAgent': request<[], OperationResult<{ resumed: boolean }>>()(),
+
+  'localRunner:getDocumentSettings': request<
+    [options?: { refresh?: boolean }],
+    OperationResult<OcrSetting & { converter: ConverterReport }>
+  >()(optional(record({ refresh: or(bool, false) }))),
+  'localRunner:setDocumentOcr': request<[enabled: boolean], OperationResult<OcrSetting & Restartable>>()(unread),
+  /** `active` is what the running Runner started with. */
+  'localRunner:getNetworkSettings': request<[], OperationResult<{ defaultOutbound: boolean; active: boolean }>>()(),
+  'localRunner:setNetworkDefaultOutbound': guarded(
+    request<[enabled: boolean], OperationResult<{ defaultOutbound: boolean } & Restartable>>()(unread),
+  ),
+  'localRunner:getMcpChannelSettings': request<[], OperationResult<{ localChannel: boolean; active: boolean }>>()(),
+  'localRunner:setMcpLocalChannel': guarded(
+    request<[enabled: boolean], OperationResult<{ localChannel: boolean } & Restartable>>()(unread),
+  ),
+  'localRunner:getLocalModel': request<[], OperationResult<LocalModelConfig | null>>()(),
+  'localRunner:setLocalModel': request<
+    [model: LocalModelConfig | null],
+    OperationResult<{ config: LocalModelConfig | null } & Restartable>
+  >()(unread),
 };
 
 export const runnerHostEvents = {

@@ -59,6 +59,7 @@ export function runnerDesk(t: TestContext) {
       },
       {
         ...{ coreUrl: 'http://127.0.0.1:9', deviceId: () => 'device_test' },
+        remoteApprovalKey: { resolve: async () => ({ state: 'none', reason: 'signed_out' }) },
         onPolled() {},
         deviceStatus: () => ({ online: false, deviceNodeId: '', reason: 'not_signed_in' }),
         sendToRenderer(channel, payload) {
