@@ -5,6 +5,7 @@
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
+import { taskRequests } from './requests/tasks.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowRequests } from './requests/window.ts';
 
@@ -15,6 +16,7 @@ export const windowChannels = {
   ...accountRequests,
   ...viewRequests,
   ...runnerHostRequests,
+  ...taskRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */

@@ -17,6 +17,7 @@ import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
 import { logger } from '../shared/platform/logger.ts';
@@ -27,6 +28,7 @@ import { openDesktopStores } from '../shared/stores/settingsStore.wiring.ts';
 import type { AppWindow } from '../shared/window/focusWindow.ts';
 import { createRendererEvents, type EventWindow } from '../shared/window/rendererEvents.ts';
 import { createServices, type Quit } from '../shared/window/services.ts';
+import { openRunEvidence } from '../tasks/runEvidence.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
 import { openDesktopPreferences } from './preferences.wiring.ts';
@@ -137,6 +139,8 @@ export class IPCManager {
     actionCount: 0,
   });
 
+  readonly #runEvidence = openRunEvidence({ token: this.#userToken, baseUrl: CORE_REQUEST_BASES.bff });
+
   /** In the order of their start. They end the other way round. */
   readonly #services = createServices<IpcMainInvokeEvent, HubWindow>(
     {
@@ -146,6 +150,7 @@ export class IPCManager {
       appState: this.#appState,
       device: this.#device,
       clearData: this.#clearData,
+      runEvidence: this.#runEvidence,
       windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
       polling: this.#polling,
       runner: this.#runner,

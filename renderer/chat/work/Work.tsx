@@ -10,6 +10,7 @@ import {
   FileIcon,
   GlobeIcon,
   type Icon,
+  ImageIcon,
   InfoIcon,
   ListIcon,
   ModelIcon,
@@ -21,6 +22,7 @@ import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
+import { RunPicture } from './RunPicture.tsx';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -37,6 +39,7 @@ const ICONS: Readonly<Record<LineIcon, Icon>> = {
   note: InfoIcon,
   task: ListIcon,
   check: CheckIcon,
+  picture: ImageIcon,
 };
 
 export interface WorkProps {
@@ -188,6 +191,8 @@ function detail(of: LineDetail, at: number): ReactNode {
           {of.removed !== null && <del>−{of.removed}</del>}
         </p>
       );
+    case 'picture':
+      return <RunPicture key={at} runId={of.runId} pictureRef={of.ref} title={of.title} />;
     default:
       return (
         <p key={at} className="Work-text">

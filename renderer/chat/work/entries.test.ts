@@ -50,7 +50,9 @@ test('steps and words stand in the order in which they came', async () => {
       '/desktop',
       [
         'Open the notes | done',
+        'Screenshot | done',
         'Write the shopping list | done',
+        'Screenshot | done',
         'Checked the result | Write the shopping list | done',
       ],
     ],

@@ -3,6 +3,7 @@ import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-s
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { documentFiles } from './documentFiles.ts';
+import { screenshotStep } from './evidence.ts';
 import { DESKTOP, DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
 
 export const search: Script = function* (turn) {
@@ -62,6 +63,7 @@ export const desktop: Script = function* (turn) {
     yield step('desktop.step', 'desktop', 'started', { step: one });
     yield { pauseMs: 800 };
     yield step('desktop.step', 'desktop', 'completed', { step: one });
+    yield screenshotStep(turn, one.label ?? '', 'after_action');
   }
   const verification = { achieved: true, confidence: 0.9, observed: labels[1], basis: 'step_results' };
   const outcome = { succeeded: 2, failed: 0, notRun: 0, attachments: [], verification };

@@ -15,6 +15,7 @@ import type { Core } from '../core.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
+import { createRunEvidence } from './evidence.ts';
 import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
 import { isOver, type Run, type Segment } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
@@ -34,6 +35,7 @@ export function runHandlers({ accounts, artifacts, attachments, clock, conversat
     return { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) };
   }
 
+  const evidence = createRunEvidence();
   const served = serve(runRoutes, accounts.signedIn, {
     create({ account, body }) {
       const asked = readCreateRequest(body);
@@ -108,6 +110,11 @@ export function runHandlers({ accounts, artifacts, attachments, clock, conversat
       return ok({ runId, segments: page.map(toldSegment), terminal, nextAfter });
     }),
 
+    evidence: ofRun((run, { values }) => evidence.image(run, values.evidenceRef, values.variant)),
+    evidenceList: {
+      GET: ofRun(run => evidence.list(run)),
+      DELETE: ofRun(run => evidence.clear(run, new Date(clock.now()).toISOString())),
+    },
     mediaGeneration: ofRun(({ run }) => ok({ runId: run.runId, jobs: [] })),
     kernelProvenance: ofRun(run => ok(kernelProvenance(run))),
     kernelToolCalls: ofRun(run => ok(kernelReadPlane(run))),

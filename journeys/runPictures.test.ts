@@ -1,0 +1,24 @@
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+const isShown = (image: string) => {
+  const shown = document.querySelector<HTMLImageElement>(image);
+  return shown?.complete && shown.naturalWidth > 0;
+};
+
+test('the screenshots of a run are seen, enlarged and deleted', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/desktop');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Screenshot' });
+  await page.waitFor(isShown, '.RunPicture-small img');
+  await page.click({ role: 'button', name: 'Enlarge: Screenshot' });
+  await page.waitFor(isShown, '.RunPicture-whole');
+  await electron.answerMessageBox('Delete');
+  await page.click({ role: 'button', name: 'Delete this run’s screenshots' });
+  await page.waitForText('This screenshot was deleted.');
+});
