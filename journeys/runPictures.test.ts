@@ -14,7 +14,6 @@ test('the screenshots of a run are seen, enlarged and deleted', async () => {
   await signIn(page, desk.core.people.user);
   await say(page, '/desktop');
   await wholeAnswer(page);
-  await page.click({ role: 'button', name: 'Screenshot' });
   await page.waitFor(isShown, '.RunPicture-small img');
   await page.click({ role: 'button', name: 'Enlarge: Screenshot' });
   await page.waitFor(isShown, '.RunPicture-whole');

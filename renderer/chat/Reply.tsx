@@ -27,7 +27,8 @@ const isBlank = (text: string | undefined) => !text?.trim();
 /** The readers of all that a run can do are many, and the first picture does without them. */
 const runWork = later(() => import('./work/RunWork.tsx'));
 const afterReply = later(() => import('./work/AfterReply.tsx'));
-requestIdleCallback(() => void Promise.all([runWork.load(), afterReply.load()]));
+const runPictures = later(() => import('./pictures/RunPictures.tsx'));
+requestIdleCallback(() => void Promise.all([runWork.load(), afterReply.load(), runPictures.load()]));
 
 /** One answer, from its first sign of life to its end. */
 export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
@@ -49,12 +50,14 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   // One that was stopped keeps the form that it had while it grew.
   const text = isBlank(content) && held ? liveReply(held) : content;
   const work = useLater(runWork);
+  const pictures = useLater(runPictures);
   const after = useLater(afterReply, isOver);
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
   return (
     <article className="Reply" aria-label={t.assistant} aria-busy={!isOver} onContextMenu={offerMenu}>
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
+      {pictures && <pictures.RunPictures live={held} />}
       {!isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />}
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
       {after && isOver && <after.AfterReply message={message} live={held} />}

@@ -141,6 +141,8 @@ export const chatWords = {
   toolApp: { zh: '查看应用', en: 'Looked into the application' },
   toolFile: { zh: '处理文件', en: 'Worked on a file' },
   screenshot: { zh: '截图', en: 'Screenshot' },
+  screenshots: { zh: '运行中的截图', en: 'Screenshots of the run' },
+  allScreenshots: { zh: (count: number) => `全部 ${count} 张截图`, en: (count: number) => `All ${count} screenshots` },
   pictureGone: { zh: '这张截图已经删除。', en: 'This screenshot was deleted.' },
   pictureAway: {
     zh: '保存这张截图的电脑现在不在线。',

@@ -11,7 +11,7 @@ export interface Speech {
   language: Language;
 }
 
-export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check' | 'task' | 'picture';
+export type LineIcon = AssistantRunToolKind | 'thinking' | 'note' | 'document' | 'check' | 'task';
 
 export const TOOL_TITLES = {
   command: 'toolCommand',
@@ -31,9 +31,7 @@ export type LineDetail =
   | { type: 'text'; text: string }
   | { type: 'code'; text: string }
   | { type: 'link'; href: string; text: string }
-  | { type: 'file'; path: string; added: number | null; removed: number | null }
-  /** A screenshot that the run kept; it is loaded when somebody sees it. */
-  | { type: 'picture'; runId: string; ref: string; title: string };
+  | { type: 'file'; path: string; added: number | null; removed: number | null };
 
 export interface Line {
   type: 'line';

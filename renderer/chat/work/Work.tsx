@@ -10,7 +10,6 @@ import {
   FileIcon,
   GlobeIcon,
   type Icon,
-  ImageIcon,
   InfoIcon,
   ListIcon,
   ModelIcon,
@@ -22,7 +21,6 @@ import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
-import { RunPicture } from './RunPicture.tsx';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -39,7 +37,6 @@ const ICONS: Readonly<Record<LineIcon, Icon>> = {
   note: InfoIcon,
   task: ListIcon,
   check: CheckIcon,
-  picture: ImageIcon,
 };
 
 export interface WorkProps {
@@ -191,8 +188,6 @@ function detail(of: LineDetail, at: number): ReactNode {
           {of.removed !== null && <del>−{of.removed}</del>}
         </p>
       );
-    case 'picture':
-      return <RunPicture key={at} runId={of.runId} pictureRef={of.ref} title={of.title} />;
     default:
       return (
         <p key={at} className="Work-text">

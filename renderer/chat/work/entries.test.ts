@@ -50,9 +50,7 @@ test('steps and words stand in the order in which they came', async () => {
       '/desktop',
       [
         'Open the notes | done',
-        'Screenshot | done',
         'Write the shopping list | done',
-        'Screenshot | done',
         'Checked the result | Write the shopping list | done',
       ],
     ],

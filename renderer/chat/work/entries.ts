@@ -1,6 +1,5 @@
 import { commentaryCoveredByReply } from '../../../core-adapter/conversation-facts/messages/chatFlowMerge.ts';
 import type { AssistantRunTextSegment } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
-import { readAssistantRunScreenshot } from '../../../core-adapter/conversation-facts/progress/runObservations.ts';
 import {
   buildRunTimelineTree,
   foldRunTimeline,
@@ -49,18 +48,6 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
       endedAtMs: tool.settled ? tool.updatedAt : null,
       view: toolLine(tool, speech),
     });
-  });
-}
-
-function screenshotEntries(events: Events, runId: string, { t, language }: Speech): WorkEntry[] {
-  return events.flatMap(({ seq, payload }) => {
-    const kept = readAssistantRunScreenshot(payload);
-    if (!kept) return [];
-    const { ref } = kept.screenshot;
-    const title = kept.localizedTitle?.[language] ?? t.screenshot;
-    const details = [{ type: 'picture', runId, ref, title }] as const;
-    const view = { type: 'line', icon: 'picture', title, details } as const;
-    return [workEntry({ key: `screenshot:${ref}`, kind: 'screenshot', status: 'done', seq, view })];
   });
 }
 
@@ -126,7 +113,6 @@ export function workEntries(
     ...taskEntries(runId, events, isOver, speech),
     ...kernelEntries(kernel, speech),
     ...routeEntries(events, speech),
-    ...screenshotEntries(events, runId, speech),
     ...noteEntries(events, speech),
     ...saidEntries(live, reply),
     ...asideEntries(asides, isOver, speech.t),

@@ -1,25 +1,11 @@
 /** The screenshots that runs keep. They are drawn when somebody asks for one. */
 import { createHash } from 'node:crypto';
-import { ASSISTANT_RUN_SCREENSHOT_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { encodePng } from '../../electron/surfaces/image/png.ts';
 import { ok, Reply, refuse } from '../server/handlers.ts';
 import type { Run } from './run.ts';
-import { step, type Turn } from './script.ts';
-
-const SIZE = { width: 960, height: 600 };
-
-/** A screenshot of what a run just did, as it reports it. */
-export const screenshotStep = (turn: Turn, name: string, purpose: string) =>
-  step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
-    purpose,
-    screenshot: {
-      attachmentId: turn.id('device_attachment', name),
-      ...{ source: 'desktop_control', mimeType: 'image/png', ...SIZE },
-      ...{ capturedAt: turn.now(), maskApplied: true, hasThumbnail: true },
-    },
-  });
+import { SCREENSHOT_SIZE } from './script.ts';
 
 const keptBy = (run: Run) =>
   run.events.flatMap(({ payload }) => {
@@ -29,7 +15,7 @@ const keptBy = (run: Run) =>
 
 /** A desk with a window on it; its colours tell one picture from another. */
 function drawn(ref: string, scale: number): Buffer {
-  const [width, height] = [SIZE.width / scale, SIZE.height / scale];
+  const [width, height] = [SCREENSHOT_SIZE.width / scale, SCREENSHOT_SIZE.height / scale];
   const colour = createHash('sha256').update(ref).digest();
   const data = Buffer.alloc(width * height * 4, 255);
   for (let y = 0; y < height; y++) {

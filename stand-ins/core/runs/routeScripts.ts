@@ -3,8 +3,18 @@ import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-s
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { documentFiles } from './documentFiles.ts';
-import { screenshotStep } from './evidence.ts';
-import { DESKTOP, DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
+import {
+  DESKTOP,
+  DOCUMENT,
+  opening,
+  PROJECT_EDIT,
+  reply,
+  type Script,
+  screenshotStep,
+  step,
+  tool,
+  WEB_SEARCH,
+} from './script.ts';
 
 export const search: Script = function* (turn) {
   const url = 'https://example.com/';

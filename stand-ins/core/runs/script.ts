@@ -12,6 +12,7 @@ import {
   type AssistantRunCommentaryPurpose,
 } from '../../../core-contracts/conversation-facts/commentary.ts';
 import {
+  ASSISTANT_RUN_SCREENSHOT_STEP_ID,
   ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
   ASSISTANT_RUN_WAITING_USER_STEP_ID,
 } from '../../../core-contracts/conversation-facts/stepIds.ts';
@@ -208,3 +209,16 @@ export function* ask(
   });
   return answer;
 }
+
+export const SCREENSHOT_SIZE = { width: 960, height: 600 };
+
+/** A screenshot of what a run just did, as it reports it. */
+export const screenshotStep = (turn: Turn, name: string, purpose: string) =>
+  step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
+    purpose,
+    screenshot: {
+      attachmentId: turn.id('device_attachment', name),
+      ...{ source: 'desktop_control', mimeType: 'image/png', ...SCREENSHOT_SIZE },
+      ...{ capturedAt: turn.now(), maskApplied: true, hasThumbnail: true },
+    },
+  });

@@ -1,0 +1,33 @@
+import { useMemo, useState } from 'react';
+import { readAssistantRunScreenshot } from '../../../core-adapter/conversation-facts/progress/runObservations.ts';
+import { Button } from '../../design/Button.tsx';
+import type { LiveRun } from '../state/liveRun.ts';
+import { useSpeech } from '../state/useSpeech.ts';
+import { RunPicture } from './RunPicture.tsx';
+
+/** Each is loaded when it is shown, so a long run shows only its newest by itself. */
+const SHOWN = 6;
+
+/** The screenshots that a run kept of what it did. */
+export function RunPictures({ live }: { live: LiveRun | undefined }) {
+  const { t, language } = useSpeech();
+  const [isWhole, setWhole] = useState(false);
+  const events = live?.run?.events;
+  const kept = useMemo(
+    () => (events ?? []).flatMap(({ payload }) => readAssistantRunScreenshot(payload) ?? []),
+    [events],
+  );
+  if (!live || kept.length === 0) return null;
+  return (
+    <section className="RunPictures" aria-label={t.screenshots}>
+      {!isWhole && kept.length > SHOWN && (
+        <Button size="small" onClick={() => setWhole(true)}>
+          {t.allScreenshots(kept.length)}
+        </Button>
+      )}
+      {kept.slice(isWhole ? 0 : -SHOWN).map(({ screenshot: { ref }, localizedTitle }) => (
+        <RunPicture key={ref} runId={live.runId} pictureRef={ref} title={localizedTitle?.[language] ?? t.screenshot} />
+      ))}
+    </section>
+  );
+}
