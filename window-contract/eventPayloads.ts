@@ -53,8 +53,9 @@ export interface EventPayloads {
   'conversation:history': OfConversation & { hasMoreMessages: boolean; beforeConversationSeq: number | null };
 
   /**
-   * The run after a durable change, with all its events so far. `messageId` is the reply's, `requestId` that of the
-   * question, which is the `clientMessageId` that it was sent with.
+   * The run after a durable change, with those of its events that this page was not told since it opened the
+   * conversation. `messageId` is the reply's, `requestId` that of the question, which is the `clientMessageId` that it was
+   * sent with.
    */
   'runtime:run': OfRun & { messageId: string; requestId: string; run: PresentedAssistantRun };
 

@@ -34,7 +34,10 @@ test('events lead to one state, whatever the order and however often they come',
   assert.deepEqual([whole.pendingRunIds, created.pendingRunIds], [[], ['r']]);
   assert.equal(whole.routeDecisionsByRunId.get('r')?.route, 'chat_answer');
   assert.deepEqual(
-    whole.progressStepsByRunId.get('r')?.map(({ seq }) => seq),
+    whole.progressStepsByRunId
+      .get('r')
+      ?.toArray()
+      .map(({ seq }) => seq),
     [2, 4],
   );
   for (let at = 0; at < events.length; at++) {

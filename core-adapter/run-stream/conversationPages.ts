@@ -36,7 +36,7 @@ import {
   restoreConversationDocumentRouteDecisions,
   withholdConversationDocumentRouteDecisions,
 } from '../run-step-facts/additiveRoutes.ts';
-import { checkArtifactCard, withArtifacts, withRouteDecision } from './durableEvents.ts';
+import { checkArtifactCard, hasLater, withArtifacts, withRouteDecision } from './durableEvents.ts';
 import { restoreSnapshotActivity, type SnapshotFacts, withholdRunFacts } from './snapshotFacts.ts';
 import { type AssistantRunRelation, withholdAssistantRunRelation } from './state/assistantRunRelation.ts';
 import { applySnapshot } from './state/runSnapshots.ts';
@@ -201,8 +201,8 @@ export function applyHydrateResponse(state: AssistantRunState, body: unknown): A
   next = withMessages(next, messages, (held, sent) => {
     // The page may have been written before a reply that arrived live.
     const run = runs.get(sent.runId ?? '');
-    const events = next.runs.get(sent.runId ?? '')?.events ?? [];
-    const isNewerHere = events.some(({ type, seq }) => type === 'assistant_content_done' && run && seq > run.lastSeq);
+    const here = next.runs.get(sent.runId ?? '');
+    const isNewerHere = run && here && hasLater(here.events, 'assistant_content_done', run.lastSeq);
     return isNewerHere && sent.role === 'assistant' ? held : withFields(held, sent);
   });
   const autoTitle = page.autoTitle ?? null;

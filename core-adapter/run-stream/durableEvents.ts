@@ -4,6 +4,7 @@ import {
   ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
   ASSISTANT_RUN_WAITING_USER_STEP_ID,
 } from '../../core-contracts/conversation-facts/stepIds.ts';
+import { GrowingList, summedUp } from '../../shared/growingList.ts';
 import { withFields } from '../../shared/json.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
 import {
@@ -34,17 +35,32 @@ import { withWaitingUserFromEvents } from './state/waitingState.ts';
 
 const conflict = (message: string) => new AssistantRunStateConflictError(message);
 
+type Events = GrowingList<AssistantRunEvent>;
+const idsOf = summedUp(
+  () => new Set<string>(),
+  (ids, { eventId }: AssistantRunEvent) => ids.add(eventId),
+);
+
+/** Whether one of this type stands behind that place. */
+export function hasLater(events: Events, type: string, seq: number): boolean {
+  for (const held of events.backwards()) {
+    if (held.seq <= seq) return false;
+    if (held.type === type) return true;
+  }
+  return false;
+}
+
 /** The events with this one in its place; the very same list when it is held already. */
-function withEvent(events: readonly AssistantRunEvent[], event: AssistantRunEvent): readonly AssistantRunEvent[] {
+function withEvent(events: Events, event: AssistantRunEvent): Events {
   const { seq, eventId } = event;
   let at = events.length;
-  while (at > 0 && events[at - 1]!.seq >= seq) at--;
-  const inPlace = events[at];
+  while (at > 0 && events.at(at - 1)!.seq >= seq) at--;
+  const inPlace = events.at(at);
   if (inPlace?.seq === seq && inPlace.eventId === eventId) return events;
-  if (inPlace?.seq === seq || events.some(held => held.eventId === eventId)) {
+  if (inPlace?.seq === seq || idsOf(events).has(eventId)) {
     throw conflict('Assistant event contradicts the one that is held in its place.');
   }
-  return at === events.length ? events.concat(event) : events.toSpliced(at, 0, event);
+  return at === events.length ? events.with(event) : new GrowingList(events.toArray().toSpliced(at, 0, event));
 }
 
 /** How the run stands after the event. */
@@ -112,10 +128,10 @@ function stateAfter(state: AssistantRunState, event: AssistantRunEvent): Assista
   const { runId, seq, type, payload } = event;
   const { events, assistantMessageId, lastContiguousSeq } = state.runs.get(runId)!;
   /** A run that was resumed decides, answers and is charged again: the newest of these facts holds. */
-  const isNewest = () => !events.some(held => held.type === type && held.seq > seq);
+  const isNewest = () => !hasLater(events, type, seq);
   switch (type) {
     case PROGRESS_STEP_EVENT: {
-      const steps = withEvent(state.progressStepsByRunId.get(runId) ?? [], event);
+      const steps = withEvent(state.progressStepsByRunId.get(runId) ?? new GrowingList(), event);
       const next = { ...state, progressStepsByRunId: withEntry(state.progressStepsByRunId, runId, steps) };
       return WAITS.has(own(payload, 'stepId')) ? withWaitingUserFromEvents(next, runId) : next;
     }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { GrowingList } from '../../shared/growingList.ts';
 import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
 import { foldLiveFrame, readLiveFrame } from './liveFrames.ts';
@@ -246,7 +247,7 @@ test('a step is over when its newest fact says so', () => {
     [stage, [stepAt(40, 'project.edit.stage', { status: 'completed' })], true],
     [stage, [stepAt(40, 'project.edit.plan', { status: 'completed' })], false],
   ] as const) {
-    assert.equal(stepProgressSettled(events, entry), settled, JSON.stringify(events));
+    assert.equal(stepProgressSettled(new GrowingList([...events]), entry), settled, JSON.stringify(events));
   }
   const state = liveState({ events: [of(4, 'completed')] });
   assert.equal(after(state, heartbeat).stepProgressByRunId?.size, 0);

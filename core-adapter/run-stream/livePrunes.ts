@@ -1,6 +1,7 @@
 /** Takes live previews out of the state of the runs when what they were about has ended or was committed. */
 import { PROGRESS_STEP_EVENT } from '../../core-contracts/assistant-run/envelope.ts';
 import { AGENT_STEP_ID_PREFIX } from '../../core-contracts/run-stream/stepProgress.ts';
+import type { GrowingList } from '../../shared/growingList.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withKept } from '../fact-forms/stateMaps.ts';
@@ -14,13 +15,12 @@ const AGENT_FACTS: ReadonlySet<unknown> = new Set(['agent.step.started', 'agent.
 type Heartbeat = Pick<AssistantRunStepProgress, 'stepId' | 'stepKey' | 'attempt' | 'afterSeq'>;
 
 /** Whether a durable fact says that the step of this heartbeat is over. */
-export function stepProgressSettled(events: readonly AssistantRunEvent[], entry: Heartbeat): boolean {
+export function stepProgressSettled(events: GrowingList<AssistantRunEvent>, entry: Heartbeat): boolean {
   const { stepId, attempt, afterSeq } = entry;
   const agentKey = agentStepKeyOf(entry);
   const isStage = !stepId.startsWith(AGENT_STEP_ID_PREFIX);
   // The newest fact of the step decides, and none from before the heartbeat.
-  for (let at = events.length - 1; at >= 0; at--) {
-    const { seq, type, payload } = events[at]!;
+  for (const { seq, type, payload } of events.backwards()) {
     if (seq < afterSeq) break;
     if (type !== PROGRESS_STEP_EVENT) continue;
     const id = own(payload, 'stepId');

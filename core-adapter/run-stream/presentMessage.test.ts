@@ -17,7 +17,7 @@ test('a message comes with its run and with what is known beside it', () => {
     provenanceByRunId: new Map([[RUN, []]]),
     deviceSummaryAfterStopByRunId: new Map([[RUN, summary]]),
   };
-  const durableRun = { ...state.runs.get(RUN), route: 'chat_answer' };
+  const durableRun = { ...state.runs.get(RUN), events: [], route: 'chat_answer' };
   assert.deepEqual(presentAssistantRunMessages(state), [{ ...message, durableRun, deviceSummaryAfterStop: summary }]);
   const { runId: _, ...alone } = message;
   assert.deepEqual(presentAssistantRunMessage(state, alone), alone);

@@ -2,6 +2,7 @@
 import { own } from '../../shared/reading/read.ts';
 import { type AssistantArtifactCardView, presentAssistantArtifactCard } from '../artifacts/runArtifacts.ts';
 import { isAssistantRunContractFailure } from '../fact-forms/assistantRunErrors.ts';
+import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import {
   type AssistantRunDocumentSummary,
   summarizeAssistantRunDocument,
@@ -11,7 +12,10 @@ import type { UiComponentState } from '../ui-components/componentState.ts';
 import type { AssistantRunDeviceSummaryAfterStop } from './state/assistantRunRelation.ts';
 import type { AssistantRunMessage, AssistantRunRecord, AssistantRunState } from './state/runState.ts';
 
-export type PresentedAssistantRun = AssistantRunRecord & { readonly route?: unknown };
+export type PresentedAssistantRun = Omit<AssistantRunRecord, 'events'> & {
+  readonly events: readonly AssistantRunEvent[];
+  readonly route?: unknown;
+};
 
 export interface PresentedAssistantRunMessage extends AssistantRunMessage {
   readonly durableRun?: PresentedAssistantRun;
@@ -28,11 +32,15 @@ export type PresentedAssistantArtifact = AssistantArtifactCardView & {
   readonly document?: AssistantRunDocumentSummary;
 };
 
-/** The run with the way that Core chose for it. */
-export function presentAssistantRun(state: AssistantRunState, run: AssistantRunRecord): PresentedAssistantRun {
+/** The run with the way that Core chose for it, and with these of its events. */
+export function presentAssistantRun(
+  state: AssistantRunState,
+  run: AssistantRunRecord,
+  events: readonly AssistantRunEvent[] = run.events.toArray(),
+): PresentedAssistantRun {
   const decision = state.routeDecisionsByRunId.get(run.runId);
   const route = decision && own(decision, 'route');
-  return route === undefined ? run : { ...run, route };
+  return { ...run, events, ...(route !== undefined && { route }) };
 }
 
 /** Null where the version is not held. An unknown card never hides its message. */
@@ -53,7 +61,11 @@ function artifactOf(
   const card = artifactCard ? cardOf(state, artifactCard) : null;
   if (!card || !run) return card;
   const { artifactId, artifactVersionId } = card;
-  const document = summarizeAssistantRunDocument(run.events, { runId: run.runId, artifactId, artifactVersionId });
+  const document = summarizeAssistantRunDocument(run.events.toArray(), {
+    runId: run.runId,
+    artifactId,
+    artifactVersionId,
+  });
   return document ? { ...card, document } : card;
 }
 

@@ -76,6 +76,8 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
   async function load(conversation: HeldConversation, token: string): Promise<AssistantRunState> {
     const { sessionId, updates } = conversation;
     const path = conversationRoutes.hydrate.path({ conversationId: sessionId, messageLimit: MESSAGE_PAGE });
+    // At once, since a run may go on before Core has answered, or without an answer.
+    updates.startOver();
     const body = await page(conversation, path, token);
     updates.startOver();
     const state = relay.reduceAssistantRunFacts(conversation, { type: 'hydrateResponse', body });

@@ -2,13 +2,15 @@
  * Tells the window what changes in a conversation's runs. What comes after a pause goes out at once. Frames come by the
  * hundred, though, so what changes within a moment goes out together, in a fixed order and each thing once.
  */
+import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { presentAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
-import type { AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
+import type { AssistantRunRecord, AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
 import {
   assistantRunTurnLiveUpdates,
   assistantRunUiComponentLiveUpdates,
 } from '../../core-adapter/run-stream/turnLiveUpdates.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
+import type { GrowingList } from '../../shared/growingList.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
 import { assistantRunTextGains } from './textGains.ts';
 
@@ -31,6 +33,8 @@ export function createConversationUpdates(of: {
   const { sessionId, send, clock } = of;
   /** As the window knows it. */
   let told: AssistantRunState | null = null;
+  /** The events of its runs that the window has: it gets only the others. */
+  const toldEvents = new Map<string, GrowingList<AssistantRunEvent>>();
   let waiting: (() => void)[] = [];
   /** Runs that changed, with the id of their question where the state lacks it. */
   const runs = new Map<string, string>();
@@ -73,8 +77,14 @@ export function createConversationUpdates(of: {
     const run = state.runs.get(runId);
     if (!run) return;
     const { assistantMessageId: messageId, clientMessageId } = run;
-    const projection = presentAssistantRun(state, run);
+    const projection = presentAssistantRun(state, run, newEvents(run));
     send('runtime:run', { sessionId, messageId, requestId: clientMessageId || requestId, runId, run: projection });
+  }
+
+  function newEvents({ runId, events }: AssistantRunRecord): AssistantRunEvent[] {
+    const known = toldEvents.get(runId);
+    toldEvents.set(runId, events);
+    return known ? events.since(known) : events.toArray();
   }
 
   const soon = () => {
@@ -98,6 +108,7 @@ export function createConversationUpdates(of: {
     /** A page that opens the conversation knows nothing of it: it is told everything again. */
     startOver(): void {
       told = null;
+      toldEvents.clear();
     },
     stop(): void {
       cancel?.();

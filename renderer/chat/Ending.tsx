@@ -1,5 +1,5 @@
 import { assistantRunTerminalClosureOf } from '../../core-adapter/fact-forms/terminalExtras.ts';
-import type { AssistantRunRecord } from '../../core-adapter/run-stream/state/runState.ts';
+import type { PresentedAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
 import { orNull, own, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
@@ -10,13 +10,13 @@ import { useSpeech } from './state/useSpeech.ts';
 
 const readError = orNull(record({ code: orNull(text(160)), message: orNull(text(2_000)) }));
 
-function errorOf({ events, terminalEventType }: AssistantRunRecord) {
+function errorOf({ events, terminalEventType }: PresentedAssistantRun) {
   const end = events.findLast(({ type }) => type === terminalEventType);
   return end ? readError(own(end.payload, 'error')) : null;
 }
 
 export interface EndingProps {
-  run: AssistantRunRecord;
+  run: PresentedAssistantRun;
   /** Nothing where the question cannot simply be asked again. */
   onAskAgain: (() => void) | undefined;
 }

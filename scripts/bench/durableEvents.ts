@@ -1,7 +1,18 @@
-/** What it costs to read a page of a run's history through all readers of its facts, against parsing its JSON alone. */
-
+/**
+ * What the durable events of a run cost: a page of its history, read through all readers of its facts, against parsing its
+ * JSON alone; and the last ones of a long run, in the main process and in the page, against the first.
+ */
+import { reduceAssistantRunState } from '../../core-adapter/run-stream/assistantRunReducer.ts';
+import { classifyAssistantRunFrame } from '../../core-adapter/run-stream/runFrames.ts';
 import { parseEventsWithHeartbeatCompat } from '../../core-adapter/run-stream/state/eventsAnswer.ts';
+import { createAssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
 import { AssistantRunEventsPageV1 } from '../../core-contracts/assistant-run/answers.ts';
+import { createHeldConversations } from '../../main/chat/heldConversations.ts';
+import { createChats } from '../../renderer/chat/state/chats.ts';
+import { createFakeApi } from '../../renderer/testing/fakeApi.ts';
+import { systemClock } from '../../shared/clock.ts';
+import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
+import type { BenchResult } from '../bench.ts';
 import { median, timed } from '../timing.ts';
 
 const EVENTS = 1_000;
@@ -63,12 +74,15 @@ const KINDS: { type: string; payload: object }[] = [
   step('galaxy.explored', 'space', 'completed', { localizedTitle: { zh: '探索', en: 'Exploring' } }),
 ];
 
-export async function run(): Promise<{ name: string; ratio: number; aim: number }[]> {
-  const events = Array.from({ length: EVENTS }, (_, place) => {
-    const { type, payload } = KINDS[place % KINDS.length] ?? { type: '', payload: {} };
+const eventsOf = (count: number, kinds: typeof KINDS) =>
+  Array.from({ length: count }, (_, place) => {
+    const { type, payload } = kinds[place % kinds.length]!;
     return { eventId: `event_${place}`, seq: place + 1, ...ids, type, createdAt: at, payload };
   });
+
+function readPage(): BenchResult {
   const run = { ...ids, clientMessageId: 'u', assistantMessageId: ids.messageId, status: 'executing', lastSeq: EVENTS };
+  const events = eventsOf(EVENTS, KINDS);
   const json = JSON.stringify({ ok: true, run: { ...run, createdAt: at, updatedAt: at }, events });
   const body: unknown = JSON.parse(json);
   const ratios: number[] = [];
@@ -80,5 +94,68 @@ export async function run(): Promise<{ name: string; ratio: number; aim: number 
     });
     if (round >= 0) ratios.push(reading / parsing);
   }
-  return [{ name: 'read 1,000 durable events, against parsing them', ratio: median(ratios), aim: 3 }];
+  return { name: 'read 1,000 durable events, against parsing them', ratio: median(ratios), aim: 3 };
 }
+
+const LONG_RUN = 10_000;
+const LONG_ROUNDS = 9;
+const LONG_WARM_UP = 3;
+const { conversationId, runId } = ids;
+
+/** Takes one event after the other, as they come from Core; gives how long each took in the two processes. */
+async function followRun(sent: readonly string[]) {
+  const fake = createFakeApi({ 'conversation:loadMessages': () => [] });
+  const chats = createChats({ api: fake.api });
+  const stop = chats.start();
+  chats.open(conversationId);
+  let told: EventPayloads['runtime:run'] | null = null;
+  const held = createHeldConversations({
+    send(channel, payload) {
+      // As it goes from one process to the other.
+      const copy = structuredClone(payload);
+      if (channel === 'runtime:run') told = copy as EventPayloads['runtime:run'];
+    },
+    clock: systemClock,
+  });
+  const conversation = held.of(conversationId);
+  conversation.state = createAssistantRunState(conversationId);
+  const times: { main: number[]; page: number[] } = { main: [], page: [] };
+  for (const json of sent) {
+    const take = () => {
+      const frame = classifyAssistantRunFrame(JSON.parse(json));
+      if (frame.kind === 'ignored') throw new Error('An event was passed over.');
+      conversation.state = reduceAssistantRunState(conversation.state!, { type: 'streamFrame', frame });
+      conversation.updates.run(runId);
+      conversation.updates.flush();
+    };
+    times.main.push(timed(take));
+    times.page.push(timed(() => fake.emit('runtime:run', told!)));
+  }
+  const known = chats.of(conversationId).runs.get(runId)?.run?.events.length;
+  if (known !== sent.length) throw new Error(`The page knows ${known} of ${sent.length} events.`);
+  held.forgetAll();
+  chats.reset();
+  stop();
+  return times;
+}
+
+const sum = (times: readonly number[]) => times.reduce((all, time) => all + time, 0);
+const growth = (times: readonly number[]) => sum(times.slice(-LONG_RUN / 10)) / sum(times.slice(0, LONG_RUN / 10));
+
+async function followLongRun(): Promise<BenchResult[]> {
+  const stillWriting = KINDS.filter(({ type }) => type !== 'assistant_content_done');
+  const sent = eventsOf(LONG_RUN, stillWriting).map(event => JSON.stringify(event));
+  const ratios: { main: number; page: number }[] = [];
+  for (let round = -LONG_WARM_UP; round < LONG_ROUNDS; round++) {
+    const { main, page } = await followRun(sent);
+    if (round >= 0) ratios.push({ main: growth(main), page: growth(page) });
+  }
+  const result = (where: 'main' | 'page', name: string) => ({
+    name: `the last tenth of 10,000 durable events against the first, ${name}`,
+    ratio: median(ratios.map(ratio => ratio[where])),
+    aim: 1.5,
+  });
+  return [result('main', 'in the main process'), result('page', 'in the page')];
+}
+
+export const run = async (): Promise<BenchResult[]> => [readPage(), ...(await followLongRun())];

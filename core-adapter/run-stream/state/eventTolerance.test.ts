@@ -4,6 +4,7 @@ import {
   AssistantRunCreateResponseV1,
   AssistantRunGetResponseV1,
 } from '../../../core-contracts/assistant-run/answers.ts';
+import { GrowingList } from '../../../shared/growingList.ts';
 import { parse, ShapeError } from '../../../shared/reading/pinned.ts';
 import { exact } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
@@ -239,7 +240,7 @@ test('the cursor moves over a skipped event when it stands right before it', () 
   const held = [1, 2, 3, 4, 6, 7].map(seq => event('run_created', {}, { seq }));
   const run = {
     ...emptyRun('r', 'c'),
-    events: held,
+    events: new GrowingList(held),
     lastContiguousSeq: 4,
     lastSnapshotSeq: 7,
     replayNeededAfterSeq: 4,

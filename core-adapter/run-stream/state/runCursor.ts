@@ -7,9 +7,9 @@ import type { AssistantRunRecord } from './runState.ts';
 export function runWithCursor(run: AssistantRunRecord, contiguous = run.lastContiguousSeq): AssistantRunRecord {
   const { events, lastSnapshotSeq } = run;
   let first = events.length;
-  while (first > 0 && events[first - 1]!.seq > contiguous) first--;
+  while (first > 0 && events.at(first - 1)!.seq > contiguous) first--;
   let cursor = contiguous;
-  for (let at = first; events[at]?.seq === cursor + 1; at++) cursor++;
+  for (let at = first; events.at(at)?.seq === cursor + 1; at++) cursor++;
   const highest = Math.max(lastSnapshotSeq, events.at(-1)?.seq ?? 0);
   const replayNeededAfterSeq = highest > cursor ? cursor : null;
   if (

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { GrowingList } from '../../../shared/growingList.ts';
 import type { AssistantRunRecord } from './runState.ts';
 import { createAssistantRunState, emptyRun, readAssistantConversationContextFold, runEnded } from './runState.ts';
 
@@ -11,11 +12,14 @@ test('a run has ended by its state, its status, its terminal fact, or when nobod
   const event = { eventId: 'e', seq: 1, conversationId: 'c', runId: 'r', messageId: 'm', createdAt: '', payload: {} };
   assert.equal(runEnded(createAssistantRunState('c'), 'r'), true);
   assert.equal(ended({}), false);
-  assert.equal(ended({ status: 'executing', events: [{ ...event, type: 'assistant_content_done' }] }), false);
+  assert.equal(
+    ended({ status: 'executing', events: new GrowingList([{ ...event, type: 'assistant_content_done' }]) }),
+    false,
+  );
   assert.equal(ended({ pending: false }), true);
   assert.equal(ended({ status: 'timed_out' }), true);
   assert.equal(ended({ terminalEventType: 'run_failed' }), true);
-  assert.equal(ended({ events: [{ ...event, type: 'run_cancelled' }] }), true);
+  assert.equal(ended({ events: new GrowingList([{ ...event, type: 'run_cancelled' }]) }), true);
 });
 
 test('the context fold is read with its four keys only', () => {

@@ -2,6 +2,7 @@ import type {
   AssistantRunStatus,
   AssistantRunTerminalEventType,
 } from '../../../core-contracts/assistant-run/values.ts';
+import { GrowingList } from '../../../shared/growingList.ts';
 import { exact, type JsonRecord, nullable, orNull, type Read, where } from '../../../shared/reading/read.ts';
 import { bool, int, text } from '../../../shared/reading/values.ts';
 import { type AssistantArtifactState, createAssistantArtifactState } from '../../artifacts/runArtifacts.ts';
@@ -62,8 +63,8 @@ export interface AssistantRunRecord extends Readonly<AssistantRunRelation> {
   readonly pending: boolean;
   readonly terminalEventType: AssistantRunTerminalEventType | null;
   readonly terminalEventAt: string | null;
-  /** Ascending by seq. */
-  readonly events: readonly AssistantRunEvent[];
+  /** Ascending by seq. They can be ten thousand, and each comes by itself. */
+  readonly events: GrowingList<AssistantRunEvent>;
 }
 
 export interface AssistantRunState {
@@ -72,7 +73,7 @@ export interface AssistantRunState {
   readonly runs: ByRunId<AssistantRunRecord>;
   readonly pendingRunIds: readonly string[];
   readonly routeDecisionsByRunId: ByRunId<Fact>;
-  readonly progressStepsByRunId: ByRunId<readonly AssistantRunEvent[]>;
+  readonly progressStepsByRunId: ByRunId<GrowingList<AssistantRunEvent>>;
   readonly billingByRunId: ByRunId<Fact>;
   /** The reply as far as it has streamed, by assistant message. */
   readonly ephemeralDeltasByMessageId: ReadonlyMap<string, string>;
@@ -133,7 +134,7 @@ export const emptyRun = (runId: string, conversationId: string): AssistantRunRec
   pending: true,
   terminalEventType: null,
   terminalEventAt: null,
-  events: [],
+  events: new GrowingList(),
 });
 
 /** A run that the state does not hold counts as ended. */

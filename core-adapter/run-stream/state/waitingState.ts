@@ -23,8 +23,7 @@ export function withRunWaitingUser(
 
 /** The newest readable fact decides; of two with one seq the one that is held later. */
 export function withWaitingUserFromEvents(state: AssistantRunState, runId: string): AssistantRunState {
-  const events = state.runs.get(runId)?.events ?? [];
-  for (const { type, payload } of events.toReversed()) {
+  for (const { type, payload } of state.runs.get(runId)?.events.backwards() ?? []) {
     if (type !== PROGRESS_STEP_EVENT) continue;
     const wait = readAssistantRunWaitingUserPayload(payload);
     if (wait || readAssistantRunWaitingUserClearedPayload(payload)) return withRunWaitingUser(state, runId, wait);

@@ -1,5 +1,6 @@
 /** States of a conversation with one run in it, for tests. */
 import { PROGRESS_STEP_EVENT } from '../../../core-contracts/assistant-run/envelope.ts';
+import { GrowingList } from '../../../shared/growingList.ts';
 import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
 import {
   type AssistantRunRecord,
@@ -24,12 +25,17 @@ export const runEvent = (seq: number, type: string, payload: Record<string, unkn
 export const stepAt = (seq: number, stepId: string, payload: Record<string, unknown> = {}) =>
   runEvent(seq, PROGRESS_STEP_EVENT, { stepId, ...payload });
 
-export const withRun = (state: AssistantRunState, change: Partial<AssistantRunRecord>): AssistantRunState => {
+type RunChange = Partial<Omit<AssistantRunRecord, 'events'>> & { events?: AssistantRunEvent[] };
+
+export const withRun = (state: AssistantRunState, { events, ...change }: RunChange): AssistantRunState => {
   const runId = change.runId ?? RUN;
   const run = state.runs.get(runId) ?? { ...emptyRun(runId, 'c1'), assistantMessageId: MESSAGE };
-  return { ...state, runs: new Map(state.runs).set(runId, { ...run, ...change }) };
+  return {
+    ...state,
+    runs: new Map(state.runs).set(runId, { ...run, ...change, ...(events && { events: new GrowingList(events) }) }),
+  };
 };
 
 /** A run that is under way, and writes `MESSAGE`. */
-export const liveState = (change: Partial<AssistantRunRecord> = {}): AssistantRunState =>
+export const liveState = (change: RunChange = {}): AssistantRunState =>
   withRun(createAssistantRunState('c1'), { status: 'executing', ...change });

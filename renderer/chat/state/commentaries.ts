@@ -4,25 +4,27 @@ import {
   readCommentaryPayloadAsStored,
 } from '../../../core-adapter/conversation-facts/progress/assistantRunCommentary.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
+import { type GrowingList, summedUp } from '../../../shared/growingList.ts';
 
 export interface CommittedCommentary extends AssistantRunCommentary {
   seq: number;
   createdAt: string;
 }
 
-type Events = readonly AssistantRunEvent[];
-const known = new WeakMap<Events, CommittedCommentary[]>();
-
-/** What the assistant said on the way, in its order. */
-export function commentariesIn(events: Events): readonly CommittedCommentary[] {
-  const held = known.get(events);
-  if (held) return held;
-  const found = events.flatMap(({ type, seq, createdAt, payload }) => {
-    const commentary = type === ASSISTANT_RUN_COMMENTARY_EVENT_TYPE ? readCommentaryPayloadAsStored(payload) : null;
-    return commentary ? [{ ...commentary, seq, createdAt }] : [];
-  });
-  known.set(events, found);
-  return found;
+function commentaryOf({ type, seq, createdAt, payload }: AssistantRunEvent): CommittedCommentary[] {
+  const commentary = type === ASSISTANT_RUN_COMMENTARY_EVENT_TYPE ? readCommentaryPayloadAsStored(payload) : null;
+  return commentary ? [{ ...commentary, seq, createdAt }] : [];
 }
 
-export const committedCommentaries = (events: Events): string[] => commentariesIn(events).map(({ text }) => text);
+/** What the assistant said on the way, in its order. */
+export const commentariesIn = (events: readonly AssistantRunEvent[]): readonly CommittedCommentary[] =>
+  events.flatMap(commentaryOf);
+
+/** Its texts, while the run goes on. */
+export const committedCommentaries: (events: GrowingList<AssistantRunEvent>) => readonly string[] = summedUp(
+  (): string[] => [],
+  (texts, event) => {
+    for (const { text } of commentaryOf(event)) texts.push(text);
+    return texts;
+  },
+);

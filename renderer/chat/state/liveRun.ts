@@ -3,6 +3,7 @@
 import {
   currentCallReplyText,
   mergeDurableRunRecords,
+  mergeRunEventLists,
 } from '../../../core-adapter/conversation-facts/messages/chatFlowMerge.ts';
 import {
   type AssistantRunTextSegment,
@@ -10,7 +11,9 @@ import {
   assistantRunAnswerText,
   mergeAssistantRunTextSegments,
 } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { PresentedAssistantRun } from '../../../core-adapter/run-stream/presentMessage.ts';
+import { GrowingList } from '../../../shared/growingList.ts';
 import type { EventPayloads, RunProgressPresentation } from '../../../window-contract/eventPayloads.ts';
 import { committedCommentaries } from './commentaries.ts';
 
@@ -22,6 +25,8 @@ export interface LiveRun {
   readonly runId: string;
   /** Null until Core has told of the run as a whole. */
   readonly run: PresentedAssistantRun | null;
+  /** Those of the run, which lists them only for who looks at them. */
+  readonly events: GrowingList<AssistantRunEvent>;
   /** It ran while this window was looking. */
   readonly wasSeen: boolean;
   readonly segments: Segments;
@@ -38,6 +43,7 @@ export interface LiveRun {
 export const newLiveRun = (runId: string): LiveRun => ({
   runId,
   run: null,
+  events: new GrowingList(),
   wasSeen: false,
   segments: [],
   asides: [],
@@ -56,15 +62,32 @@ function withSegments(held: LiveRun, segments: Segments): LiveRun {
   return { ...held, segments, asides: isSame ? held.asides : asides };
 }
 
+/** The window is told of new events alone. They stand behind the others, but for those that fill a gap. */
+function withEvents(held: GrowingList<AssistantRunEvent>, told: readonly AssistantRunEvent[]) {
+  const isInOrder = told.every(({ seq }, at) => seq > ((at > 0 ? told[at - 1] : held.at(-1))?.seq ?? 0));
+  if (!isInOrder) return new GrowingList(mergeRunEventLists(held.toArray(), told) as unknown as AssistantRunEvent[]);
+  return told.reduce((events, event) => events.with(event), held);
+}
+
+/** Events are merged apart: lists of thousands, gone through with each new event, would block the page. */
+function mergedRun(held: PresentedAssistantRun | null, told: PresentedAssistantRun, events: LiveRun['events']) {
+  const { events: _, ...facts } = told;
+  // The copy leaves out the events, too, since they are defined and not enumerated.
+  const merged = mergeDurableRunRecords(held && { ...held }, facts) as PresentedAssistantRun;
+  let listed: readonly AssistantRunEvent[] | undefined;
+  return Object.defineProperty(merged, 'events', { get: () => (listed ??= events.toArray()) });
+}
+
 type Folds = { readonly [Channel in keyof EventPayloads]?: (held: LiveRun, payload: Payload<Channel>) => LiveRun };
 
 const folds = {
   'runtime:run'(held, { run: told }) {
-    const run = mergeDurableRunRecords(held.run, told) as PresentedAssistantRun;
+    const events = withEvents(held.events, told.events);
+    const run = mergedRun(held.run, told, events);
     // A run that is told again after it was lost is followed again.
-    if (run.pending) return { ...held, run, wasSeen: true, outage: held.outage?.lost ? null : held.outage };
+    if (run.pending) return { ...held, run, events, wasSeen: true, outage: held.outage?.lost ? null : held.outage };
     const turn = held.turn && { ...held.turn, drafts: [], waitingUser: null };
-    return { ...held, run, turn, steps: [], statusLine: null, progress: null, outage: null };
+    return { ...held, run, events, turn, steps: [], statusLine: null, progress: null, outage: null };
   },
   'chat:textSegments'(held, update) {
     const segments = applyAssistantRunTextSegmentsUpdate(held.segments, update);
@@ -107,13 +130,12 @@ const cuts = new WeakMap<object, { at: number; of: number }>();
  */
 export function liveReply(held: LiveRun): string {
   const text = assistantRunAnswerText(held.segments);
-  const { run } = held;
-  const commentaries = run ? committedCommentaries(run.events) : [];
-  if (!run || commentaries.length === 0) return text;
-  const known = cuts.get(run.events);
+  const commentaries = committedCommentaries(held.events);
+  if (commentaries.length === 0) return text;
+  const known = cuts.get(held.events);
   // The text only grows, so the place is looked up again only now and then.
   if (known && text.length >= known.of && text.length < known.of * 1.1) return text.slice(known.at).trimStart();
   const reply = currentCallReplyText(text, commentaries);
-  if (reply !== '') cuts.set(run.events, { at: text.length - reply.length, of: text.length });
+  if (reply !== '') cuts.set(held.events, { at: text.length - reply.length, of: text.length });
   return reply;
 }

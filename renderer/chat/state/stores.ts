@@ -51,7 +51,7 @@ const runAsks = createRunAsks({
   asks,
   saidIn(conversationId, runId) {
     const held = chats.of(conversationId).runs.get(runId);
-    return held ? (committedCommentaries(held.run?.events ?? []).at(-1) ?? '') + liveReply(held) : '';
+    return held ? (committedCommentaries(held.events).at(-1) ?? '') + liveReply(held) : '';
   },
 });
 
