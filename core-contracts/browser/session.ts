@@ -1,0 +1,58 @@
+/** The words, limits and routes of a browser session: a browser elsewhere that a viewer watches and drives. */
+import { hexId } from '../ids.ts';
+
+export const BROWSER_SESSION_ID = hexId('browser_session'); // assumed
+export const BROWSER_SESSION_FILE_ID = hexId('browser_file'); // assumed
+export const BROWSER_SESSION_NOTICE_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
+
+export const BROWSER_SESSION_TYPE = 'browser_session'; // assumed
+export const BROWSER_SESSION_EVENT_TYPES = {
+  frame: 'browser.session.frame',
+  tab: 'browser.session.tab',
+  notice: 'browser.session.notice',
+  inputEcho: 'browser.session.input',
+  cursor: 'browser.session.cursor',
+  closed: 'browser.session.closed',
+} as const; // assumed
+
+export const BROWSER_SESSION_PLANES = ['cloud', 'desktop'] as const; // assumed
+export const BROWSER_SESSION_STATES = ['starting', 'active', 'idle', 'closing', 'closed'] as const; // assumed
+export const BROWSER_SESSION_COOKIE_POLICIES = ['session', 'persistent'] as const; // assumed
+export const BROWSER_SESSION_CLOSE_REASONS = [
+  'user_closed',
+  'idle',
+  'desktop_offline',
+  'remote_control_off',
+  'limit',
+  'error',
+] as const; // assumed
+export const BROWSER_TAB_SECURITY_STATES = ['secure', 'insecure', 'dangerous', 'internal', 'none'] as const; // assumed
+export const BROWSER_CONTROL_WAITS = ['confirmation', 'sign_in', 'verification', 'sensitive_field'] as const; // assumed
+export const BROWSER_CLOUD_SOURCE_REASONS = ['ok', 'unavailable', 'plan', 'limit', 'policy'] as const; // assumed
+export const BROWSER_REMOTE_REASONS = ['offline', 'remote_control_off', 'unsupported', 'policy'] as const; // assumed
+export const BROWSER_NOTICE_KINDS = ['download', 'popup_blocked', 'page_blocked', 'dialog', 'upload'] as const; // assumed
+export const BROWSER_GROUP_COLORS = ['blue', 'purple', 'pink', 'red', 'orange', 'yellow', 'green', 'cyan'] as const;
+
+export const BROWSER_SESSION_LIMITS = {
+  titleChars: 300,
+  groupNameChars: 80,
+  labelChars: 200,
+  fileNameChars: 255,
+  fileBytes: 100 * 1024 * 1024,
+  frameDataChars: 4 * 1024 * 1024,
+  runIdChars: 512,
+} as const; // assumed
+
+/** Core's paths of a session; a page asks for them at the BFF. */
+export const BROWSER_SESSION_ROUTES = {
+  sessions: '/v1/browser-sessions',
+  sources: '/v1/browser-sessions/sources',
+  session: '/v1/browser-sessions/:sessionId',
+  events: '/v1/browser-sessions/:sessionId/events',
+  input: '/v1/browser-sessions/:sessionId/input',
+  tabs: '/v1/browser-sessions/:sessionId/tabs',
+  tab: '/v1/browser-sessions/:sessionId/tabs/:tabId',
+  navigate: '/v1/browser-sessions/:sessionId/tabs/:tabId/navigate',
+  file: '/v1/browser-sessions/:sessionId/files/:fileId',
+} as const; // assumed
+export type BrowserSessionRoute = keyof typeof BROWSER_SESSION_ROUTES;
