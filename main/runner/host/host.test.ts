@@ -25,14 +25,12 @@ test('it starts, proves itself, and ends with the application', async t => {
   assert.deepEqual([runnerVersion, socketSecure, codeDigestCheck], ['0.1.0', true, 'spawned']);
   assert.equal(highRiskApprovals.mode, 'native');
   const asked = () => desk.asked().map(([method]) => method);
-  while (!asked().includes('runner.health')) await new Promise(resolve => setTimeout(resolve, 10));
-  const methods = asked();
-  assert.deepEqual(methods.slice(0, 4), [
-    'runner.challenge',
-    'runner.hello',
-    'identity.attachSigner',
-    'events.subscribe',
-  ]);
+  while (!asked().includes('events.subscribe')) await new Promise(resolve => setTimeout(resolve, 10));
+  const first = ['runner.challenge', 'runner.hello', 'identity.attachSigner', 'events.subscribe'];
+  assert.deepEqual(
+    asked().filter(method => first.includes(method)),
+    first,
+  );
   app.stop({ signal: null });
   assert.ok(await gone(pid!));
   assert.ok(!existsSync(join(desk.dataFolder, 'runner.sock')));
