@@ -9,20 +9,23 @@ before(async () => {
 after(() => pages?.close());
 
 const button = (name: string) => ({ role: 'button', name });
-const isReady = (page: ScenePage) =>
-  page.waitFor(() => document.querySelector('.Ask-actions > .Button:not([aria-disabled])') !== null);
+/** The card asks this, and takes an answer. */
+const asks = (page: ScenePage, question: string) =>
+  page.waitFor(wanted => {
+    const isReady = document.querySelector('.Ask-actions > :first-child:not([aria-disabled])') !== null;
+    return isReady && document.querySelector('.Ask h2')?.textContent === wanted;
+  }, question);
 const done = (page: ScenePage) => page.evaluate(() => Reflect.get(window, 'done') as string[]);
 
 test('what waits is decided by a click that was meant for it, and by nothing else', async () => {
   const page = await pages.open({ scene: 'dock' });
-  await page.waitForText('Change build.json?');
+  await asks(page, 'Change build.json?');
   await page.click('textarea');
   await page.press('Enter');
   await page.press('Escape');
-  await isReady(page);
   // The second click of a double click would meet what stands there next.
   await page.click(button('Apply'), { count: 2 });
-  await page.waitForText('Delete 214 double photos?');
+  await page.waitFor(() => document.querySelector('.Ask h2')?.textContent?.startsWith('Delete') === true);
   const { x, y } = await page.evaluate(() => {
     const place = document.querySelector('.Ask-actions .Button')!.getBoundingClientRect();
     return { x: place.x + 20, y: place.y + 10 };
@@ -33,7 +36,7 @@ test('what waits is decided by a click that was meant for it, and by nothing els
   await page.press('Enter');
   assert.deepEqual(await done(page), ['applied']);
   assert.equal(await page.evaluate(() => document.activeElement?.tagName), 'TEXTAREA');
-  await isReady(page);
+  await asks(page, 'Delete 214 double photos?');
   await page.click(button('Delete these files'));
   await page.waitFor(() => document.querySelector('.Ask') === null);
   assert.deepEqual(await done(page), ['applied', 'deleted']);
@@ -44,10 +47,9 @@ test('a decision that did not get through is told, and can be made again', async
   const page = await pages.open({ scene: 'dock' });
   await page.waitForText('1 of 2');
   await page.click(button('Next one'));
-  await page.waitForText('Delete 214 double photos?');
+  await asks(page, 'Delete 214 double photos?');
   await page.click(button('Next one'));
-  await page.waitForText('Change build.json?');
-  await isReady(page);
+  await asks(page, 'Change build.json?');
   await page.click(button('Leave as it is'));
   await page.waitForText('The folder is gone.');
   await page.click(button('Apply'));

@@ -86,10 +86,12 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
     setChosen(choice);
     setRefusal(null);
     const refused = await choice.run();
+    const { activeElement } = document;
     if (refused) {
       setChosen(null);
       setRefusal(refused);
-    } else if (card.current?.contains(document.activeElement)) onDecided();
+      // The card may be gone already, and the focus with it.
+    } else if (activeElement === document.body || card.current?.contains(activeElement)) onDecided();
   }
   return (
     <section ref={card} className="Ask" aria-label={t.yourTurn}>
@@ -117,6 +119,8 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
               kind={choice.kind ?? 'plain'}
               busy={chosen === choice}
               aria-disabled={chosen !== null || !isReady || undefined}
+              // It would take the focus, and the next Enter would decide.
+              onMouseDown={event => !isReady && event.preventDefault()}
               onClick={() => void choose(choice)}
             >
               {say(choice.verb)}
