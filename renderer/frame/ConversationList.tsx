@@ -10,9 +10,10 @@ import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './ConversationList.css';
+import { asks } from '../page/asks.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
-import { ConversationRow } from './ConversationRow.tsx';
+import { ConversationRow, type RowMark } from './ConversationRow.tsx';
 import { type GroupKey, groupConversations } from './conversationGroups.ts';
 
 const STEPS: Readonly<Record<string, (at: number, last: number) => number>> = {
@@ -40,10 +41,18 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
   const openId = useStore(route, ({ route }) => (route.page === 'chat' ? route.conversationId : null));
   const running = useStore(conversations, held => held.running);
   const leaving = useStore(conversations, held => held.leaving);
+  const ended = useStore(conversations, held => held.ended);
+  const waiting = useStore(asks, held => held.list);
   const [lastFocused, setLastFocused] = useState<string | null>(null);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const place = useRef<HTMLDivElement>(null);
+
+  function markOf({ id, unread }: Conversation): RowMark | null {
+    if (waiting.some(({ chat }) => chat === id)) return 'turn';
+    if (running.has(id)) return 'running';
+    return id !== openId && (unread || ended.has(id)) ? 'new' : null;
+  }
 
   const groups = isSearch ? [{ key: 'today' as const, items: [...list] }] : groupConversations(list, Date.now());
   const order = groups.flatMap(({ items }) => items);
@@ -138,7 +147,7 @@ export function ConversationList({ list, isSearch }: { list: readonly Conversati
                 key={one.id}
                 conversation={one}
                 isOpen={one.id === openId}
-                isRunning={running.has(one.id)}
+                mark={markOf(one)}
                 isLeaving={leaving.has(one.id)}
                 isRenaming={one.id === renaming}
                 isTabStop={one.id === tabStop}

@@ -7,10 +7,13 @@ import { isUntitled } from '../state/conversations.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 
+/** One at most: the person’s turn goes before work that goes on, and that before what is new. */
+export type RowMark = 'turn' | 'running' | 'new';
+
 export interface ConversationRowProps {
   conversation: Conversation;
   isOpen: boolean;
-  isRunning: boolean;
+  mark: RowMark | null;
   isLeaving: boolean;
   isRenaming: boolean;
   /** Where Tab enters the list; the arrows go on from there. */
@@ -23,7 +26,7 @@ export interface ConversationRowProps {
 }
 
 export function ConversationRow(props: ConversationRowProps) {
-  const { conversation, isOpen, isRunning, isLeaving, isRenaming, isTabStop } = props;
+  const { conversation, isOpen, mark, isLeaving, isRenaming, isTabStop } = props;
   const t = useWords(frameWords);
   const title = useTitleOf()(conversation);
   if (isRenaming) {
@@ -50,10 +53,13 @@ export function ConversationRow(props: ConversationRowProps) {
           props.onMenu();
         }}
       >
-        <span className="ConversationRow-text">{title}</span>
-        {isRunning && (
-          <span className="ConversationRow-running">
-            <span className="Unseen">{t.running}</span>
+        <span className="ConversationRow-text" data-new={mark === 'new' || undefined}>
+          {title}
+        </span>
+        {mark === 'turn' && <span className="ConversationRow-turn">{t.yourTurn}</span>}
+        {(mark === 'running' || mark === 'new') && (
+          <span className={`ConversationRow-${mark}`}>
+            <span className="Unseen">{mark === 'new' ? t.isNew : t.running}</span>
           </span>
         )}
       </button>

@@ -3,9 +3,10 @@ import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { offered } from '../page/offered.ts';
+import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
-import { route } from '../state/stores.ts';
+import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './Frame.css';
@@ -38,7 +39,23 @@ export function Frame() {
         </ErrorBoundary>
       </main>
       <PanePlace />
+      <EndedElsewhere />
     </div>
+  );
+}
+
+/** The list of chats marks it; this says it to who cannot see the list. */
+function EndedElsewhere() {
+  const t = useWords(frameWords);
+  const titleOf = useTitleOf();
+  const last = useStore(conversations, ({ list, ended }) => {
+    const id = [...ended].at(-1);
+    return list?.find(one => one.id === id);
+  });
+  return (
+    <p className="Unseen" role="status">
+      {last && t.endedElsewhere(titleOf(last))}
+    </p>
   );
 }
 

@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useRef } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { ChatIcon, CloseIcon, NewChatIcon, PaneIcon, PlusIcon, SidebarIcon } from '../design/icons.tsx';
+import { ChatIcon, CloseIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
 import { startNewChat } from '../page/newChat.ts';
 import { offered, useOffered, viewOf } from '../page/offered.ts';
 import { chatOf, closeView, front, openHome, openView, panes, togglePane, useCanAdd } from '../page/openView.ts';
 import type { Pane, Tab } from '../page/panes.ts';
-import { toggleSidebar } from '../page/sidebarPlace.ts';
+import { SidebarButton } from '../page/SidebarButton.tsx';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { frameWords } from '../words/frame.ts';
 import { textIn, useLanguage, useText, useWords } from '../words/useWords.ts';
@@ -41,13 +41,7 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
     <div className="PaneBar">
       {isAlone && (
         <>
-          <IconButton
-            isByView
-            icon={SidebarIcon}
-            label={t.showSidebar}
-            shortcut="CmdOrCtrl+B"
-            onClick={toggleSidebar}
-          />
+          <SidebarButton isByView />
           <IconButton isByView icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}

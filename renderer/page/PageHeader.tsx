@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { ArrowLeftIcon, NewChatIcon, OfflineIcon, PaneIcon, SidebarIcon } from '../design/icons.tsx';
+import { ArrowLeftIcon, NewChatIcon, OfflineIcon, PaneIcon } from '../design/icons.tsx';
 import { useStore } from '../state/createStore.ts';
 import { connection } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
@@ -8,7 +8,8 @@ import { useWords } from '../words/useWords.ts';
 import { startNewChat } from './newChat.ts';
 import { togglePane, useCanAdd, usePane } from './openView.ts';
 import './PageHeader.css';
-import { toggleSidebar, useSidebar } from './sidebarPlace.ts';
+import { SidebarButton } from './SidebarButton.tsx';
+import { useSidebar } from './sidebarPlace.ts';
 
 export interface PageHeaderProps {
   title: string;
@@ -27,7 +28,7 @@ export function PageHeader({ title, back, children }: PageHeaderProps) {
     <header className="PageHeader">
       {(!isOpen || isOver) && (
         <>
-          <IconButton icon={SidebarIcon} label={t.showSidebar} shortcut="CmdOrCtrl+B" onClick={toggleSidebar} />
+          <SidebarButton />
           <IconButton icon={NewChatIcon} label={t.newChat} shortcut="CmdOrCtrl+N" onClick={startNewChat} />
         </>
       )}

@@ -153,3 +153,31 @@ test("Core's title is taken while there is none", async () => {
   }
   assert.deepEqual(labels(), ['Holiday plans', 'Conversation 1']);
 });
+
+test('an answer that ends while the person is elsewhere is new until they have looked, and Core knows it', async () => {
+  let looksAt = '1';
+  const clock = new TestClock();
+  const fake = createFakeApi({
+    'conversation:list': () => [one, { ...two, unread: true }],
+    'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
+  });
+  const conversations = createConversations({ api: fake.api, clock, isInSight: id => id === looksAt });
+  conversations.start();
+  await conversations.load();
+  const run = (sessionId: string, status: string) =>
+    fake.emit('runtime:run', { sessionId, runId: 'r', messageId: '', requestId: '', run: { status } } as never);
+  const seen = () => fake.asked.filter(([channel]) => channel === 'sessionPlacement:request').map(([, , of]) => of);
+  for (const id of ['1', '2']) {
+    run(id, 'executing');
+    run(id, 'failed');
+  }
+  assert.deepEqual([...conversations.get().ended], ['2']);
+  assert.deepEqual(seen(), [{ conversationId: '1' }]);
+  looksAt = '2';
+  conversations.see('2');
+  assert.equal(conversations.get().ended.size, 0);
+  assert.equal(conversations.get().list?.[0]?.unread, undefined);
+  conversations.see('2');
+  assert.deepEqual(seen().at(-1), { conversationId: '2' });
+  assert.equal(seen().length, 2);
+});

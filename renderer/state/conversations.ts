@@ -32,22 +32,27 @@ export interface Conversations {
   running: ReadonlySet<string>;
   /** On their way out, until Core has deleted them. */
   leaving: ReadonlySet<string>;
+  /** Where an answer has ended that nobody has looked at yet. */
+  ended: ReadonlySet<string>;
 }
 
 const NONE: ReadonlySet<string> = new Set();
-const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE };
+const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE, ended: NONE };
 const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
 
 export interface ConversationsOptions {
-  api: Pick<WindowApi, 'on' | 'conversation'>;
+  api: Pick<WindowApi, 'on' | 'conversation' | 'sessionPlacement'>;
+  /** Whether somebody looks at the conversation right now. */
+  isInSight?: (id: string) => boolean;
   /** Told of every reading of the list whether Core answered. */
   reached?: (didAnswer: boolean) => void;
   clock?: Clock;
 }
 
-export function createConversations({ api, reached = () => {}, clock = systemClock }: ConversationsOptions) {
+export function createConversations(options: ConversationsOptions) {
+  const { api, reached = () => {}, isInSight = () => false, clock = systemClock } = options;
   const store = createStore<Conversations>(EMPTY);
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
@@ -90,19 +95,35 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
     told.delete(id);
     changed(id);
     if (runs.delete(id)) showRuns();
+    note('ended', id, false);
     show();
   }
   function showRuns() {
     const running = new Set(runs.keys());
     store.set(held => (sameJson([...running], [...held.running]) ? held : { ...held, running }));
   }
-  const leave = (id: string, leaving: boolean) =>
+  const note = (name: 'leaving' | 'ended', id: string, is: boolean) =>
     store.set(held => {
-      const next = new Set(held.leaving);
-      if (leaving) next.add(id);
+      if (held[name].has(id) === is) return held;
+      const next = new Set(held[name]);
+      if (is) next.add(id);
       else next.delete(id);
-      return { ...held, leaving: next };
+      return { ...held, [name]: next };
     });
+  const leave = (id: string, leaving: boolean) => note('leaving', id, leaving);
+
+  /** Core keeps it for all devices of the account. One that cannot just tells nobody what is new. */
+  const tellSeen = (id: string) => void ask(api.sessionPlacement.request('view.seen', { conversationId: id }));
+  function see(id: string) {
+    const held = told.get(id);
+    if (!held?.unread && !store.get().ended.has(id)) return;
+    note('ended', id, false);
+    if (held) {
+      const { unread: _, ...seen } = held;
+      keep(seen);
+    }
+    tellSeen(id);
+  }
 
   async function read() {
     cancelRetry();
@@ -176,7 +197,11 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
     api.on('runtime:run', ({ sessionId, runId, run }) => {
       const held = runs.get(sessionId) ?? new Set();
       if (!isAssistantRunTerminalStatusV1(run.status)) held.add(runId);
-      else if (held.delete(runId)) nameFirst(sessionId);
+      else if (held.delete(runId)) {
+        nameFirst(sessionId);
+        if (isInSight(sessionId)) tellSeen(sessionId);
+        else note('ended', sessionId, true);
+      }
       if (held.size > 0) runs.set(sessionId, held);
       else runs.delete(sessionId);
       showRuns();
@@ -225,6 +250,9 @@ export function createConversations({ api, reached = () => {}, clock = systemClo
       const held = told.get(id);
       if (held) keep({ ...held, updatedAt: Math.max(held.updatedAt, clock.now()) });
     },
+
+    /** Somebody looks at it. */
+    see,
 
     rename: (id: string, title: string) => update(id, { title }),
     pin: (id: string, pinned: boolean) => update(id, { pinned }),

@@ -11,8 +11,17 @@ import { createSettings } from './settings.ts';
 export const settings = createSettings({ api, kept, systemLanguage: globalThis.navigator?.language ?? 'en' });
 export const connection = createConnection(systemConnection);
 export const session = createSession(api);
-export const conversations = createConversations({ api, reached: connection.reached });
 export const route = createRoute(kept);
+/** The chat that somebody looks at, unless they do something else. */
+const inSight = () => {
+  const { route: now } = route.get();
+  return now.page === 'chat' && document.visibilityState === 'visible' ? now.conversationId : null;
+};
+export const conversations = createConversations({
+  api,
+  reached: connection.reached,
+  isInSight: id => id === inSight(),
+});
 
 const REFRESH_MS = 60_000;
 
@@ -23,10 +32,15 @@ export const accountName = ({ phase, user }: Session): string | null =>
 export function startStores(): () => void {
   const isSignedIn = () => session.get().phase === 'signedIn';
   const isVisible = () => document.visibilityState === 'visible';
+  const see = () => {
+    const id = inSight();
+    if (id !== null) conversations.see(id);
+  };
   const comeBack = () => {
     if (!isSignedIn() || !isVisible()) return;
     void session.refresh();
     void conversations.refresh();
+    see();
   };
   const stops = [
     // Before the stores are started, so that what belonged to one person is gone before the next one is shown.
@@ -35,6 +49,8 @@ export function startStores(): () => void {
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();
     }),
+    route.subscribe(see),
+    conversations.subscribe(see),
     connection.onChanged(() => void (isSignedIn() && conversations.load())),
     settings.start(),
     connection.start(),

@@ -41,6 +41,7 @@ export const everyday = (language: Language): FakeAnswers => ({
   'appearance:setThemePreference': () => true,
   'dialog:confirmChoice': () => true,
   'contextMenu:popup': () => null,
+  'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
   'view:place': () => ({ success: true }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],

@@ -23,6 +23,10 @@ export const frameWords = {
   week: { zh: '过去 7 天', en: 'Previous 7 days' },
   month: { zh: '过去 30 天', en: 'Previous 30 days' },
 
+  yourTurn: { zh: '轮到你', en: 'Your turn' },
+  othersWait: { zh: '显示侧边栏（另一个对话在等你）', en: 'Show sidebar: another chat waits for you' },
+  othersNew: { zh: '显示侧边栏（另一个对话有新回答）', en: 'Show sidebar: another chat has a new answer' },
+  endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
   running: { zh: '正在回答', en: 'Answering' },
   more: { zh: (title: string) => `“${title}”的更多操作`, en: (title: string) => `More for “${title}”` },
   rename: { zh: '重命名', en: 'Rename' },

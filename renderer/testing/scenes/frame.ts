@@ -37,6 +37,7 @@ export const madeUpList = (language: Language): ConversationSession[] => [
 ];
 
 const open = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
+const WAIT = { reason: 'user_action', since: '2026-12-30T10:00:00.000Z', localizedDetail: null };
 const running = { sessionId: 'c1', runId: 'r1', messageId: '', requestId: '', run: { status: 'executing' } };
 
 /** To a conversation without opening it. */
@@ -64,7 +65,14 @@ const pane = (...kinds: string[]) => ({
 export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
-    steps: [{ emit: ['runtime:run', running] }, { hover: '[data-conversation="c3"]' }],
+    steps: [
+      ...['c1', 'c3', 'c6'].map(sessionId => ({
+        emit: ['runtime:run', { ...running, sessionId }] as [string, unknown],
+      })),
+      { emit: ['runtime:run', { ...running, sessionId: 'c3', run: { status: 'succeeded' } }] },
+      { emit: ['chat:turnLive', { sessionId: 'c6', runId: 'r1', waitingUser: WAIT }] },
+      { hover: '[data-conversation="c2"]' },
+    ],
   },
   'frame-storage': {
     kept: open,
