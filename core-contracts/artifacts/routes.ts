@@ -3,3 +3,10 @@ import { routes } from '../routes.ts';
 export const artifactRoutes = routes('bff', {
   version: { methods: ['GET'], path: '/api/artifacts/:artifactId/versions/:artifactVersionId' },
 });
+
+/** What becomes of a version outside Core: where it was delivered, where it is to land, and its one file. */
+export const artifactGatewayRoutes = routes('gateway', {
+  deliveries: { methods: ['GET'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliveries' },
+  deliver: { methods: ['POST'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliver' },
+  deliverable: { methods: ['GET'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliverable' },
+});

@@ -1,0 +1,24 @@
+/** The folder on a device into which Core lands what it delivers: one folder for each kind. */
+export const ARTIFACT_LIBRARY_CATEGORY_DIRS = {
+  web_page: 'Web pages',
+  slides: 'Slides',
+  poster: 'Posters',
+  document: 'Documents',
+  other: 'Other',
+} as const; // assumed
+export type ArtifactLibraryCategory = keyof typeof ARTIFACT_LIBRARY_CATEGORY_DIRS;
+/** Nothing is ever written into a folder of another name. */
+export const LIBRARY_CATEGORY_DIR_SET: ReadonlySet<unknown> = new Set(Object.values(ARTIFACT_LIBRARY_CATEGORY_DIRS));
+export const LIBRARY_FILE_NAME_MAX = 160;
+
+/** One plain name that is no path, not hidden and fit for every system; null for anything else. */
+export const libraryFileName = (value: unknown): string | null =>
+  typeof value === 'string' &&
+  value.length <= LIBRARY_FILE_NAME_MAX &&
+  value === value.trim() &&
+  /^[^.\u0000-\u001f\u007f/\\:*?"<>|][^\u0000-\u001f\u007f/\\:*?"<>|]*$/.test(value)
+    ? value
+    : null;
+
+/** Opens the text whose digest proves what was shown to the person in its folder. */
+export const REVEAL_EVIDENCE_LABEL = 'vesk-artifact-native-reveal-v1'; // assumed
