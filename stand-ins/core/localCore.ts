@@ -18,6 +18,7 @@ import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
+import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
 
@@ -53,6 +54,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceHandlers,
     deviceTaskHandlers,
     deviceQueueHandlers,
+    runnerFolderHandlers,
     approvalHandlers,
     conversationHandlers,
     artifactHandlers,

@@ -51,6 +51,10 @@ export const LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS: readonly string[] = ['eve
 export const runUnsandboxedAxesAllowed = ({ scope, approval }: Pick<PermissionAxes, 'scope' | 'approval'>): boolean =>
   LOCAL_RUN_UNSANDBOXED_PER_TASK_SCOPES.includes(scope) && LOCAL_RUN_UNSANDBOXED_PER_TASK_APPROVALS.includes(approval);
 
+/** In a Runner's hello: its folders can be put on this tier. */
+export const LOCAL_FULL_ACCESS_PER_TASK_FEATURE = 'full_access.per_task.v1'; // assumed
+/** How a task stands with it, as the Runner tells. */
+export const LOCAL_RUN_UNSANDBOXED_GRANT_STATES = ['none', 'requested', 'granted', 'denied', 'ended'] as const; // assumed
 /** How often the system asks: once to put a folder on this tier, and once for each task that leaves the sandbox. */
 export const LOCAL_FULL_ACCESS_PER_TASK_CONFIRMATION_BUDGET = { policyChange: 1, perTask: 1 } as const;
 

@@ -52,19 +52,22 @@ export async function startTestRunner(
   let current: RunnerConnection | null = null;
   let rpc: LocalRunnerRpcClient | null = null;
   const late = AbortSignal.timeout(TIMEOUT_MS);
-  while (!verifySocketSecurity(socketPath).secure) {
+  const connect = () =>
+    LocalRunnerRpcClient.connect({
+      socketPath,
+      ...(onRequest && { onRequest }),
+      onNotification: (method, params) => void (current && intake.take(current, method, params)),
+      onClose() {
+        current = null;
+        disconnected.tell();
+      },
+    });
+  while (!rpc) {
     if (late.aborted || child.exitCode !== null) throw new Error('The Runner did not listen.');
-    await new Promise(wait => setTimeout(wait, 5));
+    // The socket is there a moment before anybody listens on it.
+    if (verifySocketSecurity(socketPath).secure) rpc = await connect().catch(() => null);
+    if (!rpc) await new Promise(wait => setTimeout(wait, 5));
   }
-  rpc = await LocalRunnerRpcClient.connect({
-    socketPath,
-    ...(onRequest && { onRequest }),
-    onNotification: (method, params) => void (current && intake.take(current, method, params)),
-    onClose() {
-      current = null;
-      disconnected.tell();
-    },
-  });
   const greeting = await greetRunner(rpc, {
     ...{ spawned: true, installMode: 'dev', spawnedInstanceId, pairing, appVersion: '1.1.1' },
     ...{ readToken: () => null, timeoutMs: TIMEOUT_MS },

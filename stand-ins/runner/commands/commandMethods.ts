@@ -37,7 +37,12 @@ export const commandMethods: Subject = runner => {
   const journal = journalOf(runner);
   const approvals = approvalsOf(runner);
   const held = heldOf(runner);
-  runner.announce('process.run.v1', 'process.home_access.v1', 'process.home_scope.v1', 'process.network.v1');
+  runner.announce(
+    'process.run.v1',
+    'process.run.home_access.v1',
+    'process.run.home_scope.v1',
+    'process.run.network.v1',
+  );
   const now = () => new Date().toISOString();
 
   function run(argv: string[], cwd: string, runId: string, params: JsonRecord) {

@@ -11,7 +11,7 @@ export const folderMethods: Subject = runner => {
 
   return {
     'binding.list': () => ({ bindings: folders.all().map(rowOf) }),
-    'binding.create': ({ path }) => ({ binding: rowOf(folders.bind(path)) }),
+    'binding.create': ({ path, preset }) => ({ binding: rowOf(folders.bind(path, preset)) }),
     'binding.rebind': ({ rootId, path }) => ({ binding: rowOf(folders.rebind(rootId, path)) }),
     'binding.manifest'({ rootId }) {
       const files = listFiles(folders.find(rootId).path);

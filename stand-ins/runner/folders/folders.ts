@@ -4,8 +4,9 @@ import { existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSyn
 import { basename, dirname, join, sep } from 'node:path';
 import {
   type PermissionPolicyV2,
-  policyFromLocalPreset,
+  policyFromLegacyPreset,
 } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import { isLocalPermissionPreset } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
 import { isSafeRelativePath } from '../../../core-contracts/runner/forms.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { hex } from '../proofs.ts';
@@ -64,7 +65,7 @@ function openFolders(runner: Runner) {
     all: () => kept.get(),
     find,
     change,
-    bind(path: unknown): BoundFolder {
+    bind(path: unknown, preset: unknown): BoundFolder {
       const folder: BoundFolder = {
         rootId: `local_root_${hex(16)}`,
         generation: 1,
@@ -72,7 +73,7 @@ function openFolders(runner: Runner) {
         createdAt: new Date().toISOString(),
         state: 'unattached',
         workspaceBinding: null,
-        policy: policyFromLocalPreset('project_work'),
+        policy: policyFromLegacyPreset(isLocalPermissionPreset(preset) ? preset : 'project_work'),
         revision: 0,
         manifest: null,
       };

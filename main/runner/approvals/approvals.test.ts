@@ -1,0 +1,119 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import { boundDesk } from '../testing/boundDesk.ts';
+
+type Desk = Awaited<ReturnType<typeof boundDesk>>;
+const card = (desk: Desk) =>
+  desk.until<LocalApprovalRequest>('localRunner:approvalRequest', request => request !== null);
+
+/** A folder whose commands ask first, and one that waits. */
+async function askingDesk(t: Parameters<typeof boundDesk>[0], options?: Parameters<typeof boundDesk>[1]) {
+  const desk = await boundDesk(t, options);
+  const folder = await desk.bind({ 'a.txt': 'one\n' });
+  const asking = { ...policyFromLocalPreset('project_work'), approval: 'every_step' };
+  const narrowed = await desk.handlers['localRunner:setPolicy'](null, folder.rootId, asking);
+  assert.ok(narrowed.ok && desk.boxes.length === 0);
+  const command = desk.run(folder.rootId, 'echo two > a.txt').then(
+    () => 'done',
+    (error: { code: string }) => error.code,
+  );
+  return { desk, command, ...folder, request: await card(desk) };
+}
+
+test('a question waits for the person, who decides it once', async t => {
+  const { desk, command, path, request } = await askingDesk(t);
+  const { approvalId } = request;
+  assert.deepEqual([request.kind, request.subject], ['command', 'sh -c echo two > a.txt']);
+  const decide = () => desk.handlers['localRunner:decideApproval'](null, approvalId, { approve: true });
+  const answers = await Promise.all([decide(), decide()]);
+  assert.deepEqual(answers.map(answer => (answer.ok ? answer.value.decision : answer.code)).sort(), [
+    'approval_not_found',
+    'approved',
+  ]);
+  assert.equal(await command, 'done');
+  assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'two\n');
+  assert.deepEqual([desk.handlers['localRunner:listApprovals'](), desk.boxes], [[], []]);
+});
+
+test('only a literal yes approves, and what is refused does not run', async t => {
+  const { desk, command, request } = await askingDesk(t);
+  const answer = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: 'yes' });
+  assert.ok(answer.ok && answer.value.decision === 'denied');
+  assert.equal(await command, 'approval_denied');
+});
+
+test('a question of a folder that is unbound, or of a session that ended, is never approved later', async t => {
+  const { desk, command, rootId, request } = await askingDesk(t);
+  await desk.handlers['localRunner:revokeBinding'](null, rootId);
+  const late = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: true });
+  assert.deepEqual(late, { ok: false, code: 'approval_not_found' });
+  assert.equal(await command, 'approval_denied');
+});
+
+test('a wider policy needs the box, and counts for what it said alone', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  const policy = {
+    ...policyFromLocalPreset('auto'),
+    rules: [{ effect: 'allow', match: { kind: 'path', pattern: 'dist/**' } }],
+  };
+  const set = () => desk.handlers['localRunner:setPolicy'](null, rootId, policy);
+  desk.person.presses = 0;
+  assert.deepEqual(await set(), { ok: false, code: 'policy_native_dialog_cancelled' });
+  assert.match(desk.boxes[0]?.detail ?? '', /Network: package registries only\n {2}New rule: path dist\/\*\*\n/);
+
+  // Somebody changes the folder while the box is open: what was confirmed is no longer what would happen.
+  desk.person.presses = 1;
+  desk.person.meanwhile = async () => {
+    desk.person.meanwhile = async () => {};
+    await desk.ask('policy.set', { rootId, policy: policyFromLocalPreset('read_only') });
+  };
+  assert.deepEqual((await set()) as object, {
+    ok: false,
+    code: 'approval_native_confirmation_required',
+    message: 'approval_native_confirmation_required',
+    details: { reason: 'mac_differs' },
+  });
+  const done = await set();
+  assert.ok(
+    done.ok && done.value.applied === 'policy_v2' && done.value.binding.policy.network === 'package_registries',
+  );
+});
+
+test('an older Runner gets the nearest preset, and the person hears what it can not do', async t => {
+  const refuse = { 'policy.get': 'method_not_found', 'policy.set': 'method_not_found' };
+  const desk = await boundDesk(t, { switches: { refuse } });
+  const { rootId } = await desk.bind();
+  const read = await desk.handlers['localRunner:getPolicy'](null, rootId);
+  assert.deepEqual(read.ok && read.value.source, 'derived');
+  const answer = await desk.handlers['localRunner:setPolicy'](null, rootId, {
+    ...policyFromLocalPreset('read_only'),
+    approval: 'auto',
+  });
+  assert.deepEqual(answer.ok && [answer.value.applied, answer.value.notice], ['preset_v1', ['approval']]);
+});
+
+test('work in a copy comes as a list, which is confirmed as it is now', async t => {
+  const desk = await boundDesk(t);
+  const { rootId, path } = await desk.bind({ 'a.txt': 'one\n' });
+  assert.ok((await desk.handlers['localRunner:setPreset'](null, rootId, 'strong_isolation')).ok);
+  await desk.run(rootId, 'echo two > a.txt; echo more > b.txt');
+  assert.ok(!existsSync(join(path, 'b.txt')));
+  const listed = await desk.handlers['localRunner:listFileBatches'](null, rootId);
+  const batchId = listed.ok ? listed.value[0]!.batchId : '';
+  await desk.until('localRunner:activity', (fact: { type: string }) => fact.type === 'file_batch');
+
+  writeFileSync(join(path, 'a.txt'), 'mine\n');
+  const refused = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
+  assert.deepEqual(refused.ok && [refused.value.refused, refused.value.applied], ['batch_refused_conflicts', 0]);
+  writeFileSync(join(path, 'a.txt'), 'one\n');
+  const confirmed = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
+  assert.deepEqual(confirmed.ok && confirmed.value.applied, 2);
+  assert.match(desk.boxes.at(-1)?.detail ?? '', /1 create, 1 change/);
+  const again = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
+  assert.deepEqual(again, { ok: false, code: 'file_batch_decided' });
+});

@@ -1,0 +1,281 @@
+/** The Runner's questions: they wait here for the person, and none is approved without them. */
+import {
+  buildApprovalDecision,
+  outsideRootRememberRule,
+} from '../../../core-contracts/runner/approvals/approvalDecision.ts';
+import {
+  type ApprovalDeniedReason,
+  isHighRiskApproval,
+} from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import {
+  type LocalApprovalRequest,
+  readApprovalRequest,
+} from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import {
+  localRunnerSshSecretTokenOf,
+  localRunnerVpnSecretTokenOf,
+} from '../../../core-contracts/runner/approvals/approvalTokens.ts';
+import type { NativeDialogConfirmation } from '../../../core-contracts/runner/approvals/nativeConfirmation.ts';
+import {
+  type PermissionRule,
+  ruleText,
+  sanitizePermissionRule,
+} from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import { permissionRuleKey } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import type { RunnerApprovalReview } from '../../../core-contracts/runner/files/fileBatch.ts';
+import {
+  type NativeFileBatchFacts,
+  nativeFileBatchFactsFromReview,
+} from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import { isRunnerDigest } from '../../../core-contracts/runner/forms.ts';
+import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
+import type { Log } from '../../../shared/log.ts';
+import { own } from '../../../shared/reading/read.ts';
+import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
+import type { RowHandlers } from '../connection/eventIntake.ts';
+import { hostError } from '../connection/hostError.ts';
+import { call } from '../connection/operation.ts';
+import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import type { FolderRecords } from '../folders/folderRecords.ts';
+import type { RunnerBatchReviewService } from './batchReview.ts';
+import { type Confirmer, confirmed } from './confirmThen.ts';
+import type { FolderPolicies } from './folderPolicy.ts';
+import { grantOf, type LocalTaskScopeHost, taskScopeOfferBinding } from './taskScopeHost.ts';
+
+export interface ApprovalsOptions {
+  link: Pick<RunnerLink, 'current' | 'onConnected'>;
+  records: Pick<FolderRecords, 'hostRecord'>;
+  reviews: Pick<RunnerBatchReviewService, 'readReview'>;
+  scopes: Pick<LocalTaskScopeHost, 'verifyTaskScopeGrant' | 'scopePrompt'>;
+  policies: Pick<FolderPolicies, 'setFolderPackageRegistries'>;
+  confirmer: Confirmer;
+  deviceName(): string;
+  /** What the person asked the task for, as its box names it. */
+  taskTitle(runId: string): string | null;
+  emit(channel: string, payload: unknown): void;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+export type LocalApprovals = ReturnType<typeof createLocalApprovals>;
+
+/** From the window; only a literal true approves. */
+export interface ApprovalChoice {
+  approve: boolean;
+  remember?: unknown;
+  acknowledged?: boolean;
+  reviewDigest?: unknown;
+  grantScope?: boolean;
+  grantSite?: boolean;
+}
+
+const CODES = {
+  cancelled: 'approval_native_dialog_cancelled',
+  automated: 'approval_automation_context',
+  unavailable: 'approval_native_confirmation_unavailable',
+  tooLong: 'approval_native_confirmation_text_too_long',
+};
+const DENIED: Readonly<Partial<Record<string, ApprovalDeniedReason>>> = {
+  native_dialog_cancelled: 'native_dialog_cancelled',
+  automation_context: 'automation_context',
+};
+
+export function createLocalApprovals(options: ApprovalsOptions) {
+  const { link, records, reviews, scopes, policies, confirmer, deviceName, taskTitle, emit, log } = options;
+  const pending = new Map<string, LocalApprovalRequest>();
+  /** One-shot references to typed secrets. They never leave this process by another way than the hand-over. */
+  const secretTokens = new Map<string, string>();
+  const tell = (request: LocalApprovalRequest | null) => emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequest, request);
+
+  // The Runner tells again what still waits; what an earlier one asked nobody waits for any more.
+  link.onConnected(() => {
+    if (pending.size === 0) return;
+    pending.clear();
+    secretTokens.clear();
+    tell(null);
+  });
+
+  function settle(approvalId: string): boolean {
+    secretTokens.delete(approvalId);
+    if (!pending.delete(approvalId)) return false;
+    tell(null);
+    return true;
+  }
+
+  function nativePrompt(
+    request: LocalApprovalRequest,
+    rule: PermissionRule | null,
+    review: RunnerApprovalReview | null,
+    fileBatch: NativeFileBatchFacts | null,
+  ): NativeConfirmPrompt {
+    const { kind, rootId, runId, target, subject, outsideRootAction, effectiveNetwork, sandboxEvidence = [] } = request;
+    const folder = rootId === null ? null : records.hostRecord(rootId);
+    return {
+      kind: isHighRiskApproval(kind) ? kind : rule ? 'remember' : 'escalation',
+      subject,
+      ...(rule && { rememberRule: ruleText(rule) }),
+      ...(kind === 'write_outside_root' && outsideRootAction === 'trash' && { trash: true }),
+      folder: kind === 'user_terminal' && target ? target : folder?.displayPath || folder?.label || null,
+      deviceName: deviceName(),
+      network: effectiveNetwork,
+      evidence: sandboxEvidence,
+      ...(fileBatch ? { fileBatch } : { review }),
+      ...(kind === 'run_unsandboxed_grant' && { taskTitle: runId && taskTitle(runId) }),
+    };
+  }
+
+  /** The Runner's own suggestion, when the person took it: nothing wider is ever remembered. */
+  function chosenRule(request: LocalApprovalRequest, remember: unknown): PermissionRule | null {
+    if ((remember ?? null) === null) return null;
+    const offered = request.kind === 'write_outside_root' ? outsideRootRememberRule(request) : request.suggestedRule;
+    const chosen = sanitizePermissionRule(remember);
+    if (!offered || !chosen || permissionRuleKey(chosen) !== permissionRuleKey(offered)) {
+      throw hostError('approval_remember_not_suggested');
+    }
+    return offered;
+  }
+
+  async function readReview({ approvalId }: LocalApprovalRequest, seen: unknown): Promise<RunnerApprovalReview | null> {
+    const read = await reviews.readReview(approvalId);
+    if (read.status === 'failed') throw hostError(read.code);
+    if (read.status === 'unsupported') return null;
+    const isStale = isRunnerDigest(seen) && seen !== read.review.binding.bindingDigest;
+    if (isStale) throw hostError('approval_review_stale');
+    return read.review;
+  }
+
+  /** The box for a high risk, a rule that stays or a whole scope. */
+  async function askNatively(
+    connection: RunnerConnection,
+    request: LocalApprovalRequest,
+    rule: PermissionRule | null,
+    choice: ApprovalChoice,
+    deny: (reason: ApprovalDeniedReason) => Promise<void>,
+  ): Promise<{ confirmation: NativeDialogConfirmation; reviewDigest: string | undefined }> {
+    const { approvalId, kind, entryDigest, batch } = request;
+    const review = isHighRiskApproval(kind) ? await readReview(request, choice.reviewDigest) : null;
+    const fileBatch = review && kind === 'file_batch' ? nativeFileBatchFactsFromReview(review, batch?.calls) : null;
+    // Nobody approves a list that the box could not name.
+    if (kind === 'file_batch' && !fileBatch) throw hostError('approval_review_invalid');
+    scopes.verifyTaskScopeGrant(request);
+    const isScope = kind === 'task_scope_grant' || choice.grantScope === true;
+    const base = nativePrompt(request, rule, review, fileBatch);
+    const binding = choice.grantScope === true ? taskScopeOfferBinding(request) : entryDigest;
+    if (binding === null) throw hostError('approval_binding_missing');
+    const confirmation = await confirmed({
+      ...{ confirmer, connection, codes: CODES },
+      prompt: isScope ? scopes.scopePrompt(request, base) : base,
+      subject: { purpose: 'approval', subjectId: approvalId, binding },
+      refused: code => {
+        const reason = DENIED[code];
+        return reason && deny(reason);
+      },
+    });
+    return { confirmation, reviewDigest: review?.binding.bindingDigest };
+  }
+
+  async function decide(approvalId: unknown, choice: ApprovalChoice, senderFrame: string | undefined) {
+    const request = typeof approvalId === 'string' ? pending.get(approvalId) : undefined;
+    if (!request) throw hostError('approval_not_found');
+    const connection = requireConnection(link);
+    const isWaiting = () => pending.get(request.approvalId) === request && link.current() === connection;
+
+    /** Taken from the list first, so that a second click can't decide it again; back in it when the Runner didn't answer. */
+    async function send(params: Record<string, unknown>): Promise<unknown> {
+      if (!isWaiting()) throw hostError('approval_not_found');
+      pending.delete(request!.approvalId);
+      try {
+        const answer = await connection.rpc.request('approval.decide', params);
+        secretTokens.delete(request!.approvalId);
+        tell(null);
+        return answer;
+      } catch (error) {
+        if (link.current() === connection) pending.set(request!.approvalId, request!);
+        throw error;
+      }
+    }
+    const deny = async (deniedReason?: ApprovalDeniedReason) => {
+      await send(buildApprovalDecision(request, false, null, false, { deniedReason, senderFrame }));
+    };
+
+    if (choice.approve !== true) {
+      await deny();
+      return { approvalId: request.approvalId, decision: 'denied' as const, taskScope: null };
+    }
+    const rule = chosenRule(request, choice.remember);
+    const needsBox = isHighRiskApproval(request.kind) || rule !== null || choice.grantScope === true;
+    const proof = needsBox
+      ? await askNatively(connection, request, rule, choice, reason => deny(reason).catch(() => {}))
+      : { confirmation: undefined, reviewDigest: choice.reviewDigest };
+    const { grantScope, grantSite, acknowledged } = choice;
+    const extra = { ...proof, senderFrame, grantScope, grantSite };
+    const answer = await send(buildApprovalDecision(request, true, rule, acknowledged === true, extra));
+    const taskScope = grantOf(answer);
+    if (taskScope) log.info(`Task scope ${taskScope.grantId} granted to run ${taskScope.runId}.`);
+    return { approvalId: request.approvalId, decision: 'approved' as const, taskScope };
+  }
+
+  const rows: RowHandlers = {
+    'approval.request'({ local: payload, runId }, { afterHistory }) {
+      const request = readApprovalRequest({ runId, ...payload });
+      if (!request) {
+        const [id, kind] = [own(payload, 'approvalId'), own(payload, 'kind')].map(value => String(value).slice(0, 64));
+        log.warn(`A Local Runner approval request could not be read (${id}, ${kind}).`);
+        return;
+      }
+      const token = localRunnerSshSecretTokenOf(payload) ?? localRunnerVpnSecretTokenOf(payload);
+      if (token) secretTokens.set(request.approvalId, token);
+      pending.set(request.approvalId, request);
+      afterHistory(() => {
+        if (pending.get(request.approvalId) === request) tell(request);
+      });
+    },
+    'approval.decided'({ local: payload }) {
+      settle(String(own(payload, 'approvalId')));
+    },
+  };
+
+  return {
+    rows,
+    list: () => [...pending.values()],
+    find: (approvalId: string) => pending.get(approvalId) ?? null,
+    /** Forgets it: a reference serves once. */
+    takeSecretToken(approvalId: string): string | null {
+      const token = secretTokens.get(approvalId) ?? null;
+      secretTokens.delete(approvalId);
+      return token;
+    },
+    settle,
+
+    decideApproval: (approvalId: unknown, choice: ApprovalChoice, { senderFrame }: { senderFrame?: string } = {}) =>
+      call(() => decide(approvalId, choice, senderFrame), 'approval_failed'),
+
+    /** When a session ends or a folder is unbound. A card that was voided is never approved later. */
+    voidPendingApprovals(reason: string, rootId?: string): number {
+      const voided = [...pending.values()].filter(request => rootId === undefined || request.rootId === rootId);
+      if (voided.length === 0) return 0;
+      for (const { approvalId } of voided) {
+        pending.delete(approvalId);
+        secretTokens.delete(approvalId);
+      }
+      tell(null);
+      const rpc = link.current()?.rpc;
+      for (const request of voided) {
+        const denial = buildApprovalDecision(request, false, null);
+        void rpc?.request('approval.decide', denial).catch(() => {});
+      }
+      log.info(`Voided ${voided.length} waiting Local Runner approval(s) (${reason}).`);
+      return voided.length;
+    },
+
+    /** Answers a question about the network for good. The Runner then settles its card by itself. */
+    async rememberPackageRegistries(approvalId: unknown) {
+      const request = typeof approvalId === 'string' ? pending.get(approvalId) : undefined;
+      if (!request) return { ok: false as const, code: 'approval_not_found' };
+      const { rootId, suggestedFolderSetting: setting } = request;
+      if (setting?.network !== 'package_registries' || rootId === null) {
+        return { ok: false as const, code: 'policy_registries_not_offered' };
+      }
+      log.info(`Local approval ${approvalId} (network): answered with the folder's package registries setting.`);
+      return policies.setFolderPackageRegistries(rootId, true);
+    },
+  };
+}

@@ -1,0 +1,276 @@
+/** Binds folders that the person picks, moves them to another place and lets them go. Nothing of their content is uploaded. */
+import { homedir } from 'node:os';
+import { basename, isAbsolute } from 'node:path';
+import {
+  buildLocalWorkspaceBindingRebind,
+  buildLocalWorkspaceBindingRevoke,
+  localWorkspaceBindingPath,
+} from '../../../core-adapter/projects/localWorkspaceBinding.ts';
+import type { LocalPermissionPreset } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
+import { sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts';
+import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
+import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts';
+import { createListeners } from '../../../shared/listeners.ts';
+import type { Log } from '../../../shared/log.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { cut, object, text } from '../../../shared/reading/values.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { codeOfFailure, hostError } from '../connection/hostError.ts';
+import { call, failureDetails } from '../connection/operation.ts';
+import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
+import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import type { ControlRequest } from '../relay/controlRequest.ts';
+import { type LocalRunnerBindingRecord, NOT_REGISTERED, PENDING } from './bindingRecord.ts';
+import type { FolderRecords } from './folderRecords.ts';
+import {
+  checked,
+  coreBindingFacts,
+  type FolderRegistration,
+  type FolderTimings,
+  registrationFailure,
+} from './folderRegistration.ts';
+import { protectedBindingReason } from './protectedFolders.ts';
+import type { IssueRuntimeSpec } from './runtimeSpec.ts';
+
+export type PickFolder = (options: { title: string; startAt: string }) => Promise<string | null>;
+
+export interface FolderBindingOptions {
+  link: Pick<RunnerLink, 'current'>;
+  records: FolderRecords;
+  registration: FolderRegistration;
+  issueRuntimeSpec: IssueRuntimeSpec;
+  control: ControlRequest;
+  pickFolder: PickFolder;
+  defaults(): { defaultPreset: LocalPermissionPreset; defaultDataPolicy: LocalDataPolicy };
+  ownerKey(): string | null;
+  timings: FolderTimings;
+  userData: string;
+  home?: string;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+/** A folder whose files were moved along: Core takes the report with the new place. */
+export interface FolderMigration {
+  migrationId: string;
+  report: { copiedFiles: number; identicalFiles: number; conflictsKept: number; autoFolderRemoved: true };
+}
+
+export type FolderBinding = ReturnType<typeof createFolderBinding>;
+
+export function createFolderBinding(options: FolderBindingOptions) {
+  const { link, records, registration, issueRuntimeSpec, control, pickFolder, ownerKey, timings, log } = options;
+  const { userData, home = homedir() } = options;
+  const revoked = createListeners<[rootId: string]>(error => log.warn('What follows an unbound folder failed.', error));
+
+  function refuseProtected(path: string) {
+    const reason = protectedBindingReason(path, home, userData);
+    if (reason) throw hostError(reason);
+  }
+
+  async function picked(title: string, startAt = home): Promise<string> {
+    const path = await pickFolder({ title, startAt });
+    if (path === null) throw hostError('cancelled');
+    refuseProtected(path);
+    return path;
+  }
+
+  /** Registration and runtime spec. Their failures stand in the record; the folder is bound all the same. */
+  async function introduce(rpc: LocalRunnerRpcClient, rootId: string, attachProjectId: string | null) {
+    const folder = records.hostRecord(rootId);
+    if (!folder) throw hostError('binding_not_found');
+    let outcome = await registration.registerViaRunner(rpc, rootId, attachProjectId, folder.label);
+    if (!outcome) {
+      const manifest = await registration.bindingManifest(rpc, rootId);
+      const toolchainProfileId = await registration.toolchainProfileId(rpc);
+      records.change(rootId, { toolchainProfileId, ...(manifest && { manifest: manifest.summary }) });
+      outcome = await registration.registerWithCore(
+        folder,
+        manifest?.core ?? null,
+        toolchainProfileId,
+        attachProjectId,
+      );
+    }
+    const { binding, attached, manifest, state, code, currentGeneration } = outcome;
+    if (binding) {
+      const attachment =
+        attached === undefined ? await registration.attachBinding(rpc, binding) : { attached, code: null };
+      records.change(rootId, { ...coreBindingFacts(binding, attachment), ...(manifest && { manifest }) });
+    } else records.change(rootId, { coreRegistration: { state, code, currentGeneration } });
+    return withRuntimeSpec(rpc, rootId);
+  }
+
+  async function withRuntimeSpec(rpc: LocalRunnerRpcClient, rootId: string): Promise<LocalRunnerBindingSummary> {
+    const folder = records.hostRecord(rootId);
+    const changed = folder && records.change(rootId, { runtimeSpec: await issueRuntimeSpec(rpc, folder) });
+    records.emitBindings();
+    if (!changed) throw hostError('binding_not_found');
+    return records.summary(changed);
+  }
+
+  async function bindPickedFolder(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
+    refuseProtected(path);
+    const { rpc } = requireConnection(link);
+    const { defaultPreset: preset, defaultDataPolicy: dataPolicy } = options.defaults();
+    const owner = ownerKey();
+    const created = await rpc.request(
+      'binding.create',
+      { path, preset, dataPolicy },
+      { timeoutMs: timings.bindingCreateTimeoutMs },
+    );
+    const row = sanitizeRunnerBinding(own(object(created) ?? {}, 'binding') ?? created);
+    if (!row) throw hostError('runner_binding_invalid');
+    const record: LocalRunnerBindingRecord = {
+      rootId: row.rootId,
+      generation: row.generation,
+      label: row.label ?? basename(path),
+      displayPath: records.displayPathOf(path),
+      editStrategy: row.editStrategy,
+      preset,
+      policy: null,
+      dataPolicy,
+      projectId,
+      workspaceBindingId: null,
+      storageLocation: null,
+      ownerNodeId: null,
+      ...(owner && { ownerKey: owner }),
+      attached: false,
+      coreRegistration: PENDING,
+      runtimeSpec: NOT_REGISTERED,
+      manifest: row.manifest,
+      protectedPathsRevision: row.protectedPathsRevision,
+      toolchainProfileId: null,
+      createdAt: row.createdAt ?? new Date().toISOString(),
+    };
+    records.add(record);
+    records.emitBindings();
+    return introduce(rpc, row.rootId, projectId);
+  }
+
+  /** The Runner raises the generation, and with it every older authority over the folder ends. */
+  async function rebindToPath(rootId: string, path: string, migration?: FolderMigration) {
+    refuseProtected(path);
+    const { rpc } = requireConnection(link);
+    const answer = await rpc.request('binding.rebind', { rootId, path }, { timeoutMs: timings.bindingCreateTimeoutMs });
+    const row = sanitizeRunnerBinding(own(object(answer) ?? {}, 'binding') ?? answer);
+    if (!row) throw hostError('runner_binding_invalid');
+    const folder = records.change(rootId, {
+      ...{ generation: row.generation, editStrategy: row.editStrategy, attached: false },
+      label: row.label ?? basename(path),
+      displayPath: records.displayPathOf(path),
+    });
+    if (!folder) throw hostError('binding_not_found');
+    if (!folder.workspaceBindingId) {
+      return { binding: await introduce(rpc, rootId, folder.projectId), sourceRemovable: false };
+    }
+    const sourceRemovable = await rebindAtCore(rpc, folder, folder.workspaceBindingId, migration);
+    return { binding: await withRuntimeSpec(rpc, rootId), sourceRemovable };
+  }
+
+  /** Whether Core took the report of a migration. */
+  async function rebindAtCore(
+    rpc: LocalRunnerRpcClient,
+    folder: LocalRunnerBindingRecord,
+    bindingId: string,
+    migration?: FolderMigration,
+  ): Promise<boolean> {
+    const { rootId, generation, label: rootLabel, editStrategy } = folder;
+    const manifest = await registration.bindingManifest(rpc, rootId);
+    const body = buildLocalWorkspaceBindingRebind({
+      rootId,
+      generation,
+      rootLabel,
+      editStrategy,
+      manifest: manifest?.core,
+    });
+    let reported = migration !== undefined;
+    try {
+      const moved = migration && { ...body, ...migration };
+      const answer = await (moved
+        ? control('POST', localWorkspaceBindingPath(bindingId, 'migrate'), moved).catch(error => {
+            // An older Core knows the plain way only.
+            if (registrationFailure(error).state !== 'unsupported') throw error;
+            reported = false;
+            return control('PATCH', localWorkspaceBindingPath(bindingId, 'rebind'), body);
+          })
+        : control('PATCH', localWorkspaceBindingPath(bindingId, 'rebind'), body));
+      const { binding } = checked(answer, folder);
+      const attachment = await registration.attachBinding(rpc, binding);
+      records.change(rootId, {
+        ...coreBindingFacts(binding, attachment),
+        ...(manifest && { manifest: manifest.summary }),
+      });
+      return reported;
+    } catch (error) {
+      records.change(rootId, { coreRegistration: registrationFailure(error) });
+      return false;
+    }
+  }
+
+  /** Whatever generation Core holds: the device has the last word. */
+  async function revokeAtCore({ workspaceBindingId, generation }: LocalRunnerBindingRecord) {
+    if (!workspaceBindingId) return { coreRevoked: false, coreCode: null };
+    const revoke = (of: number) =>
+      control(
+        'POST',
+        localWorkspaceBindingPath(workspaceBindingId, 'revoke'),
+        buildLocalWorkspaceBindingRevoke({ generation: of, reason: 'user_revoked' }),
+      );
+    try {
+      await revoke(generation).catch(error => {
+        const held = failureDetails(error)?.['currentGeneration'];
+        const isConflict = codeOfFailure(error, '') === 'workspace_binding_generation_conflict';
+        if (!isConflict || typeof held !== 'number') throw error;
+        return revoke(held);
+      });
+      return { coreRevoked: true, coreCode: null };
+    } catch (error) {
+      return { coreRevoked: false, coreCode: codeOfFailure(error, 'core_revoke_failed') };
+    }
+  }
+
+  const checkedRoot = (rootId: unknown): string => {
+    if (!isLocalRootId(rootId)) throw hostError('binding_root_invalid');
+    return rootId;
+  };
+
+  return {
+    bindPickedFolder,
+    rebindToPath,
+    /** Its listeners end what still waits for the folder. */
+    onRevoked: revoked.add,
+
+    bindFolder: (asked: unknown) =>
+      call(async () => {
+        requireConnection(link);
+        const given = object(asked) ?? {};
+        const projectId = cut(text()(own(given, 'projectId')) ?? '', 200) || null;
+        const title = cut(text()(own(given, 'title')) ?? '', 120) || 'Bind a folder to VeskBrell';
+        const at = text(4_096)(own(given, 'defaultPath'));
+        const path = await picked(title, at && isAbsolute(at) ? at : home);
+        return { binding: await bindPickedFolder(path, projectId) };
+      }, 'binding_failed'),
+
+    rebindFolder: (asked: unknown) =>
+      call(async () => {
+        const rootId = checkedRoot(asked);
+        requireConnection(link);
+        if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
+        const { binding } = await rebindToPath(rootId, await picked('Choose the folder again'));
+        return { binding };
+      }, 'rebind_failed'),
+
+    revokeBinding: (asked: unknown) =>
+      call(async () => {
+        const rootId = checkedRoot(asked);
+        const { rpc } = requireConnection(link);
+        const folder = records.hostRecord(rootId);
+        // The Runner first: there it takes effect at once, whatever Core says.
+        await rpc.request('binding.revoke', { rootId, reason: 'user_revoked' });
+        const core = folder ? await revokeAtCore(folder) : { coreRevoked: false, coreCode: null };
+        records.remove(rootId);
+        revoked.tell(rootId);
+        records.emitBindings();
+        return { rootId, ...core };
+      }, 'revoke_failed'),
+  };
+}

@@ -1,0 +1,146 @@
+/** The bound folders as this application knows them, and who may use which. */
+import { homedir } from 'node:os';
+import { isAbsolute, join, normalize } from 'node:path';
+import { policyFromLegacyPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import { sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts';
+import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
+import { CoalescedFlight } from '../../../shared/coalescedFlight.ts';
+import { isRecord, own, readable } from '../../../shared/reading/read.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { displayPath } from '../../shared/files/fileNames.ts';
+import type { RunnerLink } from '../connection/runnerLink.ts';
+import { type LocalRunnerBindingRecord, normalizeRecord } from './bindingRecord.ts';
+import type { LocalRunnerHostStore } from './hostStore.ts';
+
+export interface FolderRecordsOptions {
+  store: Pick<LocalRunnerHostStore, 'getBindings' | 'setBindings'>;
+  link: Pick<RunnerLink, 'current'>;
+  timings: { healthTimeoutMs: number };
+  /** Names the signed-in account; null while nobody is. */
+  ownerKey(): string | null;
+  /** Whether the application made this folder for its project. */
+  isAutoCreated?(rootId: string): boolean;
+  emit(channel: string, payload: unknown): void;
+  home?: string;
+}
+
+export type FolderRecords = ReturnType<typeof createFolderRecords>;
+
+const rows = readable((row: unknown) =>
+  isRecord(row) && own(row, 'state') !== 'revoked' ? (sanitizeRunnerBinding(row) ?? undefined) : undefined,
+);
+
+export function createFolderRecords(options: FolderRecordsOptions) {
+  const { store, link, timings, ownerKey, isAutoCreated = () => false, emit, home = homedir() } = options;
+  const refreshes = new CoalescedFlight();
+
+  const all = () => store.getBindings().map(normalizeRecord);
+  const hostRecord = (rootId: string) => all().find(record => record.rootId === rootId) ?? null;
+  /** Also records without an account, which older builds wrote. */
+  const isOwn = ({ ownerKey: owner }: LocalRunnerBindingRecord) => owner === undefined || owner === ownerKey();
+
+  function summary(record: LocalRunnerBindingRecord): LocalRunnerBindingSummary {
+    const { ownerKey: _, ownerNodeId: __, protectedPathsRevision: ___, toolchainProfileId: ____, ...shown } = record;
+    const { policy } = record;
+    return {
+      ...shown,
+      policy: policy ?? policyFromLegacyPreset(record.preset),
+      // What the folder itself states wins.
+      dataPolicy: policy?.dataPolicy ?? record.dataPolicy,
+      ...(isAutoCreated(record.rootId) && { autoCreated: true }),
+    };
+  }
+  const summaries = () => all().map(summary);
+  const emitBindings = () => emit(LOCAL_RUNNER_EVENT_CHANNELS.bindings, summaries());
+
+  function absoluteRootOf(shown: string | null): string | null {
+    if (!shown) return null;
+    if (shown === '~') return home;
+    if (shown.startsWith('~/')) return normalize(join(home, shown.slice(2)));
+    return isAbsolute(shown) ? normalize(shown) : null;
+  }
+
+  const ofProject = (projectId: string | null) =>
+    projectId ? (all().find(record => record.projectId === projectId && isOwn(record)) ?? null) : null;
+
+  async function refreshOnce(): Promise<void> {
+    const rpc = link.current()?.rpc;
+    if (!rpc || rpc.closed) return;
+    const known = new Set(store.getBindings().map(({ rootId }) => rootId));
+    const answer = await rpc.request('binding.list', {}, { timeoutMs: timings.healthTimeoutMs }).catch(() => null);
+    // Without a list nothing is known. Taken for an empty one, it would cost every folder its record.
+    const listed = isRecord(answer) ? rows(own(answer, 'bindings')) : undefined;
+    if (!listed) return;
+    const byRoot = new Map(listed.map(row => [row.rootId, row]));
+    store.setBindings(
+      store.getBindings().flatMap(item => {
+        const row = byRoot.get(item.rootId);
+        // One that was bound while the Runner answered is not in its list yet.
+        if (!row) return known.has(item.rootId) ? [] : [item];
+        const { generation, editStrategy, manifest, state, protectedPathsRevision } = row;
+        const core = state && {
+          attached: state === 'attached',
+          ...(row.workspaceBindingId && { workspaceBindingId: row.workspaceBindingId }),
+          ...(row.storageLocation && { storageLocation: row.storageLocation }),
+          ...(row.projectId && { projectId: row.projectId }),
+        };
+        return [
+          {
+            ...item,
+            generation,
+            editStrategy,
+            ...(manifest && { manifest }),
+            ...core,
+            ...(protectedPathsRevision && { protectedPathsRevision }),
+          },
+        ];
+      }),
+    );
+    emitBindings();
+  }
+
+  return {
+    all,
+    /** Whoever is signed in: where that matters, ask `isOwn` or `ownRecord`. */
+    hostRecord,
+    isOwn,
+    ownRecord(rootId: string): LocalRunnerBindingRecord | null {
+      const record = hostRecord(rootId);
+      return record && isOwn(record) ? record : null;
+    },
+    /** For what the Runner asks: the account that bound the folder must be the one that is signed in. */
+    isStrictlyOwn: ({ ownerKey: owner }: LocalRunnerBindingRecord) => owner !== undefined && owner === ownerKey(),
+    add(record: LocalRunnerBindingRecord): void {
+      const others = store.getBindings().filter(({ rootId }) => rootId !== record.rootId);
+      store.setBindings([...others, { ...record }]);
+    },
+    /** Reads, changes and writes in one turn, whatever happened meanwhile. A folder that was unbound stays so. */
+    change(rootId: string, changes: Partial<LocalRunnerBindingRecord>): LocalRunnerBindingRecord | null {
+      const items = store.getBindings();
+      if (!items.some(item => item.rootId === rootId)) return null;
+      store.setBindings(items.map(item => (item.rootId === rootId ? { ...item, ...changes } : item)));
+      return hostRecord(rootId);
+    },
+    remove(rootId: string): void {
+      store.setBindings(store.getBindings().filter(item => item.rootId !== rootId));
+    },
+    summary,
+    summaries,
+    emitBindings,
+    absoluteRootOf,
+    displayPathOf: (path: string) => displayPath(path, home),
+    rootIdForProject: (projectId: string | null) => ofProject(projectId)?.rootId ?? null,
+    bindingForProject(projectId: string | null): LocalRunnerBindingSummary | null {
+      const record = ofProject(projectId);
+      return record && summary(record);
+    },
+    /** For the main process alone. */
+    rootPathForProject: (projectId: string | null) => absoluteRootOf(ofProject(projectId)?.displayPath ?? null),
+    projectFolderWritable(projectId: string | null): boolean {
+      const record = ofProject(projectId);
+      return record !== null && ['workspace_write', 'unsandboxed'].includes(summary(record).policy.scope);
+    },
+    /** After each connection, and when the Runner says that something changed. Never fails. */
+    refreshBindings: () => refreshes.run(refreshOnce),
+  };
+}

@@ -1,0 +1,177 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { boundDesk } from '../testing/boundDesk.ts';
+import { protectedBindingReason } from './protectedFolders.ts';
+
+test('a folder is bound, known to Core and to the Runner, and let go', async t => {
+  const desk = await boundDesk(t);
+  const { rootId, binding } = await desk.bind({ 'a.txt': 'one', 'src/b.txt': 'two' });
+  const { label, displayPath, attached, coreRegistration, runtimeSpec, manifest } = binding;
+  assert.deepEqual([label, displayPath, attached, manifest?.fileCount], ['site', '~/site', true, 2]);
+  assert.deepEqual([coreRegistration.state, runtimeSpec.state], ['registered', 'issued']);
+  assert.deepEqual(desk.services.runTargets.runTargetForFolder(join(desk.home, 'site/src')), {
+    kind: 'workspace_binding',
+    workspaceBindingId: binding.workspaceBindingId,
+  });
+
+  await desk.services.refreshBindings();
+  const [listed] = desk.handlers['localRunner:listBindings']();
+  assert.deepEqual({ ...listed, manifest }, binding);
+  const gone = await desk.handlers['localRunner:revokeBinding'](null, rootId);
+  assert.deepEqual(gone, { ok: true, value: { rootId, coreRevoked: true, coreCode: null } });
+  assert.deepEqual(desk.handlers['localRunner:listBindings'](), []);
+});
+
+test('a folder that moved keeps its project, and one that may not be bound is refused everywhere', async t => {
+  const desk = await boundDesk(t);
+  const { rootId, binding } = await desk.bind();
+  mkdirSync(join(desk.home, 'moved'));
+  desk.person.picks = join(desk.home, 'moved');
+  const moved = await desk.handlers['localRunner:rebindFolder'](null, rootId);
+  assert.ok(moved.ok);
+  const { displayPath, generation, projectId, attached, coreRegistration } = moved.value.binding;
+  assert.deepEqual([displayPath, generation, projectId, attached], ['~/moved', 2, binding.projectId, true]);
+  assert.equal(coreRegistration.state, 'registered');
+
+  desk.person.picks = join(desk.home, '.ssh', 'keys');
+  for (const channel of ['localRunner:bindFolder', 'localRunner:rebindFolder'] as const) {
+    assert.deepEqual(await desk.handlers[channel](null, rootId), { ok: false, code: 'binding_path_protected' });
+  }
+  desk.person.picks = null;
+  assert.deepEqual(await desk.handlers['localRunner:bindFolder'](null, null), { ok: false, code: 'cancelled' });
+});
+
+test('Core away: the folder is bound all the same, and says why Core does not know it', async t => {
+  const desk = await boundDesk(t, { coreRequest: async () => Promise.reject({ code: 'core_unreachable' }) });
+  const { binding } = await desk.bind();
+  assert.deepEqual(binding.coreRegistration, { state: 'failed', code: 'core_unreachable', currentGeneration: null });
+  assert.equal(binding.runtimeSpec.state, 'not_registered');
+});
+
+test('no folder is forgotten for a bad answer, and none comes back that was unbound', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  const list = desk.handlers['localRunner:listBindings'];
+  desk.runner.set({ refuse: { 'binding.list': 'runner_busy' } });
+  await desk.services.refreshBindings();
+  assert.equal(list().length, 1);
+  const { records } = desk.services;
+  records.remove(rootId);
+  assert.equal(records.change(rootId, { attached: true }), null);
+  assert.deepEqual(list(), []);
+});
+
+test("another account's folder is none, whoever asks for its files", async t => {
+  const desk = await boundDesk(t);
+  const { rootId, binding } = await desk.bind({ 'a.txt': 'mine' });
+  desk.owner.key = 'owner-b';
+  const refused = { ok: false, code: 'binding_not_found' };
+  assert.deepEqual(await desk.handlers['localRunner:filesRead'](null, rootId, 'a.txt', null), refused);
+  assert.deepEqual(await desk.handlers['localRunner:listChanges'](null, rootId), refused);
+  assert.deepEqual(await desk.handlers['localRunner:revealFile'](null, rootId, 'a.txt', 'reveal'), refused);
+  assert.equal(desk.services.runTargets.runTargetForProject(binding.projectId), null);
+});
+
+test('files are read, written with what was last read, searched and deleted', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind({ 'a.txt': 'one\ntwo\n' });
+  const { handlers } = desk;
+  const read = await handlers['localRunner:filesRead'](null, rootId, 'a.txt', null);
+  assert.ok(read.ok);
+  const stale = { expectedRevision: 'ab'.repeat(32) };
+  const refused = await handlers['localRunner:filesWrite'](null, rootId, 'a.txt', 'x', stale);
+  assert.deepEqual(refused.ok ? null : [refused.code, refused.details], [
+    'revision_conflict',
+    { currentRevision: read.value.revision },
+  ]);
+  const written = await handlers['localRunner:filesWrite'](null, rootId, 'a.txt', 'one\nthree\n', {
+    expectedRevision: read.value.revision,
+    summary: 'a\nnote',
+  });
+  assert.ok(written.ok);
+  const found = await handlers['localRunner:filesSearch'](null, rootId, 'three', null);
+  assert.deepEqual(found.ok && found.value.matches, [{ path: 'a.txt', line: 2, preview: 'three' }]);
+  const deleted = await handlers['localRunner:filesDelete'](null, rootId, 'a.txt', {
+    expectedRevision: written.value.revision,
+  });
+  assert.ok(deleted.ok);
+  const listed = await handlers['localRunner:filesList'](null, rootId, '');
+  assert.deepEqual(listed.ok && listed.value.entries, []);
+  const bad: [string, unknown][] = [
+    ['../a', null],
+    ['a.txt', { length: 0 }],
+    ['a.txt', { offset: 0.5 }],
+    ['a'.repeat(1_025), null],
+  ];
+  for (const [path, options] of bad) {
+    assert.deepEqual(await handlers['localRunner:filesRead'](null, rootId, path, options), {
+      ok: false,
+      code: 'files_request_invalid',
+    });
+  }
+  const large = 'x'.repeat(4 * 1024 * 1024 + 1);
+  assert.deepEqual(await handlers['localRunner:filesWrite'](null, rootId, 'b', large, null), {
+    ok: false,
+    code: 'file_too_large',
+  });
+});
+
+test('a Runner that turns out to lack deletion still reads', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind({ a: '1' });
+  desk.runner.set({ refuse: { 'files.delete': 'method_not_found' } });
+  const remove = () => desk.handlers['localRunner:filesDelete'](null, rootId, 'a', null);
+  assert.deepEqual(await remove(), { ok: false, code: 'runner_files_delete_unsupported' });
+  desk.runner.set({});
+  assert.deepEqual(await remove(), { ok: false, code: 'runner_files_delete_unsupported' });
+  assert.ok((await desk.handlers['localRunner:filesRead'](null, rootId, 'a', null)).ok);
+});
+
+test('what would run is shown in its folder, and no link leads out', async t => {
+  const opened: string[] = [];
+  const desk = await boundDesk(t, {
+    async openPath(path) {
+      opened.push(path);
+      return '';
+    },
+  });
+  const { rootId, path } = await desk.bind({ 'a.txt': '1', 'run.sh': '1', 'App.app/doc.txt': '1' });
+  writeFileSync(join(path, 'tool'), '', { mode: 0o755 });
+  symlinkSync('/etc/hosts', join(path, 'link'));
+  const open = async (name: string) => {
+    const answer = await desk.handlers['localRunner:revealFile'](null, rootId, name, 'open');
+    return answer.ok ? answer.value.shown : answer.code;
+  };
+  const cases = {
+    'a.txt': 'open',
+    'run.sh': 'reveal',
+    tool: 'reveal',
+    'App.app/doc.txt': 'reveal',
+    '': 'reveal',
+    link: 'reveal_outside_root',
+    '../x': 'reveal_request_invalid',
+    none: 'reveal_not_found',
+  };
+  for (const [name, expected] of Object.entries(cases)) assert.equal(await open(name), expected, name);
+  assert.deepEqual(opened, [join(path, 'a.txt')]);
+});
+
+test('folders in which nothing may ever work', () => {
+  const cases: [string, string | null][] = [
+    ['/home/me/work', null],
+    ['/home', null],
+    ['/home/me', 'binding_path_home'],
+    ['/home/me/', 'binding_path_home'],
+    ['/home/me/.ssh/keys', 'binding_path_protected'],
+    ['/home/me/.sshx', null],
+    ['/home/me/work/../.aws', 'binding_path_protected'],
+    ['/', 'binding_path_protected'],
+    ['/usr/../home/me/work', null],
+    ['/data/app/x', 'binding_path_protected'],
+    ['work', 'binding_path_not_absolute'],
+  ];
+  for (const [path, expected] of cases)
+    assert.equal(protectedBindingReason(path, '/home/me', '/data/app'), expected, path);
+});

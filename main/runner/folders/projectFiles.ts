@@ -1,0 +1,192 @@
+/** Files of bound folders, through the Runner: it knows the place, keeps to the policy and notes every change. */
+import {
+  fileRevision,
+  isFileSearchQuery,
+  LOCAL_FILES_DELETE_FEATURE,
+  LOCAL_FILES_FEATURE,
+  LOCAL_FILES_LIMITS,
+  sanitizeFileContent,
+  sanitizeFileDeleteReceipt,
+  sanitizeFileListing,
+  sanitizeFileSearchResult,
+  sanitizeFileWriteReceipt,
+} from '../../../core-contracts/runner/files/projectFiles.ts';
+import { isLocalRootId, isSafeDirectoryPath, isSafeRelativePath } from '../../../core-contracts/runner/forms.ts';
+import {
+  LOCAL_RUNNER_EVENT_CHANNELS,
+  type LocalRunnerChangesHint,
+} from '../../../core-contracts/runner/runs/eventChannels.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { cut, int, object, text } from '../../../shared/reading/values.ts';
+import { codeOfFailure, hostError } from '../connection/hostError.ts';
+import { call } from '../connection/operation.ts';
+import { hasFeature, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
+import type { FolderRecords } from './folderRecords.ts';
+
+export interface ProjectFilesOptions {
+  link: Pick<RunnerLink, 'current'>;
+  records: Pick<FolderRecords, 'ownRecord' | 'bindingForProject'>;
+  /** Why nothing can be reached now; null while the Runner runs. */
+  unavailable(): 'runner_not_installed' | 'runner_unavailable' | null;
+  timings: { coreRequestTimeoutMs: number };
+  emit(channel: string, payload: unknown): void;
+}
+export type ProjectFiles = ReturnType<typeof createProjectFiles>;
+
+const { readBytes, writeBytes, listEntries, summaryChars, searchMatches } = LOCAL_FILES_LIMITS;
+const offsetForm = int(0);
+const lengthForm = int(1, readBytes);
+const limitForm = int(1, searchMatches);
+
+export function createProjectFiles({ link, records, unavailable, timings, emit }: ProjectFilesOptions) {
+  const invalid = () => hostError('files_request_invalid');
+
+  function checkedRoot(rootId: unknown): string {
+    if (!isLocalRootId(rootId)) throw hostError('binding_root_invalid');
+    return rootId;
+  }
+  function checkedPath(path: unknown): string {
+    if (!isSafeRelativePath(path)) throw invalid();
+    return path;
+  }
+  /** Another account's folder is none. */
+  function mustBeBound(rootId: string) {
+    if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
+  }
+  const answered = <T>(read: T | null): T => {
+    if (read === null) throw hostError('runner_files_invalid');
+    return read;
+  };
+  /** A Runner that turns out to lack a method lacks it until its next hello. */
+  async function request(method: string, params: object, timeoutMs = timings.coreRequestTimeoutMs) {
+    const connection = requireConnection(link);
+    const [feature, code] =
+      method === 'files.delete'
+        ? [LOCAL_FILES_DELETE_FEATURE, 'runner_files_delete_unsupported']
+        : [LOCAL_FILES_FEATURE, 'runner_files_unsupported'];
+    if (!hasFeature(connection, LOCAL_FILES_FEATURE)) throw hostError('runner_files_unsupported');
+    if (!hasFeature(connection, feature)) throw hostError(code);
+    try {
+      return await connection.rpc.request(method, params, { timeoutMs });
+    } catch (error) {
+      if (codeOfFailure(error, '') !== 'runner_method_unsupported') throw error;
+      connection.unsupported.add(feature);
+      throw hostError(code);
+    }
+  }
+  const changed = (rootId: string, runId: string | null) =>
+    emit(LOCAL_RUNNER_EVENT_CHANNELS.changes, { rootId, runId, source: 'run' } satisfies LocalRunnerChangesHint);
+
+  function revisionOf(options: unknown): { expectedRevision?: string } {
+    const given = own(object(options) ?? {}, 'expectedRevision') ?? null;
+    if (given === null || given === '') return {};
+    const expectedRevision = fileRevision(given);
+    if (expectedRevision === undefined) throw invalid();
+    return { expectedRevision };
+  }
+  const encodingOf = (options: unknown) =>
+    own(object(options) ?? {}, 'encoding') === 'base64' ? ('base64' as const) : ('utf8' as const);
+
+  const filesList = (root: unknown, directory: unknown = '') =>
+    call(async () => {
+      const rootId = checkedRoot(root);
+      if (!isSafeDirectoryPath(directory)) throw invalid();
+      mustBeBound(rootId);
+      const params = { rootId, path: directory, limit: listEntries, includeIgnored: true };
+      return answered(sanitizeFileListing(await request('files.list', params), directory));
+    }, 'files_list_failed');
+
+  const filesRead = (root: unknown, asked: unknown, options?: unknown) =>
+    call(async () => {
+      const rootId = checkedRoot(root);
+      const path = checkedPath(asked);
+      mustBeBound(rootId);
+      const given = object(options) ?? {};
+      const offset = offsetForm(own(given, 'offset') ?? 0);
+      const length = lengthForm(own(given, 'length') ?? readBytes);
+      if (offset === undefined || length === undefined) throw invalid();
+      const params = { rootId, path, offset, length, encoding: encodingOf(options) };
+      return answered(sanitizeFileContent(await request('files.read', params), path));
+    }, 'files_read_failed');
+
+  const filesWrite = (root: unknown, asked: unknown, content: unknown, options?: unknown) =>
+    call(async () => {
+      const rootId = checkedRoot(root);
+      const path = checkedPath(asked);
+      if (typeof content !== 'string') throw invalid();
+      mustBeBound(rootId);
+      const encoding = encodingOf(options);
+      if (Buffer.byteLength(content, encoding) > writeBytes) throw hostError('file_too_large');
+      const told = text()(own(object(options) ?? {}, 'summary')) ?? '';
+      const summary = cut(told.replace(/[\u0000-\u001f\u007f]/g, ' ').trim(), summaryChars);
+      const params = { rootId, path, content, encoding, ...revisionOf(options), ...(summary && { summary }) };
+      const receipt = answered(sanitizeFileWriteReceipt(await request('files.write', params, 60_000), path));
+      changed(rootId, null);
+      return receipt;
+    }, 'files_write_failed');
+
+  const filesDelete = (root: unknown, asked: unknown, options?: unknown) =>
+    call(async () => {
+      const rootId = checkedRoot(root);
+      const path = checkedPath(asked);
+      const revision = revisionOf(options);
+      mustBeBound(rootId);
+      const params = { rootId, path, ...revision };
+      const receipt = answered(sanitizeFileDeleteReceipt(await request('files.delete', params, 60_000), path));
+      changed(rootId, receipt.runId);
+      return receipt;
+    }, 'files_delete_failed');
+
+  const filesSearch = (root: unknown, query: unknown, options?: unknown) =>
+    call(async () => {
+      const rootId = checkedRoot(root);
+      const given = object(options) ?? {};
+      const pathPrefix = own(given, 'pathPrefix') ?? '';
+      const limit = limitForm(own(given, 'limit') ?? searchMatches);
+      if (!isFileSearchQuery(query) || !isSafeDirectoryPath(pathPrefix) || limit === undefined) throw invalid();
+      mustBeBound(rootId);
+      const params = { rootId, q: query, limit, ...(pathPrefix && { pathPrefix }) };
+      return answered(sanitizeFileSearchResult(await request('files.search', params, 30_000)));
+    }, 'files_search_failed');
+
+  return {
+    filesList,
+    filesRead,
+    filesWrite,
+    filesDelete,
+    filesSearch,
+
+    /** For who saves the files of a project; null when its folder is not bound here. */
+    projectFilesForProject(projectId: string) {
+      const rootId = records.bindingForProject(projectId)?.rootId;
+      const binding = records.bindingForProject(projectId);
+      if (!rootId || !binding) return null;
+      const has = (feature: string) => {
+        const connection = link.current();
+        return connection !== null && hasFeature(connection, feature);
+      };
+      return {
+        rootEvidence: `${rootId}:${binding.generation}`,
+        unavailable: () => unavailable() ?? (has(LOCAL_FILES_FEATURE) ? null : ('runner_files_unsupported' as const)),
+        /** What is there, not what it says. */
+        async read(path: string) {
+          const answer = await filesRead(rootId, path, { length: 1, encoding: 'base64' });
+          if (!answer.ok) return answer;
+          const { revision, size } = answer.value;
+          return { ok: true as const, value: { revision, size } };
+        },
+        async write(path: string, base64: string, expectedRevision: string | null, summary: string) {
+          const options = { encoding: 'base64', expectedRevision, summary };
+          const answer = await filesWrite(rootId, path, base64, options);
+          return answer.ok ? { ok: true as const, value: { revision: answer.value.revision } } : answer;
+        },
+        canDelete: () => has(LOCAL_FILES_DELETE_FEATURE),
+        async remove(path: string, expectedRevision: string) {
+          const answer = await filesDelete(rootId, path, { expectedRevision });
+          if (!answer.ok) return answer;
+          return { ok: true as const, value: { previousRevision: answer.value.previousRevision } };
+        },
+      };
+    },
+  };
+}

@@ -1,0 +1,48 @@
+/** Whether a run works in a bound folder of this computer, rather than in the cloud. */
+import { realpathSync } from 'node:fs';
+import { isAbsolute, resolve } from 'node:path';
+import { buildLocalRunTargetRequest } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
+import type { FolderRecords } from './folderRecords.ts';
+import { isWithin } from './protectedFolders.ts';
+
+export interface RunTargetsOptions {
+  records: Pick<FolderRecords, 'all' | 'isOwn' | 'absoluteRootOf' | 'bindingForProject'>;
+  /** The person's own setting for this computer. */
+  agentDispatch(): boolean;
+}
+export type RunTarget = ReturnType<typeof buildLocalRunTargetRequest>;
+
+const realOf = (path: string) => {
+  try {
+    return realpathSync(path);
+  } catch {
+    return resolve(path);
+  }
+};
+
+/** Any doubt answers null, and the run stays in the cloud. */
+export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) {
+  function runTargetForProject(projectId: string | null): RunTarget | null {
+    const folder = agentDispatch() ? records.bindingForProject(projectId) : null;
+    if (!folder?.attached || folder.storageLocation !== 'device' || !folder.workspaceBindingId) return null;
+    return folder.coreRegistration.state === 'registered'
+      ? buildLocalRunTargetRequest(folder.workspaceBindingId)
+      : null;
+  }
+
+  return {
+    runTargetForProject,
+    /** Of a folder that stands in a message. */
+    runTargetForFolder(folder: string): RunTarget | null {
+      if (!agentDispatch() || !isAbsolute(folder)) return null;
+      const place = realOf(folder);
+      for (const record of records.all()) {
+        const root = record.projectId && records.isOwn(record) ? records.absoluteRootOf(record.displayPath) : null;
+        const target = root && isWithin(realOf(root), place) ? runTargetForProject(record.projectId) : null;
+        if (target) return target;
+      }
+      return null;
+    },
+  };
+}
+export type RunTargets = ReturnType<typeof createRunTargets>;

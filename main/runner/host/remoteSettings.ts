@@ -1,0 +1,43 @@
+/** What may be done to this computer through Core. Core keeps the switches; only this computer changes them. */
+import {
+  buildRunnerNodeSettingsUpdate,
+  parseRunnerNodeSettingsResponse,
+} from '../../../core-adapter/projects/localWorkspaceBinding.ts';
+import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
+import { createListeners } from '../../../shared/listeners.ts';
+import type { Log } from '../../../shared/log.ts';
+import { call } from '../connection/operation.ts';
+import type { ControlRequest } from '../relay/controlRequest.ts';
+
+export interface RemoteSettingsOptions {
+  control: ControlRequest;
+  /** The switch decides whether the Runner holds Core's key for approvals from elsewhere. */
+  syncRemoteApprovalKey(allowed: boolean): unknown;
+  log: Pick<Log, 'warn'>;
+}
+
+export function createRemoteSettings({ control, syncRemoteApprovalKey, log }: RemoteSettingsOptions) {
+  const path = LOCAL_RUNNER_CONTROL_ROUTES.settings.path();
+  const switched = createListeners<[allowed: boolean | undefined]>(error =>
+    log.warn('A listener to the switch for remote control failed.', error),
+  );
+  const fallback = 'remote_settings_failed';
+  return {
+    /** Hears Core's word after each read and change; undefined when Core has none. */
+    onRemoteControlSwitch: switched.add,
+    getRemoteSettings: () =>
+      call(async () => {
+        const settings = parseRunnerNodeSettingsResponse(await control('GET', path));
+        switched.tell(settings.allowRemoteControl);
+        return settings;
+      }, fallback),
+    setRemoteSettings: (patch: unknown) =>
+      call(async () => {
+        const update = buildRunnerNodeSettingsUpdate(patch);
+        const settings = parseRunnerNodeSettingsResponse(await control('PUT', path, update));
+        if (update.allowRemoteControl !== undefined) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
+        switched.tell(settings.allowRemoteControl);
+        return settings;
+      }, fallback),
+  };
+}

@@ -1,0 +1,293 @@
+/** What is done through the Local Runner for the person: folders, permissions, questions, files and changes. */
+import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
+import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
+import type { Clock } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { own } from '../../shared/reading/read.ts';
+import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
+import type { HeldDeletion } from '../approvals/heldDeletionConfirm.ts';
+import type { CoreRequest } from '../device-node/coreRequest.ts';
+import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
+import { createLocalApprovals } from './approvals/approvals.ts';
+import { createBatchReview } from './approvals/batchReview.ts';
+import type { Confirmer } from './approvals/confirmThen.ts';
+import { createFolderPolicies } from './approvals/folderPolicy.ts';
+import { createHostCommands } from './approvals/hostCommands.ts';
+import { createRunGrants } from './approvals/runGrants.ts';
+import { createTaskScopeHost } from './approvals/taskScopeHost.ts';
+import type { RunnerEventIntake } from './connection/eventIntake.ts';
+import { call } from './connection/operation.ts';
+import type { RunnerConnection, RunnerLink } from './connection/runnerLink.ts';
+import { createBoundFiles } from './folders/boundFiles.ts';
+import { createCoreBindings } from './folders/coreBindings.ts';
+import { createFolderBinding, type PickFolder } from './folders/folderBinding.ts';
+import { createFolderRecords } from './folders/folderRecords.ts';
+import { createFolderRegistration, type FolderTimings } from './folders/folderRegistration.ts';
+import type { LocalRunnerHostStore } from './folders/hostStore.ts';
+import { createProjectFiles } from './folders/projectFiles.ts';
+import { createRunFolders } from './folders/runFolders.ts';
+import { createRunTargets } from './folders/runTargets.ts';
+import { createRuntimeSpecIssuer } from './folders/runtimeSpec.ts';
+import { createRemoteSettings } from './host/remoteSettings.ts';
+import { createRunnerSessionEnd } from './host/sessionEnd.ts';
+import { createControlRequest } from './relay/controlRequest.ts';
+import { createRecoverability } from './runs/recoverability.ts';
+import { createRunChanges } from './runs/runChanges.ts';
+
+export interface RunnerServicesOptions {
+  link: RunnerLink;
+  intake: Pick<RunnerEventIntake, 'on'>;
+  store: LocalRunnerHostStore;
+  timings: FolderTimings;
+  settings(): { defaultPreset: LocalPermissionPreset; defaultDataPolicy: LocalDataPolicy; agentDispatch: boolean };
+  allowsStrongIsolation(): boolean;
+  /** Why no file can be reached now. */
+  unavailable(): 'runner_not_installed' | 'runner_unavailable' | null;
+  headSeq?(): number | null;
+  /** Connected, and healthy. */
+  isRunning(): boolean;
+  /** Whether the Runner holds Core's key for approvals from elsewhere. */
+  syncRemoteApprovalKey(allowed: boolean): unknown;
+
+  /** Of this device to Core. */
+  coreRequest: CoreRequest;
+  /** Names the signed-in account; null while nobody is. */
+  ownerKey(): string | null;
+  /** Whether Core knows this device, and somebody is signed in. */
+  isDeskReady(): boolean;
+
+  confirmer: Confirmer;
+  confirmHeldDeletion: ((deletion: HeldDeletion) => Promise<NativeConfirmOutcome>) | null;
+  pickFolder: PickFolder;
+  showItemInFolder(path: string): void;
+  openPath(path: string): Promise<string>;
+  deviceName(): string;
+  userData: string;
+  home?: string;
+  emit(channel: string, payload: unknown): void;
+  clock?: Clock;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+export type RunnerServices = ReturnType<typeof openRunnerServices>;
+
+/** The frame that asked, for the Runner's own record: never with its query. */
+function senderFrameOf(event: unknown): { senderFrame?: string } {
+  const frame = (event as { senderFrame?: { url?: unknown } | null } | null)?.senderFrame;
+  const address = String(frame?.url ?? '');
+  if (!URL.canParse(address)) return {};
+  const { protocol, host, pathname } = new URL(address);
+  return { senderFrame: `${protocol}//${host}${pathname}`.slice(0, 200) };
+}
+
+export function openRunnerServices(options: RunnerServicesOptions) {
+  const { link, intake, store, timings, settings, ownerKey, isDeskReady, confirmer, deviceName, emit, log } = options;
+  const place = { userData: options.userData, ...(options.home !== undefined && { home: options.home }) };
+  const control = createControlRequest(options.coreRequest, timings.coreRequestTimeoutMs);
+
+  const records = createFolderRecords({ store, link, timings, ownerKey, emit, ...place });
+  const runFolders = createRunFolders(records);
+  const registration = createFolderRegistration({ control, isDeskReady, timings, log });
+  const issueRuntimeSpec = createRuntimeSpecIssuer({
+    ...{ control, registration, timings },
+    hasPolicies: () => policies.hasPolicies(),
+  });
+  const binding = createFolderBinding({
+    ...{ link, records, registration, issueRuntimeSpec, control, ownerKey, timings, log, ...place },
+    pickFolder: options.pickFolder,
+    defaults: settings,
+  });
+  const policies = createFolderPolicies({
+    ...{ link, records, issueRuntimeSpec, confirmer, deviceName, timings, log },
+    allowsStrongIsolation: options.allowsStrongIsolation,
+  });
+
+  const reviews = createBatchReview({
+    ...{ link, confirmer, deviceName, emit, log },
+    folderLabel: rootId => records.hostRecord(rootId)?.label ?? null,
+    boundRoots: () => records.all().map(({ rootId }) => rootId),
+    isAgentRun: runId => runFolders.rootOf(runId) !== null,
+  });
+  const scopes = createTaskScopeHost({
+    ...{ link, records, deviceName, confirmer, log },
+    emit: event => emit('localRunner:taskScope', event),
+  });
+  const grants = createRunGrants({ link, runFolders, timings, emit, log, approvals: () => approvals });
+  const approvals = createLocalApprovals({
+    ...{ link, records, reviews, scopes, policies, confirmer, deviceName, emit, log },
+    taskTitle: grants.taskTitle,
+  });
+
+  const files = createProjectFiles({ link, records, timings, emit, unavailable: options.unavailable });
+  const boundFiles = createBoundFiles({
+    ...{ records, showItemInFolder: options.showItemInFolder, openPath: options.openPath },
+  });
+  const recoverability = createRecoverability({
+    ...{ link, records, runFolders, timings, emit, log },
+    confirmHeldDeletion: options.confirmHeldDeletion,
+  });
+  const changes = createRunChanges({
+    ...{ link, records, runFolders, recoverability, emit, log, headSeq: options.headSeq ?? (() => null) },
+    ...(options.clock && { clock: options.clock }),
+  });
+  const sessionEnd = createRunnerSessionEnd({ link, store, timings, log });
+  const remoteSettings = createRemoteSettings({
+    ...{ control, log, syncRemoteApprovalKey: options.syncRemoteApprovalKey },
+  });
+  const runHostCommand = createHostCommands({ link, scopes, timings, isRunning: options.isRunning });
+  const listCoreBindings = createCoreBindings(records, control);
+  const runTargets = createRunTargets({ records, agentDispatch: () => settings().agentDispatch });
+
+  // The card must be there before its box is opened.
+  intake.on(approvals.rows);
+  intake.on(grants.rows);
+  intake.on(recoverability.rows);
+  intake.on(changes.rows);
+  const activity = ({ row }: { row: unknown }, { isHistory }: { isHistory: boolean }) =>
+    void (isHistory || reviews.onRunnerEvent(row));
+  intake.on({
+    'source_write.preparing': activity,
+    'source_write.exception_restored': activity,
+    'file_batch.*': activity,
+    'exec_config.held': activity,
+    'task_scope.*': ({ kind, row }, { isHistory }) => void (isHistory || scopes.onRunnerEvent(kind, row)),
+    'binding.*': (_row, { refresh }) => refresh('bindings'),
+  });
+
+  /** Ends what waits for a folder that is no longer bound, or for an account that is no longer signed in. */
+  function voidApprovals(reason: string, rootId?: string) {
+    approvals.voidPendingApprovals(reason, rootId);
+    changes.dropUnsandboxed(request => rootId === undefined || request.rootId === rootId);
+  }
+  binding.onRevoked(rootId => {
+    voidApprovals('binding_revoked', rootId);
+    recoverability.forgetFolder(rootId);
+  });
+
+  const handlers = {
+    'localRunner:listBindings': () => records.summaries(),
+    'localRunner:bindFolder': (_: unknown, asked: unknown) => binding.bindFolder(asked),
+    'localRunner:rebindFolder': (_: unknown, rootId: string) => binding.rebindFolder(rootId),
+    'localRunner:revokeBinding': (_: unknown, rootId: string) => binding.revokeBinding(rootId),
+    'localRunner:listCoreBindings': () => listCoreBindings(),
+    'localRunner:revealFile': (_: unknown, rootId: string, path: string, mode: string) =>
+      boundFiles.revealBoundFile(rootId, path, mode),
+
+    'localRunner:getPolicy': (_: unknown, rootId: string) => policies.getPolicy(rootId),
+    'localRunner:setPolicy': (_: unknown, rootId: string, policy: unknown) => policies.setPolicy(rootId, policy),
+    'localRunner:setPreset': (_: unknown, rootId: string, preset: string) => policies.setPreset(rootId, preset),
+    'localRunner:setFolderPackageRegistries': (_: unknown, rootId: string, allow: boolean) =>
+      policies.setFolderPackageRegistries(rootId, allow),
+    'localRunner:getPolicyInventory': () => policies.inventory(),
+
+    'localRunner:listApprovals': () => approvals.list(),
+    'localRunner:decideApproval'(event: unknown, approvalId: string, decision: Record<string, unknown> | null) {
+      const choice = decision ?? {};
+      const isTrue = (key: string) => own(choice, key) === true;
+      return approvals.decideApproval(
+        approvalId,
+        {
+          approve: isTrue('approve'),
+          acknowledged: isTrue('acknowledged'),
+          grantScope: isTrue('grantScope'),
+          grantSite: isTrue('grantSite'),
+          remember: own(choice, 'remember'),
+          reviewDigest: own(choice, 'reviewDigest'),
+        },
+        senderFrameOf(event),
+      );
+    },
+    'localRunner:rememberPackageRegistries': (_: unknown, approvalId: string) =>
+      approvals.rememberPackageRegistries(approvalId),
+    'localRunner:listUnsandboxed': () => changes.pendingUnsandboxed(),
+    'localRunner:decideUnsandboxed': (_: unknown, approvalId: string, decision: unknown) =>
+      changes.decideUnsandboxed(approvalId, decision),
+    'localRunner:reviewApproval': (_: unknown, approvalId: string) => reviews.reviewForRenderer(approvalId),
+    'localRunner:fullAccessStatus': (_: unknown, rootId: string, runId: string) =>
+      grants.fullAccessStatus(rootId, runId),
+
+    'localRunner:requestTaskScope': (_: unknown, runId: string, rootId: string, offer: unknown) =>
+      call(() => scopes.requestTaskScope(runId, rootId, offer), 'task_scope_failed'),
+    'localRunner:listTaskScopes': (_: unknown, runId: string, rootId: string) =>
+      call(() => scopes.listTaskScopes(runId, rootId), 'task_scope_failed'),
+    'localRunner:endTaskScope': (_: unknown, of: Record<string, unknown> | null) =>
+      call(() => scopes.endTaskScope(of ?? {}), 'task_scope_failed'),
+    'localRunner:suggestedRules': (_: unknown, runId: string) =>
+      call(() => scopes.suggestedRules(runId), 'task_scope_failed'),
+    'localRunner:rememberRuleBatch': (_: unknown, runId: string, rootId: string, rules: unknown) =>
+      call(() => scopes.rememberBatch(runId, rootId, rules), 'remember_batch_failed'),
+    'localRunner:hostTaskEnded': (_: unknown, taskRunId: string, reason: string) =>
+      scopes.hostTaskEnded(taskRunId, reason),
+
+    'localRunner:listFileBatches': (_: unknown, rootId: string) => reviews.listFileBatches(rootId),
+    'localRunner:getFileBatch': (_: unknown, batchId: string) => reviews.getFileBatch(batchId),
+    'localRunner:confirmFileBatch': (_: unknown, batchId: string) => reviews.confirmFileBatch(batchId),
+    'localRunner:discardFileBatch': (_: unknown, batchId: string) => reviews.discardFileBatch(batchId),
+    'localRunner:cancelPreparing': (_: unknown, runId: string, commandId: string) =>
+      reviews.cancelPreparing(runId, commandId),
+
+    'localRunner:filesList': (_: unknown, rootId: string, directory: string) => files.filesList(rootId, directory),
+    'localRunner:filesRead': (_: unknown, rootId: string, path: string, asked: unknown) =>
+      files.filesRead(rootId, path, asked),
+    'localRunner:filesWrite': (_: unknown, rootId: string, path: string, content: string | null, asked: unknown) =>
+      files.filesWrite(rootId, path, content, asked),
+    'localRunner:filesDelete': (_: unknown, rootId: string, path: string, asked: unknown) =>
+      files.filesDelete(rootId, path, asked),
+    'localRunner:filesSearch': (_: unknown, rootId: string, query: string, asked: unknown) =>
+      files.filesSearch(rootId, query, asked),
+
+    'localRunner:listChanges': (_: unknown, rootId: string) => changes.listChanges(rootId),
+    'localRunner:fileDiff': (_: unknown, rootId: string, runId: string, path: string) =>
+      changes.fileDiff(rootId, runId, path),
+    'localRunner:revert': (_: unknown, rootId: string, runId: string, paths: unknown) =>
+      changes.revert(rootId, runId, paths),
+
+    'localRunner:listHeldDeletions': (_: unknown, rootId: string) => recoverability.listHeldDeletions(rootId),
+    'localRunner:confirmHeldDeletions': (_: unknown, batchId: string) => recoverability.confirmHeldDeletions(batchId),
+    'localRunner:discardHeldDeletions': (_: unknown, batchId: string) => recoverability.discardHeldDeletions(batchId),
+    'localRunner:listProposals': (_: unknown, rootId: string) => recoverability.listProposals(rootId),
+    'localRunner:getProposal': (_: unknown, proposalId: string) => recoverability.getProposal(proposalId),
+    'localRunner:applyProposal': (_: unknown, proposalId: string) => recoverability.applyProposal(proposalId),
+    'localRunner:discardProposal': (_: unknown, proposalId: string) => recoverability.discardProposal(proposalId),
+    'localRunner:listOutputs': (_: unknown, rootId: string) => recoverability.listOutputs(rootId),
+    'localRunner:registerOutput': (_: unknown, rootId: string, path: string) =>
+      recoverability.registerOutput(rootId, path),
+    'localRunner:unregisterOutput': (_: unknown, rootId: string, path: string) =>
+      recoverability.unregisterOutput(rootId, path),
+    'localRunner:purgeRevertData': (_: unknown, rootId: string) => recoverability.purgeRevertData(rootId),
+
+    'localRunner:getRemoteSettings': () => remoteSettings.getRemoteSettings(),
+    'localRunner:setRemoteSettings': (_: unknown, patch: unknown) => remoteSettings.setRemoteSettings(patch),
+  };
+
+  return {
+    handlers,
+    /** Awaited at each connection, once events flow. */
+    async ready(connection: RunnerConnection): Promise<void> {
+      await records.refreshBindings();
+      await policies.refreshPolicyInventory(connection);
+    },
+    refreshBindings: records.refreshBindings,
+    /** Ends what the session's account was asked and had allowed. Wait for it before another one signs in. */
+    async sessionEnded(reason: SessionEndReason): Promise<void> {
+      voidApprovals(reason);
+      await sessionEnd.endIdentitySession(reason);
+      records.emitBindings();
+    },
+    /** Comes before anything else that is said on a new connection. */
+    firstOnConnection: sessionEnd.deliver,
+    onRemoteControlSwitch: remoteSettings.onRemoteControlSwitch,
+    runHostCommand,
+    emitBindings: records.emitBindings,
+    records,
+    runFolders,
+    binding,
+    policies,
+    approvals,
+    scopes,
+    files,
+    boundFiles,
+    changes,
+    recoverability,
+    runTargets,
+  };
+}

@@ -1,0 +1,351 @@
+/** Bound folders: what they allow, what lies in them, what was done there and what waits for the person. */
+import type { RunnerNodeSettings, RunnerNodeSwitches } from '../../core-adapter/projects/localWorkspaceBinding.ts';
+import type { LocalApprovalRequest } from '../../core-contracts/runner/approvals/approvalRequest.ts';
+import type { PermissionPolicyV2, PermissionRule } from '../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type {
+  LOCAL_RUN_UNSANDBOXED_GRANT_STATES,
+  LocalPermissionPreset,
+} from '../../core-contracts/runner/approvals/permissionPresets.ts';
+import type { PolicyInventory } from '../../core-contracts/runner/approvals/policyInventory.ts';
+import type {
+  TaskScopeEvent,
+  TaskScopeGrant,
+  TaskScopeOfferV1,
+} from '../../core-contracts/runner/approvals/taskScope.ts';
+import type {
+  FileBatchDecision,
+  FileBatchDetail,
+  FileBatchSummary,
+  RunnerApprovalReview,
+} from '../../core-contracts/runner/files/fileBatch.ts';
+import type {
+  LocalFileContent,
+  LocalFileDeleteReceipt,
+  LocalFileListing,
+  LocalFileSearchResult,
+  LocalFileWriteReceipt,
+} from '../../core-contracts/runner/files/projectFiles.ts';
+import type {
+  HeldDeletionBatch,
+  HeldDeletionDecision,
+  ProtectedProposal,
+  ProtectedProposalDetail,
+  RevertDataPurge,
+  SourceWriteFacts,
+} from '../../core-contracts/runner/files/recoverability.ts';
+import type {
+  LocalFileDiff,
+  LocalRevertResult,
+  LocalRunChanges,
+  UnsandboxedRequest,
+} from '../../core-contracts/runner/files/runChanges.ts';
+import type { LocalRunnerActivity } from '../../core-contracts/runner/files/runnerActivity.ts';
+import type { LocalRunnerChangesHint } from '../../core-contracts/runner/runs/eventChannels.ts';
+import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
+import { list, or, to } from '../../shared/reading/read.ts';
+import { bool, cut, object, text } from '../../shared/reading/values.ts';
+import { event } from './group.ts';
+import type { OperationResult } from './operation.ts';
+import { guarded, request, unread } from './request.ts';
+
+export interface CoreRegistration {
+  /** "registered" also names in its code why the Runner did not attach the folder. */
+  state: 'pending' | 'registered' | 'failed' | 'unsupported';
+  code: string | null;
+  /** The generation that Core holds, where that is another one. */
+  currentGeneration: number | null;
+}
+export interface FolderRuntimeSpec {
+  state: 'not_registered' | 'issued' | 'failed';
+  runtimeSpecId: string | null;
+  permissionGrantId: string | null;
+  preset: string | null;
+  code: string | null;
+}
+
+/** A folder of this computer in which the assistant may work. */
+export interface LocalRunnerBindingSummary {
+  rootId: string;
+  generation: number;
+  label: string;
+  /** From the home on, as "~/site". */
+  displayPath: string;
+  editStrategy: 'direct' | 'worktree' | null;
+  preset: LocalPermissionPreset;
+  policy: PermissionPolicyV2;
+  dataPolicy: LocalDataPolicy;
+  projectId: string | null;
+  workspaceBindingId: string | null;
+  storageLocation: 'device' | 'cloud' | null;
+  /** The Runner takes Core's commands for it. */
+  attached: boolean;
+  coreRegistration: CoreRegistration;
+  runtimeSpec: FolderRuntimeSpec;
+  manifest: { fileCount: number; totalBytes: number; digest: string } | null;
+  createdAt: string | null;
+  /** The application made the folder for its project. */
+  autoCreated?: true;
+}
+
+export interface BindFolderOptions {
+  projectId?: string;
+  /** Of the picker. */
+  title?: string;
+  /** Where the picker begins. */
+  defaultPath?: string;
+}
+
+/** A folder as Core lists it, on this computer or another one of the account. */
+export interface CoreBindingView {
+  bindingId: string;
+  projectId: string;
+  rootId: string;
+  rootLabel: string;
+  generation: number;
+  storageLocation: 'device' | 'cloud';
+  revoked: boolean;
+  /** It is bound on this computer. */
+  local: boolean;
+  generationMismatch: boolean;
+  fileCount: number | null;
+  totalBytes: number | null;
+}
+
+/** "derived" where the Runner knows no policies. */
+export interface FolderPolicyAnswer {
+  policy: PermissionPolicyV2;
+  source: 'runner' | 'derived';
+}
+export interface PolicyChangeAnswer {
+  binding: LocalRunnerBindingSummary;
+  /** An older Runner took the nearest preset, and can't honour what the notice names. */
+  applied: 'policy_v2' | 'preset_v1';
+  notice: string[] | null;
+}
+
+/** Whether the folder's task may leave the sandbox now. */
+export interface FullAccessStatus {
+  state: (typeof LOCAL_RUN_UNSANDBOXED_GRANT_STATES)[number] | 'not_applicable' | 'no_run';
+  runId: string | null;
+  rootId: string;
+  grantId: string | null;
+  approvalId: string | null;
+  endReason: string | null;
+}
+
+/** What a run changed, with what its commands did beside it. */
+export type RunChangesWithFacts = LocalRunChanges & { commands: SourceWriteFacts[] };
+
+/** Where a question stands after the person decided. */
+export interface ApprovalDecided {
+  approvalId: string;
+  decision: 'approved' | 'denied';
+  /** What the task may do from now on, where it was allowed with it. */
+  taskScope: TaskScopeGrant | null;
+}
+export interface ApprovalDecisionAsked {
+  approve: boolean;
+  remember?: PermissionRule | null;
+  /** The person's tick under the danger. */
+  acknowledged?: boolean;
+  /** Of the review that the card showed. */
+  reviewDigest?: string | null;
+  grantScope?: boolean;
+  grantSite?: boolean;
+}
+export interface SuggestedRule {
+  rootId: string;
+  rule: PermissionRule;
+  /** The questions that it would answer. */
+  kinds: string[];
+}
+export interface FileReadOptions {
+  offset?: number;
+  length?: number;
+  encoding?: 'utf8' | 'base64';
+}
+export interface FileWriteOptions {
+  encoding?: 'utf8' | 'base64';
+  /** Of the last read; without it only a new file is written. */
+  expectedRevision?: string | null;
+  /** What the change is called in the folder's history. */
+  summary?: string | null;
+}
+export interface OutputFolders {
+  outputs: { path: string; source: string; createdAt: string | null }[];
+  /** Folders that can be registered now. */
+  offered: string[];
+  /** Declared to be the person's own material. */
+  originals?: { path: string; createdAt: string | null }[];
+}
+
+/** The subject's own service reads what must have a form, since each has a refusal of its own. Here texts are only cut. */
+const word = (max = 1_024) =>
+  or(
+    to(text(undefined, 0), value => cut(value, max)),
+    '',
+  );
+const rootId = word(128);
+/** One more than a path may have, so that a long one is refused and never becomes another. */
+const path = word(1_025);
+const id = word(160);
+const whole = or(text(undefined, 0), null);
+const options = or(object, null);
+type Asked<Value> = OperationResult<Value>;
+
+export const runnerRequests = {
+  'localRunner:listBindings': request<[], LocalRunnerBindingSummary[]>()(),
+  'localRunner:bindFolder': request<[options?: BindFolderOptions], Asked<{ binding: LocalRunnerBindingSummary }>>()(
+    options,
+  ),
+  'localRunner:rebindFolder': request<[rootId: string], Asked<{ binding: LocalRunnerBindingSummary }>>()(rootId),
+  'localRunner:revokeBinding': request<
+    [rootId: string],
+    Asked<{ rootId: string; coreRevoked: boolean; coreCode: string | null }>
+  >()(rootId),
+  'localRunner:listCoreBindings': request<[], Asked<CoreBindingView[]>>()(),
+  'localRunner:revealFile': guarded(
+    request<[rootId: string, path: string, mode: 'reveal' | 'open'], Asked<{ shown: 'reveal' | 'open' }>>()(
+      rootId,
+      path,
+      word(16),
+    ),
+  ),
+
+  'localRunner:getPolicy': request<[rootId: string], Asked<FolderPolicyAnswer>>()(rootId),
+  'localRunner:setPolicy': guarded(
+    request<[rootId: string, policy: PermissionPolicyV2], Asked<PolicyChangeAnswer>>()(rootId, options),
+  ),
+  'localRunner:setPreset': request<[rootId: string, preset: LocalPermissionPreset], Asked<LocalRunnerBindingSummary>>()(
+    rootId,
+    word(64),
+  ),
+  'localRunner:setFolderPackageRegistries': guarded(
+    request<[rootId: string, allow: boolean], Asked<PolicyChangeAnswer>>()(rootId, or(bool, false)),
+  ),
+  /** Null from a Runner that keeps none. */
+  'localRunner:getPolicyInventory': request<[], PolicyInventory | null>()(),
+
+  'localRunner:listApprovals': request<[], LocalApprovalRequest[]>()(),
+  'localRunner:decideApproval': guarded(
+    request<[approvalId: string, decision: ApprovalDecisionAsked], Asked<ApprovalDecided>>()(id, options),
+  ),
+  'localRunner:rememberPackageRegistries': guarded(request<[approvalId: string], Asked<PolicyChangeAnswer>>()(id)),
+  /** Older Runners ask so to leave the sandbox; from here it can only be refused. */
+  'localRunner:listUnsandboxed': request<[], UnsandboxedRequest[]>()(),
+  'localRunner:decideUnsandboxed': guarded(
+    request<[approvalId: string, decision: { approve: false }], Asked<{ approvalId: string; decision: 'deny' }>>()(
+      id,
+      options,
+    ),
+  ),
+  /** Null from a Runner without reviews: the card then shows what it has. */
+  'localRunner:reviewApproval': request<
+    [approvalId: string],
+    Asked<{ review: RunnerApprovalReview | null; supported: boolean }>
+  >()(id),
+  'localRunner:fullAccessStatus': request<[rootId: string, runId?: string], Asked<FullAccessStatus>>()(rootId, id),
+
+  'localRunner:requestTaskScope': guarded(
+    request<
+      [runId: string, rootId: string, offer: TaskScopeOfferV1],
+      Asked<{ approvalId: string } & TaskScopeOfferV1>
+    >()(id, rootId, options),
+  ),
+  'localRunner:listTaskScopes': request<[runId?: string, rootId?: string], Asked<TaskScopeGrant[]>>()(id, rootId),
+  'localRunner:endTaskScope': guarded(
+    request<[of: { grantId: string } | { runId: string }], Asked<{ ended: number }>>()(options),
+  ),
+  'localRunner:suggestedRules': request<[runId: string], Asked<SuggestedRule[]>>()(id),
+  'localRunner:rememberRuleBatch': guarded(
+    request<[runId: string, rootId: string, rules: PermissionRule[]], Asked<{ remembered: number }>>()(
+      id,
+      rootId,
+      or(list(object), null),
+    ),
+  ),
+  'localRunner:hostTaskEnded': guarded(
+    request<[taskRunId: string, reason: string], { reported: boolean; expired: number }>()(id, word(64)),
+  ),
+
+  'localRunner:listFileBatches': request<[rootId: string], Asked<FileBatchSummary[]>>()(rootId),
+  'localRunner:getFileBatch': request<[batchId: string], Asked<FileBatchDetail>>()(id),
+  'localRunner:confirmFileBatch': guarded(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
+  'localRunner:discardFileBatch': guarded(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
+  'localRunner:cancelPreparing': guarded(
+    request<[runId: string, commandId?: string], Asked<{ cancelled: boolean; via: 'command' | 'run' }>>()(id, id),
+  ),
+
+  'localRunner:filesList': request<[rootId: string, directory?: string], Asked<LocalFileListing>>()(rootId, path),
+  'localRunner:filesRead': request<
+    [rootId: string, path: string, options?: FileReadOptions],
+    Asked<LocalFileContent>
+  >()(rootId, path, options),
+  'localRunner:filesWrite': guarded(
+    request<
+      [rootId: string, path: string, content: string, options?: FileWriteOptions],
+      Asked<LocalFileWriteReceipt>
+    >()(rootId, path, whole, options),
+  ),
+  'localRunner:filesDelete': guarded(
+    request<[rootId: string, path: string, options?: { expectedRevision: string }], Asked<LocalFileDeleteReceipt>>()(
+      rootId,
+      path,
+      options,
+    ),
+  ),
+  'localRunner:filesSearch': request<
+    [rootId: string, query: string, options?: { limit?: number; pathPrefix?: string }],
+    Asked<LocalFileSearchResult>
+  >()(rootId, word(300), options),
+
+  'localRunner:listChanges': request<[rootId: string], Asked<RunChangesWithFacts[]>>()(rootId),
+  'localRunner:fileDiff': request<[rootId: string, runId: string, path: string], Asked<LocalFileDiff>>()(
+    rootId,
+    id,
+    path,
+  ),
+  /** Null undoes all that the run changed. */
+  'localRunner:revert': guarded(
+    request<[rootId: string, runId: string, paths: string[] | null], Asked<LocalRevertResult>>()(rootId, id, unread),
+  ),
+
+  'localRunner:listHeldDeletions': request<[rootId: string], Asked<HeldDeletionBatch[]>>()(rootId),
+  'localRunner:confirmHeldDeletions': guarded(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
+  'localRunner:discardHeldDeletions': guarded(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
+  'localRunner:listProposals': request<[rootId: string], Asked<ProtectedProposal[]>>()(rootId),
+  'localRunner:getProposal': request<[proposalId: string], Asked<ProtectedProposalDetail>>()(id),
+  'localRunner:applyProposal': guarded(
+    request<[proposalId: string], Asked<{ proposalId: string; decision: 'applied'; path: string | null }>>()(id),
+  ),
+  'localRunner:discardProposal': guarded(
+    request<[proposalId: string], Asked<{ proposalId: string; decision: 'discarded' }>>()(id),
+  ),
+  'localRunner:listOutputs': request<[rootId: string], Asked<OutputFolders>>()(rootId),
+  'localRunner:registerOutput': guarded(
+    request<[rootId: string, path: string], Asked<{ path: string; added: boolean }>>()(rootId, path),
+  ),
+  'localRunner:unregisterOutput': guarded(
+    request<[rootId: string, path: string], Asked<{ path: string; removed: boolean }>>()(rootId, path),
+  ),
+  'localRunner:purgeRevertData': guarded(request<[rootId: string], Asked<RevertDataPurge>>()(rootId)),
+
+  /** What may be done to this computer through Core. Core answers the last four only when they were set. */
+  'localRunner:getRemoteSettings': request<[], Asked<RunnerNodeSettings>>()(),
+  'localRunner:setRemoteSettings': guarded(
+    request<[patch: Partial<RunnerNodeSwitches>], Asked<RunnerNodeSettings>>()(options),
+  ),
+};
+
+export const runnerEvents = {
+  'localRunner:bindings': event<LocalRunnerBindingSummary[]>(),
+  /** Something of a folder is to be read again. */
+  'localRunner:changes': event<LocalRunnerChangesHint>(),
+  /** A new question; null when one or more were settled: read the list again. */
+  'localRunner:approvalRequest': event<LocalApprovalRequest | null>(),
+  'localRunner:approvalRequested': event<UnsandboxedRequest | null>(),
+  'localRunner:activity': event<LocalRunnerActivity>(),
+  /** What tasks may do beforehand has changed. */
+  'localRunner:taskScope': event<TaskScopeEvent>(),
+  'localRunner:agent': event<{ runId: string | null; kind: string; rootId?: string }>(),
+};
