@@ -1,13 +1,15 @@
 /** What is done through the Local Runner for the person: folders, permissions, questions, files and changes. */
 import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
-import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
+import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { HeldDeletion } from '../approvals/heldDeletionConfirm.ts';
 import type { CoreRequest } from '../device-node/coreRequest.ts';
+import type { DeviceIdentity } from '../device-node/keys/deviceIdentityCore.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
+import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { createLocalApprovals } from './approvals/approvals.ts';
 import { createBatchReview } from './approvals/batchReview.ts';
 import type { Confirmer } from './approvals/confirmThen.ts';
@@ -16,6 +18,7 @@ import { createHostCommands } from './approvals/hostCommands.ts';
 import { createRunGrants } from './approvals/runGrants.ts';
 import { createTaskScopeHost } from './approvals/taskScopeHost.ts';
 import type { RunnerEventIntake } from './connection/eventIntake.ts';
+import { hostError } from './connection/hostError.ts';
 import { call } from './connection/operation.ts';
 import type { RunnerConnection, RunnerLink } from './connection/runnerLink.ts';
 import { createBoundFiles } from './folders/boundFiles.ts';
@@ -31,14 +34,19 @@ import { createRuntimeSpecIssuer } from './folders/runtimeSpec.ts';
 import { createRemoteSettings } from './host/remoteSettings.ts';
 import { createRunnerSessionEnd } from './host/sessionEnd.ts';
 import { createControlRequest } from './relay/controlRequest.ts';
+import { createCoreRelay } from './relay/coreRelay.ts';
+import { createRunnerSigning } from './relay/runnerSigning.ts';
+import { createRunnerRequests } from './requests/runnerRequests.ts';
+import { openRuns, type RunsOptions } from './runs/openRuns.ts';
 import { createRecoverability } from './runs/recoverability.ts';
 import { createRunChanges } from './runs/runChanges.ts';
 
-export interface RunnerServicesOptions {
+export interface RunnerServicesOptions
+  extends Pick<RunsOptions, 'identity' | 'userRequest' | 'closeIfShowing' | 'remoteStartAccepted'> {
   link: RunnerLink;
   intake: Pick<RunnerEventIntake, 'on'>;
   store: LocalRunnerHostStore;
-  timings: FolderTimings;
+  timings: FolderTimings & RunsOptions['timings'];
   settings(): { defaultPreset: LocalPermissionPreset; defaultDataPolicy: LocalDataPolicy; agentDispatch: boolean };
   allowsStrongIsolation(): boolean;
   /** Why no file can be reached now. */
@@ -51,6 +59,12 @@ export interface RunnerServicesOptions {
 
   /** Of this device to Core. */
   coreRequest: CoreRequest;
+  coreUrl: string;
+  /** The device's proof of a request that is sent from here. */
+  signedHeaders(method: string, path: string, bodyText: string): Record<string, string>;
+  device(): DeviceIdentity;
+  transport: LocalRunnerTransport;
+  appVersion: string;
   /** Names the signed-in account; null while nobody is. */
   ownerKey(): string | null;
   /** Whether Core knows this device, and somebody is signed in. */
@@ -137,6 +151,27 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const listCoreBindings = createCoreBindings(records, control);
   const runTargets = createRunTargets({ records, agentDispatch: () => settings().agentDispatch });
 
+  const relay = createCoreRelay({
+    ...{ link, timings, log, coreUrl: options.coreUrl },
+    credentialHeaders(method, path, bodyText) {
+      const { userToken } = options.identity();
+      if (!userToken) throw hostError('not_signed_in');
+      return { authorization: `Bearer ${userToken}`, ...options.signedHeaders(method, path, bodyText) };
+    },
+    ...(options.clock && { clock: options.clock }),
+  });
+  link.onDisconnected(relay.abortRelayedLongPolls);
+  const requests = createRunnerRequests({
+    relay,
+    signing: createRunnerSigning({ ...options, credentials: options.identity }),
+    hostInfo: () => ({
+      appVersion: options.appVersion,
+      deviceName: deviceName(),
+      deviceNodeId: options.identity().deviceNodeId,
+    }),
+  });
+  const runs = openRuns({ ...options, records, runFolders });
+
   // The card must be there before its box is opened.
   intake.on(approvals.rows);
   intake.on(grants.rows);
@@ -164,22 +199,69 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   });
 
   const handlers = {
-    'localRunner:listBindings': () => records.summaries(),
-    'localRunner:bindFolder': (_: unknown, asked: unknown) => binding.bindFolder(asked),
-    'localRunner:rebindFolder': (_: unknown, rootId: string) => binding.rebindFolder(rootId),
-    'localRunner:revokeBinding': (_: unknown, rootId: string) => binding.revokeBinding(rootId),
-    'localRunner:listCoreBindings': () => listCoreBindings(),
-    'localRunner:revealFile': (_: unknown, rootId: string, path: string, mode: string) =>
-      boundFiles.revealBoundFile(rootId, path, mode),
+    ...withoutEvent({
+      'localRunner:listBindings': () => records.summaries(),
+      'localRunner:bindFolder': binding.bindFolder,
+      'localRunner:rebindFolder': binding.rebindFolder,
+      'localRunner:revokeBinding': binding.revokeBinding,
+      'localRunner:listCoreBindings': () => listCoreBindings(),
+      'localRunner:revealFile': boundFiles.revealBoundFile,
 
-    'localRunner:getPolicy': (_: unknown, rootId: string) => policies.getPolicy(rootId),
-    'localRunner:setPolicy': (_: unknown, rootId: string, policy: unknown) => policies.setPolicy(rootId, policy),
-    'localRunner:setPreset': (_: unknown, rootId: string, preset: string) => policies.setPreset(rootId, preset),
-    'localRunner:setFolderPackageRegistries': (_: unknown, rootId: string, allow: boolean) =>
-      policies.setFolderPackageRegistries(rootId, allow),
-    'localRunner:getPolicyInventory': () => policies.inventory(),
+      'localRunner:getPolicy': policies.getPolicy,
+      'localRunner:setPolicy': policies.setPolicy,
+      'localRunner:setPreset': policies.setPreset,
+      'localRunner:setFolderPackageRegistries': policies.setFolderPackageRegistries,
+      'localRunner:getPolicyInventory': () => policies.inventory(),
 
-    'localRunner:listApprovals': () => approvals.list(),
+      'localRunner:listApprovals': () => approvals.list(),
+      'localRunner:rememberPackageRegistries': approvals.rememberPackageRegistries,
+      'localRunner:listUnsandboxed': () => changes.pendingUnsandboxed(),
+      'localRunner:decideUnsandboxed': changes.decideUnsandboxed,
+      'localRunner:reviewApproval': reviews.reviewForRenderer,
+      'localRunner:fullAccessStatus': grants.fullAccessStatus,
+
+      'localRunner:requestTaskScope': (runId: string, rootId: string, offer: unknown) =>
+        call(() => scopes.requestTaskScope(runId, rootId, offer), 'task_scope_failed'),
+      'localRunner:listTaskScopes': (runId: string, rootId: string) =>
+        call(() => scopes.listTaskScopes(runId, rootId), 'task_scope_failed'),
+      'localRunner:endTaskScope': (of: Record<string, unknown> | null) =>
+        call(() => scopes.endTaskScope(of ?? {}), 'task_scope_failed'),
+      'localRunner:suggestedRules': (runId: string) => call(() => scopes.suggestedRules(runId), 'task_scope_failed'),
+      'localRunner:rememberRuleBatch': (runId: string, rootId: string, rules: unknown) =>
+        call(() => scopes.rememberBatch(runId, rootId, rules), 'remember_batch_failed'),
+      'localRunner:hostTaskEnded': scopes.hostTaskEnded,
+
+      'localRunner:listFileBatches': reviews.listFileBatches,
+      'localRunner:getFileBatch': reviews.getFileBatch,
+      'localRunner:confirmFileBatch': reviews.confirmFileBatch,
+      'localRunner:discardFileBatch': reviews.discardFileBatch,
+      'localRunner:cancelPreparing': reviews.cancelPreparing,
+
+      'localRunner:filesList': files.filesList,
+      'localRunner:filesRead': files.filesRead,
+      'localRunner:filesWrite': files.filesWrite,
+      'localRunner:filesDelete': files.filesDelete,
+      'localRunner:filesSearch': files.filesSearch,
+
+      'localRunner:listChanges': changes.listChanges,
+      'localRunner:fileDiff': changes.fileDiff,
+      'localRunner:revert': changes.revert,
+
+      'localRunner:listHeldDeletions': recoverability.listHeldDeletions,
+      'localRunner:confirmHeldDeletions': recoverability.confirmHeldDeletions,
+      'localRunner:discardHeldDeletions': recoverability.discardHeldDeletions,
+      'localRunner:listProposals': recoverability.listProposals,
+      'localRunner:getProposal': recoverability.getProposal,
+      'localRunner:applyProposal': recoverability.applyProposal,
+      'localRunner:discardProposal': recoverability.discardProposal,
+      'localRunner:listOutputs': recoverability.listOutputs,
+      'localRunner:registerOutput': recoverability.registerOutput,
+      'localRunner:unregisterOutput': recoverability.unregisterOutput,
+      'localRunner:purgeRevertData': recoverability.purgeRevertData,
+
+      'localRunner:getRemoteSettings': () => remoteSettings.getRemoteSettings(),
+      'localRunner:setRemoteSettings': remoteSettings.setRemoteSettings,
+    }),
     'localRunner:decideApproval'(event: unknown, approvalId: string, decision: Record<string, unknown> | null) {
       const choice = decision ?? {};
       const isTrue = (key: string) => own(choice, key) === true;
@@ -196,67 +278,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
         senderFrameOf(event),
       );
     },
-    'localRunner:rememberPackageRegistries': (_: unknown, approvalId: string) =>
-      approvals.rememberPackageRegistries(approvalId),
-    'localRunner:listUnsandboxed': () => changes.pendingUnsandboxed(),
-    'localRunner:decideUnsandboxed': (_: unknown, approvalId: string, decision: unknown) =>
-      changes.decideUnsandboxed(approvalId, decision),
-    'localRunner:reviewApproval': (_: unknown, approvalId: string) => reviews.reviewForRenderer(approvalId),
-    'localRunner:fullAccessStatus': (_: unknown, rootId: string, runId: string) =>
-      grants.fullAccessStatus(rootId, runId),
-
-    'localRunner:requestTaskScope': (_: unknown, runId: string, rootId: string, offer: unknown) =>
-      call(() => scopes.requestTaskScope(runId, rootId, offer), 'task_scope_failed'),
-    'localRunner:listTaskScopes': (_: unknown, runId: string, rootId: string) =>
-      call(() => scopes.listTaskScopes(runId, rootId), 'task_scope_failed'),
-    'localRunner:endTaskScope': (_: unknown, of: Record<string, unknown> | null) =>
-      call(() => scopes.endTaskScope(of ?? {}), 'task_scope_failed'),
-    'localRunner:suggestedRules': (_: unknown, runId: string) =>
-      call(() => scopes.suggestedRules(runId), 'task_scope_failed'),
-    'localRunner:rememberRuleBatch': (_: unknown, runId: string, rootId: string, rules: unknown) =>
-      call(() => scopes.rememberBatch(runId, rootId, rules), 'remember_batch_failed'),
-    'localRunner:hostTaskEnded': (_: unknown, taskRunId: string, reason: string) =>
-      scopes.hostTaskEnded(taskRunId, reason),
-
-    'localRunner:listFileBatches': (_: unknown, rootId: string) => reviews.listFileBatches(rootId),
-    'localRunner:getFileBatch': (_: unknown, batchId: string) => reviews.getFileBatch(batchId),
-    'localRunner:confirmFileBatch': (_: unknown, batchId: string) => reviews.confirmFileBatch(batchId),
-    'localRunner:discardFileBatch': (_: unknown, batchId: string) => reviews.discardFileBatch(batchId),
-    'localRunner:cancelPreparing': (_: unknown, runId: string, commandId: string) =>
-      reviews.cancelPreparing(runId, commandId),
-
-    'localRunner:filesList': (_: unknown, rootId: string, directory: string) => files.filesList(rootId, directory),
-    'localRunner:filesRead': (_: unknown, rootId: string, path: string, asked: unknown) =>
-      files.filesRead(rootId, path, asked),
-    'localRunner:filesWrite': (_: unknown, rootId: string, path: string, content: string | null, asked: unknown) =>
-      files.filesWrite(rootId, path, content, asked),
-    'localRunner:filesDelete': (_: unknown, rootId: string, path: string, asked: unknown) =>
-      files.filesDelete(rootId, path, asked),
-    'localRunner:filesSearch': (_: unknown, rootId: string, query: string, asked: unknown) =>
-      files.filesSearch(rootId, query, asked),
-
-    'localRunner:listChanges': (_: unknown, rootId: string) => changes.listChanges(rootId),
-    'localRunner:fileDiff': (_: unknown, rootId: string, runId: string, path: string) =>
-      changes.fileDiff(rootId, runId, path),
-    'localRunner:revert': (_: unknown, rootId: string, runId: string, paths: unknown) =>
-      changes.revert(rootId, runId, paths),
-
-    'localRunner:listHeldDeletions': (_: unknown, rootId: string) => recoverability.listHeldDeletions(rootId),
-    'localRunner:confirmHeldDeletions': (_: unknown, batchId: string) => recoverability.confirmHeldDeletions(batchId),
-    'localRunner:discardHeldDeletions': (_: unknown, batchId: string) => recoverability.discardHeldDeletions(batchId),
-    'localRunner:listProposals': (_: unknown, rootId: string) => recoverability.listProposals(rootId),
-    'localRunner:getProposal': (_: unknown, proposalId: string) => recoverability.getProposal(proposalId),
-    'localRunner:applyProposal': (_: unknown, proposalId: string) => recoverability.applyProposal(proposalId),
-    'localRunner:discardProposal': (_: unknown, proposalId: string) => recoverability.discardProposal(proposalId),
-    'localRunner:listOutputs': (_: unknown, rootId: string) => recoverability.listOutputs(rootId),
-    'localRunner:registerOutput': (_: unknown, rootId: string, path: string) =>
-      recoverability.registerOutput(rootId, path),
-    'localRunner:unregisterOutput': (_: unknown, rootId: string, path: string) =>
-      recoverability.unregisterOutput(rootId, path),
-    'localRunner:purgeRevertData': (_: unknown, rootId: string) => recoverability.purgeRevertData(rootId),
-
-    'localRunner:getRemoteSettings': () => remoteSettings.getRemoteSettings(),
-    'localRunner:setRemoteSettings': (_: unknown, patch: unknown) => remoteSettings.setRemoteSettings(patch),
+    ...runs.handlers,
   };
 
   return {
@@ -289,5 +311,10 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     changes,
     recoverability,
     runTargets,
+    /** What the Runner asks and tells, beside its events. */
+    requests,
+    relay,
+    putEvidence: runs.evidence.putEvidence,
+    previews: runs.previews,
   };
 }

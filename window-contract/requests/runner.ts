@@ -42,11 +42,12 @@ import type {
 import type { LocalRunnerActivity } from '../../core-contracts/runner/files/runnerActivity.ts';
 import type { LocalRunnerChangesHint } from '../../core-contracts/runner/runs/eventChannels.ts';
 import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
-import { list, or, to } from '../../shared/reading/read.ts';
-import { bool, cut, object, text } from '../../shared/reading/values.ts';
+import { list, or } from '../../shared/reading/read.ts';
+import { bool, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
 import { guarded, request, unread } from './request.ts';
+import { id, options, path, rootId, whole, word } from './runnerArguments.ts';
 
 export interface CoreRegistration {
   /** "registered" also names in its code why the Runner did not attach the folder. */
@@ -179,18 +180,6 @@ export interface OutputFolders {
   originals?: { path: string; createdAt: string | null }[];
 }
 
-/** The subject's own service reads what must have a form, since each has a refusal of its own. Here texts are only cut. */
-const word = (max = 1_024) =>
-  or(
-    to(text(undefined, 0), value => cut(value, max)),
-    '',
-  );
-const rootId = word(128);
-/** One more than a path may have, so that a long one is refused and never becomes another. */
-const path = word(1_025);
-const id = word(160);
-const whole = or(text(undefined, 0), null);
-const options = or(object, null);
 type Asked<Value> = OperationResult<Value>;
 
 export const runnerRequests = {
@@ -347,5 +336,4 @@ export const runnerEvents = {
   'localRunner:activity': event<LocalRunnerActivity>(),
   /** What tasks may do beforehand has changed. */
   'localRunner:taskScope': event<TaskScopeEvent>(),
-  'localRunner:agent': event<{ runId: string | null; kind: string; rootId?: string }>(),
 };

@@ -36,7 +36,7 @@ test('a question waits for the person, who decides it once', async t => {
   ]);
   assert.equal(await command, 'done');
   assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'two\n');
-  assert.deepEqual([desk.handlers['localRunner:listApprovals'](), desk.boxes], [[], []]);
+  assert.deepEqual([desk.handlers['localRunner:listApprovals'](null), desk.boxes], [[], []]);
 });
 
 test('only a literal yes approves, and what is refused does not run', async t => {

@@ -32,8 +32,8 @@ export interface RunnerLink {
   current(): RunnerConnection | null;
   /** Called with each new connection, once the Runner knows whose session it works for. */
   onConnected(listener: (connection: RunnerConnection) => void): () => void;
-  /** Called when it is gone, for whatever reason. */
-  onDisconnected(listener: () => void): () => void;
+  /** Called when it is gone, with a code that says why. */
+  onDisconnected(listener: (reason: string) => void): () => void;
 }
 
 export function requireConnection(link: Pick<RunnerLink, 'current'>): RunnerConnection {

@@ -17,11 +17,11 @@ test('a folder is bound, known to Core and to the Runner, and let go', async t =
   });
 
   await desk.services.refreshBindings();
-  const [listed] = desk.handlers['localRunner:listBindings']();
+  const [listed] = desk.handlers['localRunner:listBindings'](null);
   assert.deepEqual({ ...listed, manifest }, binding);
   const gone = await desk.handlers['localRunner:revokeBinding'](null, rootId);
   assert.deepEqual(gone, { ok: true, value: { rootId, coreRevoked: true, coreCode: null } });
-  assert.deepEqual(desk.handlers['localRunner:listBindings'](), []);
+  assert.deepEqual(desk.handlers['localRunner:listBindings'](null), []);
 });
 
 test('a folder that moved keeps its project, and one that may not be bound is refused everywhere', async t => {
@@ -56,11 +56,11 @@ test('no folder is forgotten for a bad answer, and none comes back that was unbo
   const list = desk.handlers['localRunner:listBindings'];
   desk.runner.set({ refuse: { 'binding.list': 'runner_busy' } });
   await desk.services.refreshBindings();
-  assert.equal(list().length, 1);
+  assert.equal(list(null).length, 1);
   const { records } = desk.services;
   records.remove(rootId);
   assert.equal(records.change(rootId, { attached: true }), null);
-  assert.deepEqual(list(), []);
+  assert.deepEqual(list(null), []);
 });
 
 test("another account's folder is none, whoever asks for its files", async t => {

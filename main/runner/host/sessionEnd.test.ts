@@ -65,13 +65,13 @@ test("Core's folders are compared with those here, and the switches are Core's",
   const { handlers, ...rest } = await boundDesk(t);
   const { binding } = await rest.bind();
   const view = async () => {
-    const listed = await handlers['localRunner:listCoreBindings']();
+    const listed = await handlers['localRunner:listCoreBindings'](null);
     return listed.ok ? listed.value[0] : assert.fail(listed.code);
   };
   assert.deepEqual([(await view())?.local, (await view())?.revoked], [true, false]);
   rest.services.records.change(binding.rootId, { generation: 3 });
   assert.equal((await view())?.generationMismatch, true);
-  const [shown] = handlers['localRunner:listBindings']();
+  const [shown] = handlers['localRunner:listBindings'](null);
   assert.equal(shown?.coreRegistration.code, 'workspace_binding_generation_conflict');
 
   const saved = await handlers['localRunner:setRemoteSettings'](null, { allowRemoteControl: false, other: true });

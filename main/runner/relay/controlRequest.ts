@@ -1,15 +1,12 @@
 /** What this device itself asks of Core about its folders: signed, and with the version of the protocol. */
 import { LOCAL_RUNNER_CONTROL_PROTOCOL } from '../../../core-contracts/runner/controlRoutes.ts';
-import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
-import { int } from '../../../shared/reading/values.ts';
+import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { CoreRequest } from '../../device-node/coreRequest.ts';
 import { hostError } from '../connection/hostError.ts';
-import { supportedVersions } from '../connection/operation.ts';
+import { coreFailure } from './coreFailure.ts';
 
 /** Core's answer. A failure is a `HostError` with Core's own code, and with what Core holds in its details. */
 export type ControlRequest = (method: string, path: string, body?: unknown) => Promise<JsonRecord>;
-
-const generation = int(1);
 
 export const createControlRequest =
   (request: CoreRequest, timeoutMs: number): ControlRequest =>
@@ -26,16 +23,6 @@ export const createControlRequest =
 function controlFailure(failure: unknown) {
   if (!isRecord(failure)) return failure;
   const { code, status, detail } = failure;
-  const told = isRecord(detail) ? detail : {};
-  const currentGeneration = generation(own(told, 'currentGeneration'));
-  const versions = supportedVersions(own(told, 'supportedVersions'));
-  const http = typeof status === 'number' && status > 0 ? { status } : {};
-  return hostError(typeof code === 'string' ? code : 'core_unreachable', {
-    ...http,
-    details: {
-      ...http,
-      ...(currentGeneration && { currentGeneration }),
-      ...(versions && { supportedVersions: versions }),
-    },
-  });
+  if (typeof status === 'number' && status > 0) return coreFailure({ status, body: { error: detail } });
+  return hostError(typeof code === 'string' ? code : 'core_unreachable');
 }

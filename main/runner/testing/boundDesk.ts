@@ -8,20 +8,27 @@ import { createNativeApprovalConfirmer } from '../../approvals/nativeApprovalCon
 import { deviceOnCore } from '../../device-node/testing/deviceOnCore.ts';
 import type { NativeConfirmOutcome } from '../../shared/native/personAsked.ts';
 import { createJsonFileHostStore } from '../folders/hostStore.ts';
-import { openRunnerServices, type RunnerServicesOptions } from '../openRunnerServices.ts';
+import { openRunnerServices, type RunnerServices, type RunnerServicesOptions } from '../openRunnerServices.ts';
 import { startTestRunner, type TestRunnerOptions } from './testRunner.ts';
 
 const timings = {
   healthTimeoutMs: 10_000,
   coreRequestTimeoutMs: 10_000,
   bindingCreateTimeoutMs: 10_000,
+  previewStartTimeoutMs: 10_000,
 };
 
-export async function boundDesk(t: TestContext, options: TestRunnerOptions & Partial<RunnerServicesOptions> = {}) {
+export async function boundDesk(
+  t: TestContext,
+  options: Pick<TestRunnerOptions, 'switches'> & Partial<RunnerServicesOptions> = {},
+) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'home-')));
   t.after(() => rmSync(home, { recursive: true, force: true }));
-  const { switches, onRequest, ...changed } = options;
-  const runner = await startTestRunner(t, { ...(switches && { switches }), ...(onRequest && { onRequest }) });
+  const { switches, ...changed } = options;
+  const runner = await startTestRunner(t, {
+    ...(switches && { switches }),
+    onRequest: (method, params) => services.requests.answer(runner.connection, method, params),
+  });
   const device = await deviceOnCore(t);
   await device.actions.register({});
 
@@ -48,7 +55,7 @@ export async function boundDesk(t: TestContext, options: TestRunnerOptions & Par
       },
     },
   });
-  const services = openRunnerServices({
+  const services: RunnerServices = openRunnerServices({
     ...{ link: runner.link, intake: runner.intake, timings, log, confirmer, home, userData: join(home, 'app-data') },
     store: createJsonFileHostStore(join(home, 'host.json'), log),
     settings: () => ({
@@ -59,7 +66,20 @@ export async function boundDesk(t: TestContext, options: TestRunnerOptions & Par
     isRunning: () => true,
     syncRemoteApprovalKey() {},
     coreRequest: device.actions.request,
+    coreUrl: device.core.gatewayUrl,
+    signedHeaders: device.actions.signedHeaders,
+    device: () => device.held.identity,
+    ...{ transport: 'host_relay', appVersion: '1.1.1' },
     ownerKey: () => owner.key,
+    identity: () => ({
+      ownerKey: owner.key,
+      deviceNodeId: device.actions.deviceNodeId,
+      userToken: device.held.userToken,
+      deviceToken: device.held.deviceToken,
+    }),
+    userRequest: async () => ({ ok: false, status: 404, data: null }),
+    closeIfShowing() {},
+    remoteStartAccepted() {},
     isDeskReady: () => device.held.deviceToken !== '',
     async confirmHeldDeletion() {
       await person.meanwhile();

@@ -47,7 +47,7 @@ export async function startTestRunner(
   });
 
   const connected = createListeners<[RunnerConnection]>();
-  const disconnected = createListeners();
+  const disconnected = createListeners<[string]>();
   const intake = new RunnerEventIntake({ log, refresh() {} });
   let current: RunnerConnection | null = null;
   let rpc: LocalRunnerRpcClient | null = null;
@@ -59,7 +59,7 @@ export async function startTestRunner(
       onNotification: (method, params) => void (current && intake.take(current, method, params)),
       onClose() {
         current = null;
-        disconnected.tell();
+        disconnected.tell('runner_disconnected');
       },
     });
   while (!rpc) {

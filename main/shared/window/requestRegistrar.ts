@@ -15,6 +15,18 @@ export type RequestHandler<C extends WindowChannel, Event> = (
 
 export type RequestHandlers<Event> = { [C in WindowChannel]?: RequestHandler<C, Event> };
 
+type Plain = Readonly<Record<string, (...args: never[]) => unknown>>;
+
+/** Handlers that need only their arguments. */
+export function withoutEvent<Handlers extends Plain>(handlers: Handlers) {
+  const entries = Object.entries(handlers).map(([channel, handler]) => {
+    return [channel, (_event: unknown, ...args: never[]) => handler(...args)];
+  });
+  return Object.fromEntries(entries) as {
+    [C in keyof Handlers]: (event: unknown, ...args: Parameters<Handlers[C]>) => ReturnType<Handlers[C]>;
+  };
+}
+
 export const INVALID_ARGUMENTS: IpcAnswer = {
   success: false,
   status: 400,

@@ -1,0 +1,114 @@
+/** Runs that this computer works on itself: how they stand, what they print, serve and photograph. */
+
+import type { LocalRunnerPreviewReadiness } from '../../core-adapter/conversation-facts/progress/bindingPreview.ts';
+import type { LocalRunnerEvidenceList } from '../../core-adapter/conversation-facts/progress/localRunnerEvidence.ts';
+import type { ProjectUpdateReverted } from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
+import type { AssistantAgentNextAction } from '../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
+import type { AssistantAgentTaskVerification } from '../../core-adapter/run-step-facts/agent-task/agentTaskStepReaders.ts';
+import type { AgentCoreRejection } from '../../core-contracts/runner/runs/agentRunFacts.ts';
+import type { AgentRunClarification } from '../../core-contracts/runner/runs/clarification.ts';
+import type { DeviceAgentRunStatus, LocalAgentRun } from '../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { RunEvidenceGroup } from '../../core-contracts/runner/runs/evidenceList.ts';
+import type { LocalPreview, LocalPreviewFact } from '../../core-contracts/runner/runs/previewFact.ts';
+import type { LocalProcessOutputEvent } from '../../core-contracts/runner/runs/processOutput.ts';
+import type { AgentReflection } from '../../core-contracts/runner/runs/reflections.ts';
+import { event } from './group.ts';
+import type { OperationResult } from './operation.ts';
+import { guarded, request, unread } from './request.ts';
+import { id, options, path, rootId, word } from './runnerArguments.ts';
+
+export interface LocalAgentRunView extends LocalAgentRun {
+  /** Why Core refused the model, while the run waits for it. */
+  coreRejection?: AgentCoreRejection | null;
+  /** Of a run that ended. */
+  nextActions?: AssistantAgentNextAction[];
+  verification?: AssistantAgentTaskVerification;
+}
+
+/** One row about a run: what has to be read anew, and the few facts that stand nowhere else. */
+export interface LocalAgentEvent {
+  runId: string | null;
+  kind: string;
+  rootId?: string;
+  reflection?: AgentReflection;
+  clarification?: AgentRunClarification | null;
+  coreRejection?: AgentCoreRejection | null;
+  projectUpdateReverted?: ProjectUpdateReverted;
+  preview?: LocalPreviewFact;
+}
+
+/** Opened by its id: the address stays in the main process. */
+export interface LocalPreviewAnswer extends LocalPreview {
+  rootId: string | null;
+  projectId: string | null;
+}
+export interface ProjectPreviewAnswer {
+  previewId: string;
+  runId: null;
+  kind: 'static';
+  port: number;
+  retain: 'session';
+  startedAt: null;
+  rootId: string;
+  projectId: string | null;
+  /** It was served already. */
+  reused: boolean;
+  entry: string;
+  ready?: LocalRunnerPreviewReadiness;
+}
+
+type Evidence = LocalRunnerEvidenceList['items'][number]['evidence'];
+export interface EvidenceOverview {
+  /** That of the newest picture first. */
+  runs: RunEvidenceGroup<Evidence>[];
+  usage: LocalRunnerEvidenceList['usage'] & { count: number };
+}
+export interface EvidenceImage {
+  dataUrl: string;
+  mimeType: string;
+  variant: 'full' | 'thumbnail';
+}
+
+type Asked<Value> = OperationResult<Value>;
+
+export const runnerRunRequests = {
+  /** Newest first. */
+  'localRunner:listAgentRuns': request<[rootId?: string], Asked<LocalAgentRun[]>>()(rootId),
+  /** Null while the Runner has not received the run. */
+  'localRunner:getAgentRun': request<[runId: string], Asked<LocalAgentRunView | null>>()(id),
+  'localRunner:resumeAgentRun': request<[runId: string], Asked<{ resumed: boolean; state: string | null }>>()(id),
+  'localRunner:cancelAgentRun': request<[runId: string], Asked<{ cancelled: boolean }>>()(id),
+  /** Core's own word; null for a run that Core works on itself. */
+  'localRunner:deviceRunStatus': request<[runId: string], Asked<DeviceAgentRunStatus | null>>()(id),
+
+  'localRunner:listPreviews': request<[runId?: string], Asked<LocalPreviewAnswer[]>>()(id),
+  'localRunner:startStaticPreview': request<[runId: string, entry?: string], Asked<LocalPreviewAnswer>>()(id, path),
+  'localRunner:startPreviewForBinding': request<[bindingId: string, entry?: string], Asked<ProjectPreviewAnswer>>()(
+    id,
+    path,
+  ),
+  'localRunner:startDevServerPreview': guarded(
+    request<[runId: string, argv: string[], cwd?: string], Asked<LocalPreviewAnswer>>()(id, unread, path),
+  ),
+  'localRunner:stopPreview': request<[previewId: string], Asked<{ stopped: boolean }>>()(id),
+  'localRunner:restartPreview': guarded(
+    request<[previewId: string], Asked<{ restarted: boolean; port: number | null }>>()(id),
+  ),
+
+  'localRunner:listEvidence': request<[runId?: string], Asked<EvidenceOverview>>()(id),
+  'localRunner:getEvidence': request<[localRef: string, variant?: 'full' | 'thumbnail'], Asked<EvidenceImage>>()(
+    id,
+    word(16),
+  ),
+  'localRunner:clearEvidence': guarded(
+    request<[scope: { all: true } | { runId: string }], Asked<{ cleared: number }>>()(options),
+  ),
+  'localRunner:clearEvidenceRefs': guarded(
+    request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(unread),
+  ),
+};
+
+export const runnerRunEvents = {
+  'localRunner:agent': event<LocalAgentEvent>(),
+  'localRunner:processOutput': event<LocalProcessOutputEvent>(),
+};
