@@ -18,6 +18,7 @@ import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
+import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
@@ -55,6 +56,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceTaskHandlers,
     deviceQueueHandlers,
     runnerFolderHandlers,
+    deviceRunHandlers,
     approvalHandlers,
     conversationHandlers,
     artifactHandlers,

@@ -8,6 +8,9 @@ import { folderMethods } from './folders/folderMethods.ts';
 import { hostMethods } from './host/hostMethods.ts';
 import { remoteApprovalMethods } from './host/remoteApproval.ts';
 import type { Subject } from './runner.ts';
+import { agentRuns } from './runs/agentRuns.ts';
+import { evidenceMethods } from './runs/evidenceMethods.ts';
+import { previewMethods } from './runs/previewMethods.ts';
 
 /** Whatever the Runner can do, a folder for each subject. */
 export const SUBJECTS: readonly Subject[] = [
@@ -20,4 +23,7 @@ export const SUBJECTS: readonly Subject[] = [
   approvalMethods,
   commandMethods,
   heldMethods,
+  agentRuns,
+  previewMethods,
+  evidenceMethods,
 ];

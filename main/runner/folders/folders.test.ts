@@ -25,7 +25,8 @@ test('a folder is bound, known to Core and to the Runner, and let go', async t =
 });
 
 test('a folder that moved keeps its project, and one that may not be bound is refused everywhere', async t => {
-  const desk = await boundDesk(t);
+  // An older Runner: Core hears of the folder from here.
+  const desk = await boundDesk(t, { switches: { refuse: { 'binding.register': 'method_not_found' } } });
   const { rootId, binding } = await desk.bind();
   mkdirSync(join(desk.home, 'moved'));
   desk.person.picks = join(desk.home, 'moved');
@@ -44,7 +45,10 @@ test('a folder that moved keeps its project, and one that may not be bound is re
 });
 
 test('Core away: the folder is bound all the same, and says why Core does not know it', async t => {
-  const desk = await boundDesk(t, { coreRequest: async () => Promise.reject({ code: 'core_unreachable' }) });
+  const desk = await boundDesk(t, {
+    coreRequest: async () => Promise.reject({ code: 'core_unreachable' }),
+    coreUrl: 'http://127.0.0.1:9',
+  });
   const { binding } = await desk.bind();
   assert.deepEqual(binding.coreRegistration, { state: 'failed', code: 'core_unreachable', currentGeneration: null });
   assert.equal(binding.runtimeSpec.state, 'not_registered');

@@ -110,7 +110,9 @@ export function createCoreRelay(options: CoreRelayOptions) {
       return { requestId, status, body: answer };
     } catch (error) {
       if (abort.signal.aborted) throw hostError(String(abort.signal.reason));
-      throw hostError(codeOfFailure(error, 'core_unreachable'));
+      const code = codeOfFailure(error, '');
+      // The system's own codes are in capitals, and name a failed connection.
+      throw hostError(/^[a-z]/.test(code) ? code : 'core_unreachable');
     } finally {
       if (relayAborts.get(requestId) === abort) relayAborts.delete(requestId);
       relayLongPolls.delete(requestId);

@@ -77,7 +77,11 @@ export async function boundDesk(
       userToken: device.held.userToken,
       deviceToken: device.held.deviceToken,
     }),
-    userRequest: async () => ({ ok: false, status: 404, data: null }),
+    async userRequest(method, path) {
+      const headers = { authorization: `Bearer ${device.held.userToken}` };
+      const answer = await fetch(device.core.bffUrl + path, { method, headers });
+      return { ok: answer.ok, status: answer.status, data: await answer.json() };
+    },
     closeIfShowing() {},
     remoteStartAccepted() {},
     isDeskReady: () => device.held.deviceToken !== '',

@@ -90,6 +90,8 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
 
   return {
     get: (taskId: string) => shelf.get(taskId),
+    /** The work that was handed out for a run. */
+    ofRun: (runId: string) => shelf.all().find(work => work.arguments['runId'] === runId),
 
     handOut({ deviceId, capability, arguments: args = {}, ...scope }: NewDeviceTask): DeviceTask {
       const task: DeviceTask = {

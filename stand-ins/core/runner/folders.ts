@@ -1,5 +1,4 @@
 /** Core's register of the folders that are bound on computers, and what may run in them. */
-import { createHash } from 'node:crypto';
 import {
   LOCAL_RUNNER_CONTROL_PROTOCOL,
   LOCAL_RUNNER_CONTROL_ROUTES,
@@ -15,9 +14,11 @@ import type { Core } from '../core.ts';
 import type { AskedByDevice } from '../device-node/devices.ts';
 import { hex } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
+import { nodeIdOf } from './agentRuns.ts';
 
 interface Folder {
   userId: string;
+  deviceId: string;
   binding: JsonRecord & { bindingId: string; rootId: string; projectId: string; generation: number };
   manifest: JsonRecord | null;
   revokedAt: string | null;
@@ -41,8 +42,6 @@ export function runnerFolderHandlers({ devices, records, clock }: Core) {
   const folders = records.listed<Folder>('runner-folders');
   const settings = records.listed<JsonRecord>('runner-settings');
   const now = () => new Date(clock.now()).toISOString();
-  const nodeIdOf = ({ device }: AskedByDevice) =>
-    `device_node_${createHash('sha256').update(device.deviceId).digest('hex').slice(0, 32)}`;
 
   /** Every request names the version of the protocol that its sender speaks. */
   const versioned: typeof devices.signed = request => {
@@ -98,11 +97,17 @@ export function runnerFolderHandlers({ devices, records, clock }: Core) {
           .some(({ binding, revokedAt }) => binding.projectId === projectId && binding.rootId !== rootId && !revokedAt);
         if (ofProject) return refuse(409, 'workspace_binding_project_already_bound', 'The project has a folder.');
         const binding = {
-          ...{ bindingId: hex('workspace_binding'), projectId, ownerNodeId: nodeIdOf(request) },
+          ...{ bindingId: hex('workspace_binding'), projectId, ownerNodeId: nodeIdOf(request.device.deviceId) },
           ...{ rootId: String(rootId), generation: Number(generation), rootLabel, protectedPathsRevision },
           ...{ createdAt: now(), storageLocation: 'device', editStrategy },
         };
-        const folder = { userId: account.userId, binding, manifest: summaryOf(manifest), revokedAt: null };
+        const folder = {
+          userId: account.userId,
+          deviceId: request.device.deviceId,
+          binding,
+          manifest: summaryOf(manifest),
+          revokedAt: null,
+        };
         folders.put(binding.bindingId, folder);
         return ok(shown(folder));
       },
@@ -145,6 +150,12 @@ export function runnerFolderHandlers({ devices, records, clock }: Core) {
   });
 
   function settingsOf(request: AskedByDevice): JsonRecord {
-    return settings.get(request.device.deviceId) ?? { nodeId: nodeIdOf(request), ...SETTINGS, updatedAt: now() };
+    return (
+      settings.get(request.device.deviceId) ?? {
+        nodeId: nodeIdOf(request.device.deviceId),
+        ...SETTINGS,
+        updatedAt: now(),
+      }
+    );
   }
 }

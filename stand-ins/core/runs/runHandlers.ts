@@ -12,6 +12,7 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
+import { dispatchToDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
@@ -21,7 +22,8 @@ import { isOver, type Run, type Segment } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
 
-export function runHandlers({ accounts, artifacts, attachments, clock, conversations, devices, runs }: Core) {
+export function runHandlers(core: Core) {
+  const { accounts, artifacts, attachments, clock, conversations, devices, runs } = core;
   type Asked = AskedByUser & { values: { runId: string } };
   const ofRun =
     <Q extends Asked>(answer: (run: Run, request: Q) => Reply) =>
@@ -65,6 +67,7 @@ export function runHandlers({ accounts, artifacts, attachments, clock, conversat
         runs.answer(run.runId, { resolution: 'answered', with: userText });
       }
       const run = runs.start(asked, userId);
+      dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });
     },
 

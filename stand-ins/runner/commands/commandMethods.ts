@@ -7,7 +7,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { journalOf, put } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
-import { Refusal, type Subject } from '../runner.ts';
+import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { type FileBatch, heldOf, newId } from './held.ts';
 
 /** So many deletions at once are put back and asked about. */
@@ -32,20 +32,23 @@ const differences = (before: Contents, after: Contents): Difference[] =>
     .filter(({ was, is }) => !(was && is && was.equals(is)));
 const kindOf = ({ was, is }: Difference) => (was === null ? 'created' : is === null ? 'deleted' : 'modified');
 
-export const commandMethods: Subject = runner => {
+type Commands = ReturnType<typeof openCommands>;
+const opened = new WeakMap<Runner, Commands>();
+/** For every subject that runs commands. */
+export function commandsOf(runner: Runner): Commands {
+  const commands = opened.get(runner) ?? openCommands(runner);
+  opened.set(runner, commands);
+  return commands;
+}
+
+function openCommands(runner: Runner) {
   const folders = foldersOf(runner);
   const journal = journalOf(runner);
   const approvals = approvalsOf(runner);
   const held = heldOf(runner);
-  runner.announce(
-    'process.run.v1',
-    'process.run.home_access.v1',
-    'process.run.home_scope.v1',
-    'process.run.network.v1',
-  );
   const now = () => new Date().toISOString();
 
-  function run(argv: string[], cwd: string, runId: string, params: JsonRecord) {
+  function start(argv: string[], cwd: string, runId: string, params: JsonRecord) {
     const processId = newId('runner_process');
     const printed = { stdout: '', stderr: '' };
     return new Promise<JsonRecord>(done => {
@@ -138,12 +141,12 @@ export const commandMethods: Subject = runner => {
   }
 
   return {
-    async 'process.run'(params) {
+    /** The parameters are those of `process.run`. */
+    async run(params: JsonRecord, runId = newId('local_cmd')): Promise<JsonRecord> {
       const { argv, rootId, cwd, homeCwd, writable } = params;
       if (!Array.isArray(argv) || argv.length === 0) throw new Refusal('process_request_invalid');
-      const runId = newId('local_cmd');
       const command = argv.join(' ');
-      if (rootId === undefined) return run(argv, join(homedir(), String(homeCwd ?? '')), runId, params);
+      if (rootId === undefined) return start(argv, join(homedir(), String(homeCwd ?? '')), runId, params);
 
       const folder = folders.find(rootId);
       const { policy, path } = folder;
@@ -159,7 +162,7 @@ export const commandMethods: Subject = runner => {
       }
       const before = contentsOf(path);
       if (policy.scope !== 'isolated') {
-        const result = await run(argv, join(path, String(cwd ?? '')), runId, params);
+        const result = await start(argv, join(path, String(cwd ?? '')), runId, params);
         return {
           ...result,
           local: { sourceChanges: takeIn(folder, runId, command, differences(before, contentsOf(path))) },
@@ -169,7 +172,7 @@ export const commandMethods: Subject = runner => {
       try {
         const copied = { ...folder, path: copy };
         for (const [name, content] of before) put(copied, name, content);
-        const result = await run(argv, join(copy, String(cwd ?? '')), runId, params);
+        const result = await start(argv, join(copy, String(cwd ?? '')), runId, params);
         const changes = differences(before, contentsOf(copy));
         if (changes.length > 0) offer(folder, runId, changes);
         return result;
@@ -177,6 +180,19 @@ export const commandMethods: Subject = runner => {
         rmSync(copy, { recursive: true, force: true });
       }
     },
+  };
+}
+
+export const commandMethods: Subject = runner => {
+  const commands = commandsOf(runner);
+  runner.announce(
+    'process.run.v1',
+    'process.run.home_access.v1',
+    'process.run.home_scope.v1',
+    'process.run.network.v1',
+  );
+  return {
+    'process.run': params => commands.run(params),
     'process.taskEnded': () => ({ expired: 0 }),
   };
 };

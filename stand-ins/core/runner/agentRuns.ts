@@ -1,0 +1,44 @@
+/** Runs that Core hands to the Runner of a computer, and what it says of them. */
+import { createHash } from 'node:crypto';
+import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
+import { isRecord, own } from '../../../shared/reading/read.ts';
+import type { Core } from '../core.ts';
+import type { CreateRequest } from '../runs/createRequest.ts';
+import { ok, refuse, serve } from '../server/handlers.ts';
+
+/** What the Runner claims beside the desktop: `{runId, workspaceBindingId, goal, argv}`. */
+export const AGENT_RUN_CAPABILITY = 'runner.agent_run';
+const PHASES = { queued: 'dispatched', leased: 'running', completed: 'finished', failed: 'failed_to_start' } as const;
+
+export const nodeIdOf = (deviceId: string): string =>
+  `device_node_${createHash('sha256').update(deviceId).digest('hex').slice(0, 32)}`;
+
+/** Lets the folder's computer run what stands in backticks in the message. */
+export function dispatchToDevice({ deviceTasks, records }: Core, { runId, userText, runTarget }: CreateRequest): void {
+  const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
+  const folder = records.listed<{ deviceId: string }>('runner-folders').get(String(workspaceBindingId));
+  const command = /`([^`]+)`/.exec(userText)?.[1];
+  if (!folder || !command) return;
+  deviceTasks.handOut({
+    ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
+    arguments: { runId, workspaceBindingId, goal: userText, argv: ['sh', '-c', command] },
+  });
+}
+
+export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
+  return serve(localRunnerRoutes, accounts.signedIn, {
+    run({ account, values }) {
+      const work = deviceTasks.ofRun(values.localRunId);
+      if (!work || devices.get(work.deviceId)?.userId !== account.userId) {
+        return refuse(404, 'device_agent_run_not_found', 'Core works on this run itself.');
+      }
+      return ok({
+        run: {
+          ...{ runId: values.localRunId, nodeId: nodeIdOf(work.deviceId), connected: true },
+          workspaceBindingId: work.arguments['workspaceBindingId'],
+          phase: PHASES[work.task.lifecycle],
+        },
+      });
+    },
+  });
+}

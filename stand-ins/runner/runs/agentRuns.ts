@@ -1,0 +1,122 @@
+/** Works on the runs that Core hands to this computer: here, one command in a bound folder. */
+import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
+import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
+import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
+import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
+import { commandsOf } from '../commands/commandMethods.ts';
+import { coreOf } from '../core.ts';
+import { foldersOf } from '../folders/folders.ts';
+import { Refusal, type Runner, type Subject } from '../runner.ts';
+import { type AgentRun, runsOf } from './runs.ts';
+
+const CLAIM_WAIT_MS = 20_000;
+const AGAIN_AFTER_MS = 2_000;
+
+const STEP = 'execute.1';
+
+export const agentRuns: Subject = runner => {
+  const core = coreOf(runner);
+  const folders = foldersOf(runner);
+  const runs = runsOf(runner);
+  const now = () => new Date().toISOString();
+  const tell = (kind: string, { run_id: runId, root_id: rootId }: AgentRun, facts: JsonRecord = {}) =>
+    runner.report({ kind, runId, payload: { core: { runId, rootId, ...facts }, local: { rootId } } });
+
+  async function work(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === asked['workspaceBindingId']);
+    if (!folder) return;
+    const run: AgentRun = {
+      ...{ run_id: String(asked['runId']), root_id: folder.rootId, goal: String(asked['goal']) },
+      ...{ state: 'active', pause_reason: null, terminal_code: null, created_at: now(), updated_at: now() },
+      processView: null,
+    };
+    runs.put(run);
+    tell('agent.run.started', run);
+    const step = { stepKey: STEP, attempt: 1 };
+    tell('agent.step.started', run, { step });
+    const command = { argv: asked['argv'], purpose: 'user_run', rootId: folder.rootId, writable: true };
+    const result = await commandsOf(runner)
+      .run(command, run.run_id)
+      .catch((error: unknown) => ({ failed: error instanceof Refusal ? error.code : 'runner_failed' }));
+    const printed: JsonRecord = result;
+    const isDone = printed['exitCode'] === 0;
+    if (runs.find(run.run_id).state === 'active') {
+      runs.put({
+        ...run,
+        state: isDone ? 'completed' : 'failed',
+        terminal_code: isDone ? null : String(printed['failed'] ?? 'command_failed'),
+        processView: processViewOf(printed),
+      });
+    }
+    tell(isDone ? 'agent.step.completed' : 'agent.step.failed', run, {
+      step,
+      ...(!isDone && { failureCode: 'command_failed' }),
+    });
+    tell('agent.run.finished', run, { state: runs.find(run.run_id).state });
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId: run.run_id, state: runs.find(run.run_id).state } });
+  }
+
+  async function claim() {
+    const asked = {
+      ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
+      ...{ waitMs: CLAIM_WAIT_MS, runnerLane: 'execution' },
+    };
+    const answer = await core('POST', signedDeviceRoutes.claim.path(), asked, 2 * CLAIM_WAIT_MS);
+    const found = answer['work'];
+    if (!isRecord(found)) return;
+    const [task, lease, args] = [found['task'], found['lease'], found['arguments']];
+    if (isRecord(task) && isRecord(lease) && isRecord(args)) await work(task, lease, args);
+  }
+  void follow(runner, claim);
+
+  const shown = ({ processView: _, ...run }: AgentRun) => run;
+  return {
+    'agent.list': ({ limit }) => ({
+      runs: runs
+        .all()
+        .slice(0, Number(limit ?? 50))
+        .map(run => ({
+          ...{ runId: run.run_id, rootId: run.root_id, goal: run.goal, state: run.state },
+          ...{ pauseReason: run.pause_reason, terminalCode: run.terminal_code },
+          ...{ createdAt: run.created_at, updatedAt: run.updated_at },
+        })),
+    }),
+    'agent.get'({ runId }) {
+      const run = runs.find(runId);
+      return { run: shown(run), steps: [], toolCalls: [], changes: [], previews: [], processView: run.processView };
+    },
+    'agent.resume'({ runId }) {
+      const run = runs.find(runId);
+      return { resumed: false, state: run.state };
+    },
+    'agent.cancel'({ runId }) {
+      const run = runs.find(runId);
+      if (run.state !== 'active') return { cancelled: false };
+      runs.put({ ...run, state: 'cancelled', terminal_code: 'agent_task_cancelled_by_user' });
+      return { cancelled: true };
+    },
+  };
+};
+
+/** Asks Core again and again, for as long as an application is there to carry the question. */
+async function follow(runner: Runner, claim: () => Promise<void>) {
+  let isEnding = false;
+  runner.beforeEnd(() => {
+    isEnding = true;
+  });
+  while (!isEnding) {
+    const failed = await claim().then(
+      () => false,
+      () => true,
+    );
+    if (failed) await new Promise(wait => setTimeout(wait, AGAIN_AFTER_MS).unref());
+  }
+}
+
+function processViewOf({ processId, runId, state, exitCode, signal, stdout, stderr }: JsonRecord): JsonRecord | null {
+  if (processId === undefined) return null;
+  const tail = (text: unknown) => String(text ?? '').slice(-2_048);
+  const one = { processId, commandId: runId, state, exitCode: exitCode ?? null, signal: signal ?? null };
+  return { processes: [{ ...one, stdout: tail(stdout), stderr: tail(stderr), truncated: false }], truncated: false };
+}
