@@ -4,7 +4,9 @@
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
+import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
+import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowRequests } from './requests/window.ts';
@@ -17,12 +19,16 @@ export const windowChannels = {
   ...viewRequests,
   ...runnerHostRequests,
   ...taskRequests,
+  ...runnerRequests,
+  ...runnerRunRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
 export const groupEvents = {
   ...accountEvents,
   ...runnerHostEvents,
+  ...runnerEvents,
+  ...runnerRunEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

@@ -100,6 +100,8 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
   const placement = createSessionPlacementHandler({ token: getUserToken, baseUrl: bases.bff, fetchJson });
 
   return {
+    /** Read for each request; empty texts where there is none. */
+    credentials: () => ({ userToken: getUserToken(), deviceToken: secrets.getStoredSecret(DEVICE_TOKEN_SECRET) }),
     handlers: {
       'identity:get': identityRequests.handleGetIdentity,
       'identity:export': identityRequests.handleExportIdentity,

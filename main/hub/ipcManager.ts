@@ -57,6 +57,7 @@ export class IPCManager {
   });
   readonly #userToken = () => this.#secrets.getStoredSecret('userToken');
   readonly #uploadedAttachments = createUploadedAttachmentLedger();
+  readonly #userRequests = createUserRequests({ fetchJson, userToken: this.#userToken });
 
   readonly #device = openDesktopDeviceNode({
     secrets: this.#secrets,
@@ -99,7 +100,7 @@ export class IPCManager {
   });
   readonly #chat = openDesktopChat({
     store: this.#stores.chat,
-    userRequests: createUserRequests({ fetchJson, userToken: this.#userToken }),
+    userRequests: this.#userRequests,
     session: this.#account.session,
     productContext: this.#account.productContext,
     lifetime: this.#lifetime,
@@ -111,12 +112,27 @@ export class IPCManager {
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
   });
 
+  readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
   readonly #runner = openDesktopLocalRunner({
     deviceId: () => this.#device.holder.identity.deviceId,
     deviceStatus: () => this.#device.actions.status(),
     remoteApprovalKey: this.#device.remoteApprovalKey,
     onPolled: this.#polling.onPolled,
     sendToRenderer: this.sendToRenderer,
+    sessionSignal: this.#sessionEnd.sessionSignal,
+    ownerKey: this.#ownsFolders,
+    identity: () => ({
+      ...this.#device.credentials(),
+      ownerKey: this.#ownsFolders(),
+      deviceNodeId: this.#device.actions.deviceNodeId || null,
+    }),
+    isDeskReady: () => Object.values(this.#device.credentials()).every(token => token !== ''),
+    device: () => this.#device.holder.identity,
+    coreRequest: this.#device.actions.request,
+    signedHeaders: this.#device.actions.signedHeaders,
+    userRequest: this.#userRequests.bffUserJsonRequest,
+    remoteStartAccepted() {},
+    closeIfShowing() {},
   });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
@@ -161,6 +177,7 @@ export class IPCManager {
   constructor() {
     retireDesktopLegacyGateway(this.store);
     this.#secrets.migrateStoredSecrets();
+    this.onSessionEnded(this.#runner.services.sessionEnded);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

@@ -1,9 +1,20 @@
 import { hostname } from 'node:os';
-import { app, type IpcMainInvokeEvent, safeStorage } from 'electron';
+import { app, safeStorage, shell } from 'electron';
+import { createHeldDeletionConfirmer } from '../approvals/heldDeletionConfirm.ts';
+import { createNativeApprovalConfirmer } from '../approvals/nativeApprovalConfirm.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { logger } from '../shared/platform/logger.ts';
+import { guardedOpenPath } from '../shared/platform/openPathGuard.ts';
 import { capturedMainProcessEnv } from '../shared/platform/processEnvironment.ts';
-import { keepsNoCredentials, mainWindow, personAsked, setTrayLine } from '../shared/processWide.wiring.ts';
+import {
+  keepsNoCredentials,
+  mainWindow,
+  nativeBoxes,
+  personAsked,
+  prefersChinese,
+  setTrayLine,
+} from '../shared/processWide.wiring.ts';
+import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
 import type { PairingStorage } from './connection/hostPairing.ts';
 import { type LocalRunnerHub, openLocalRunner } from './openLocalRunner.ts';
 
@@ -14,14 +25,29 @@ const secureStorage: PairingStorage = {
   decryptString: bytes => safeStorage.decryptString(Buffer.from(bytes)),
 };
 
-/** What changes what may run or be written here is asked by the window itself, never by a frame or view in it. */
+const log = logger.of('local-runner');
+const locale = () => (prefersChinese() ? 'zh' : 'en');
+
+async function pickFolder({ title, startAt }: { title: string; startAt: string }): Promise<string | null> {
+  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
+    ...{ title, message: title, defaultPath: startAt },
+    properties: ['openDirectory', 'createDirectory'],
+  });
+  return canceled ? null : (filePaths[0] ?? null);
+}
+
+/** Once more for the requests that decide what runs here. The gate before it has looked at the address. */
 const guard = {
-  admits: ({ sender, senderFrame }: IpcMainInvokeEvent) =>
-    sender === mainWindow()?.webContents && senderFrame !== null && senderFrame.parent === null,
+  admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
 };
 
-export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) => ({
-  ...openLocalRunner(
+export interface DesktopLocalRunnerHub extends Omit<LocalRunnerHub, 'coreUrl'> {
+  /** Aborts when the session that is there now ends. */
+  sessionSignal(): AbortSignal;
+}
+
+export function openDesktopLocalRunner({ sessionSignal, ...hub }: DesktopLocalRunnerHub) {
+  const runner = openLocalRunner(
     {
       platform: process.platform,
       isPackaged: app.isPackaged,
@@ -36,9 +62,14 @@ export const openDesktopLocalRunner = (hub: Omit<LocalRunnerHub, 'coreUrl'>) => 
       automation: personAsked.automation,
       sshAuthSock: capturedMainProcessEnv().sshAuthSock,
       setTrayLine: line => setTrayLine('local-runner', line),
-      log: logger.of('local-runner'),
+      confirmer: createNativeApprovalConfirmer({ person: personAsked, locale, sessionSignal }),
+      confirmHeldDeletion: createHeldDeletionConfirmer(personAsked, locale),
+      pickFolder,
+      showItemInFolder: path => shell.showItemInFolder(path),
+      openPath: guardedOpenPath(path => shell.openPath(path), log),
+      log,
     },
     { ...hub, coreUrl: CORE_REQUEST_BASES.gateway },
-  ),
-  guard,
-});
+  );
+  return { ...runner, guard };
+}

@@ -9,7 +9,6 @@ import type { AutomationContext } from '../shared/native/automationContext.ts';
 import type { TrayLine } from '../shared/native/tray.ts';
 import type { Quit } from '../shared/window/services.ts';
 import { RunnerEventIntake } from './connection/eventIntake.ts';
-import { hostError } from './connection/hostError.ts';
 import { createLocalRunnerPairing, type PairingStorage } from './connection/hostPairing.ts';
 import { call } from './connection/operation.ts';
 import { requireConnection } from './connection/runnerLink.ts';
@@ -27,9 +26,12 @@ import { runRunnerCodeDigest } from './install/codeDigest.ts';
 import { type InstallDeps, resolveLocalRunnerInstall } from './install/install.ts';
 import { LOCAL_RUNNER_DIR_NAME, prepareLocalRunnerPaths } from './install/privatePaths.ts';
 import { isSwitchedOn, runnerSwitchVariables } from './install/runnerSwitches.ts';
+import { openRunnerServices, type RunnerServicesHub, type RunnerServicesPlatform } from './openRunnerServices.ts';
 
 /** What it asks of the application around the hub. */
-export interface LocalRunnerPlatform extends Omit<InstallDeps, 'readManifest' | 'arch' | 'home'> {
+export interface LocalRunnerPlatform
+  extends Omit<InstallDeps, 'readManifest' | 'arch' | 'home'>,
+    RunnerServicesPlatform {
   userData: string;
   appVersion: string;
   hostName(): string;
@@ -45,7 +47,7 @@ export interface LocalRunnerPlatform extends Omit<InstallDeps, 'readManifest' | 
 }
 
 /** What it asks of the hub's other services. */
-export interface LocalRunnerHub {
+export interface LocalRunnerHub extends RunnerServicesHub {
   coreUrl: string;
   deviceId(): string;
   remoteApprovalKey: ApprovalKeySyncOptions['source'];
@@ -84,7 +86,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const intake = new RunnerEventIntake({
     log,
     ...(clock && { clock }),
-    refresh: kind => (kind === 'health' ? host.checkHealth() : undefined),
+    refresh: kind => (kind === 'health' ? host.checkHealth() : services.refreshBindings()),
   });
 
   const host: LocalRunnerHost = new LocalRunnerHost({
@@ -105,11 +107,9 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     appVersion: platform.appVersion,
     deviceId: hub.deviceId,
     intake,
-    async answer() {
-      throw hostError('host_method_unsupported');
-    },
-    notified() {},
-    async firstOnConnection() {},
+    answer: (...asked) => services.requests.answer(...asked),
+    notified: (...told) => services.requests.notified(...told),
+    firstOnConnection: connection => services.firstOnConnection(connection),
     healthAnswered(answer) {
       status.noteHealth(answer);
       if (approvalKey.isDue()) void approvalKey.syncRemoteApprovalKey('recheck');
@@ -125,6 +125,21 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     const told = object(answer);
     status.setSandboxReports(told ? own(told, 'reports') : answer);
   });
+  const services = openRunnerServices({
+    ...{ ...platform, ...hub, timings: host.timings, link: host, intake, store, transport, log },
+    settings: settings.settings,
+    allowsStrongIsolation: () => status.status().sandbox?.strongIsolation === true,
+    unavailable() {
+      const { lifecycle } = host.facts();
+      if (lifecycle === 'not_installed') return 'runner_not_installed';
+      return host.current() ? null : 'runner_unavailable';
+    },
+    isRunning: () => host.facts().lifecycle === 'running',
+    syncRemoteApprovalKey: allowed => approvalKey.syncRemoteApprovalKey('device_switch', allowed),
+    deviceName: () => status.status().device.name,
+    emit: hub.sendToRenderer,
+  });
+  host.onReady(services.ready);
 
   const config = createRunnerConfig({
     ...{ link: host, log, dataDir: join(userData, LOCAL_RUNNER_DIR_NAME) },
@@ -145,7 +160,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   });
   const approvalKey = createApprovalKeySync({
     ...{ link: host, log, source: hub.remoteApprovalKey },
-    remoteSettings: async () => ({ ok: false, code: 'remote_settings_unavailable' }),
+    remoteSettings: services.getRemoteSettings,
     timeoutMs: host.timings.healthTimeoutMs,
   });
   host.onReady(() => void approvalKey.syncRemoteApprovalKey('connected'));
@@ -182,7 +197,8 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   };
 
   return {
-    handlers,
+    handlers: { ...handlers, ...services.handlers },
+    services,
     /** For the services that work through the Runner. */
     host,
     intake,

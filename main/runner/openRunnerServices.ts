@@ -82,6 +82,24 @@ export interface RunnerServicesOptions
   clock?: Clock;
   log: Pick<Log, 'info' | 'warn'>;
 }
+/** What the services ask of the application around the hub, and of the hub itself. */
+export type RunnerServicesPlatform = Pick<
+  RunnerServicesOptions,
+  'confirmer' | 'confirmHeldDeletion' | 'pickFolder' | 'showItemInFolder' | 'openPath'
+>;
+export type RunnerServicesHub = Pick<
+  RunnerServicesOptions,
+  | 'coreRequest'
+  | 'signedHeaders'
+  | 'device'
+  | 'ownerKey'
+  | 'identity'
+  | 'isDeskReady'
+  | 'userRequest'
+  | 'remoteStartAccepted'
+  | 'closeIfShowing'
+>;
+
 export type RunnerServices = ReturnType<typeof openRunnerServices>;
 
 /** The frame that asked, for the Runner's own record: never with its query. */
@@ -297,6 +315,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     },
     /** Comes before anything else that is said on a new connection. */
     firstOnConnection: sessionEnd.deliver,
+    getRemoteSettings: remoteSettings.getRemoteSettings,
     onRemoteControlSwitch: remoteSettings.onRemoteControlSwitch,
     runHostCommand,
     emitBindings: records.emitBindings,

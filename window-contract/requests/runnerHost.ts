@@ -1,4 +1,6 @@
 /** How the Local Runner is, and what this computer has set for it. */
+
+import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
 import type { ConverterStatus } from '../../core-contracts/runner/converterStatus.ts';
 import type { DeviceAgentFacts } from '../../core-contracts/runner/runs/agentFacts.ts';
 import type { LocalModelConfig } from '../../core-contracts/runner/runs/localModel.ts';
@@ -58,7 +60,7 @@ export interface LocalRunnerStatus {
 export interface LocalRunnerHostSettings {
   keepAliveOnQuit: boolean;
   defaultDataPolicy: LocalDataPolicy;
-  defaultPreset: string;
+  defaultPreset: LocalPermissionPreset;
   agentDispatch: boolean;
   appScript: boolean;
   fileConvert: boolean;

@@ -7,6 +7,7 @@ import { recordingLog } from '../../../shared/log.ts';
 import { endRunner } from '../../../stand-ins/runner/dataFolder.ts';
 import { ASKED_FILE, type Switches, setSwitches } from '../../../stand-ins/runner/switches.ts';
 import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import { generateIdentity } from '../../device-node/keys/deviceIdentityCore.ts';
 import type { PairingStorage } from '../connection/hostPairing.ts';
 import type { LocalRunnerHostTimings } from '../host/lifecycle.ts';
 import { type LocalRunnerHub, type LocalRunnerPlatform, openLocalRunner } from '../openLocalRunner.ts';
@@ -55,12 +56,20 @@ export function runnerDesk(t: TestContext) {
           VESKBRELL_LOCAL_RUNNER_DIR: resolve(import.meta.dirname, '../../../stand-ins/runner'),
         },
         setTrayLine() {},
+        ...{ confirmHeldDeletion: null, pickFolder: async () => null, openPath: async () => '', showItemInFolder() {} },
+        confirmer: null,
         ...{ log, ...platform, timings: { ...quickTimings, ...platform.timings } },
       },
       {
         ...{ coreUrl: 'http://127.0.0.1:9', deviceId: () => 'device_test' },
         remoteApprovalKey: { resolve: async () => ({ state: 'none', reason: 'signed_out' }) },
         onPolled() {},
+        ...{ ownerKey: () => null, isDeskReady: () => false, device: generateIdentity, signedHeaders: () => ({}) },
+        identity: () => ({ ownerKey: null, deviceNodeId: null, userToken: null, deviceToken: null }),
+        coreRequest: async () => Promise.reject(new Error('No Core')),
+        userRequest: async () => ({ ok: false, status: 0, data: null }),
+        remoteStartAccepted() {},
+        closeIfShowing() {},
         deviceStatus: () => ({ online: false, deviceNodeId: '', reason: 'not_signed_in' }),
         sendToRenderer(channel, payload) {
           heard.push([channel, payload]);
