@@ -164,15 +164,15 @@ test('what would run is shown in its folder, and no link leads out', async t => 
 
 test('folders in which nothing may ever work', () => {
   const cases: [string, string | null][] = [
-    ['/home/me/work', null],
+    ['/home/me/site', null],
     ['/home', null],
     ['/home/me', 'binding_path_home'],
     ['/home/me/', 'binding_path_home'],
     ['/home/me/.ssh/keys', 'binding_path_protected'],
     ['/home/me/.sshx', null],
-    ['/home/me/work/../.aws', 'binding_path_protected'],
+    ['/home/me/site/../.aws', 'binding_path_protected'],
     ['/', 'binding_path_protected'],
-    ['/usr/../home/me/work', null],
+    ['/usr/../home/me/site', null],
     ['/data/app/x', 'binding_path_protected'],
     ['work', 'binding_path_not_absolute'],
   ];
