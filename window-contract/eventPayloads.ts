@@ -19,6 +19,14 @@ import type { RendererSettings } from './requests/window.ts';
 interface OfConversation {
   sessionId: string;
 }
+export type MenuCommand =
+  | 'newChat'
+  | 'toggleSidebar'
+  | 'openSettings'
+  | 'togglePane'
+  | 'search'
+  /** To what waits for the person. */
+  | 'goToWhatWaits';
 interface OfRun extends OfConversation {
   runId: string;
 }
@@ -43,7 +51,7 @@ export interface EventPayloads {
   'settings:changed': RendererSettings;
   /** What the main process could not read of a run, while forwarding is switched on. */
   'developer:timelineDiagnostic': TimelineDiagnostic;
-  'app:menuCommand': { command: 'newChat' | 'toggleSidebar' | 'openSettings' };
+  'app:menuCommand': { command: MenuCommand };
 
   'conversation:metadata': { session: ConversationSession };
   'conversation:autoTitle': OfConversation & { autoTitle: Readonly<Record<string, unknown>> };

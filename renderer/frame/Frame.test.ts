@@ -141,3 +141,24 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await hasFocus(page, 'textarea');
   await page.close();
 });
+
+test('every region is reached by a key, and what waits by another, without deciding it', async () => {
+  const page = await pages.open({ scene: 'dock', width: 1280 });
+  await page.waitForText('Change build.json?');
+  await hasFocus(page, 'textarea');
+  await page.emit('app:menuCommand', { command: 'togglePane' });
+  await appears(page, '.PaneBar');
+  const within = (region: string) => page.waitFor(wanted => document.activeElement?.closest(wanted) !== null, region);
+  for (const region of ['.Pane', '.Sidebar', '.PageHeader, .Transcript', '.Composer']) {
+    await page.press('F6');
+    await within(region);
+  }
+  await page.emit('app:menuCommand', { command: 'search' });
+  await hasFocus(page, '[type="search"]');
+  await page.click(row('c1'));
+  await page.emit('app:menuCommand', { command: 'goToWhatWaits' });
+  await hasFocus(page, '.Ask');
+  await page.press('Enter');
+  assert.deepEqual(await page.evaluate(() => Reflect.get(window, 'done')), []);
+  await page.close();
+});

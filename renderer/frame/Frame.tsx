@@ -10,21 +10,21 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './Frame.css';
-import { startNewChat } from '../page/newChat.ts';
-import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, toggleSidebar, useSidebar } from '../page/sidebarPlace.ts';
+import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, useSidebar } from '../page/sidebarPlace.ts';
 import { Edge } from './Edge.tsx';
 import './offers.ts';
 import { PanePlace } from './PanePlace.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
 import { Sidebar } from './Sidebar.tsx';
 import { usePageTitle } from './usePageTitle.ts';
+import { startWays } from './ways.ts';
 
 const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
 
 /** The window of somebody who is signed in. */
 export function Frame() {
   const now = useStore(route, held => held.route);
-  useMenuCommands();
+  useEffect(startWays, []);
   useWindowTitle();
   return (
     <div className="Frame">
@@ -106,23 +106,6 @@ function SidebarPlace() {
       />
     </>
   );
-}
-
-function useMenuCommands() {
-  useEffect(() => {
-    const stops = [
-      api.on('app:menuCommand', ({ command }) => {
-        if (command === 'newChat') startNewChat();
-        if (command === 'openSettings') route.openSettings();
-        if (command === 'toggleSidebar') toggleSidebar();
-        else leaveSidebar();
-      }),
-      api.on('app:openSupport', () => route.openSettings('support')),
-    ];
-    return () => {
-      for (const stop of stops) stop();
-    };
-  }, []);
 }
 
 /** What the system's window list and title bar show. */

@@ -1,9 +1,8 @@
 import type { Log } from '../../../shared/log.ts';
+import type { MenuCommand } from '../../../window-contract/eventPayloads.ts';
 import type { TerminalSshAgent } from './terminalSshAgent.ts';
 
 type MenuItem = Electron.MenuItemConstructorOptions;
-
-export type MenuCommand = 'newChat' | 'toggleSidebar' | 'openSettings';
 
 /** Menus that others contribute, in the order in which they stand after the View menu. */
 const SECTIONS = ['preview', 'developer'] as const;
@@ -85,6 +84,18 @@ export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions):
         label: say('显示或隐藏侧边栏', 'Toggle Sidebar'),
         accelerator: 'CmdOrCtrl+B',
         click: () => actions.command('toggleSidebar'),
+      },
+      {
+        label: say('显示或隐藏侧面板', 'Toggle Side Pane'),
+        accelerator: 'CmdOrCtrl+J',
+        click: () => actions.command('togglePane'),
+      },
+      separator,
+      { label: say('搜索对话', 'Search Chats'), accelerator: 'CmdOrCtrl+K', click: () => actions.command('search') },
+      {
+        label: say('前往待处理事项', 'Go to What Waits for You'),
+        accelerator: 'Shift+CmdOrCtrl+A',
+        click: () => actions.command('goToWhatWaits'),
       },
       separator,
       role('resetZoom', '实际大小', 'Actual Size'),

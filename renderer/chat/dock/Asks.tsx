@@ -94,7 +94,7 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
     } else if (activeElement === document.body || card.current?.contains(activeElement)) onDecided();
   }
   return (
-    <section ref={card} className="Ask" aria-label={t.yourTurn}>
+    <section ref={card} className="Ask" aria-label={t.yourTurn} tabIndex={-1}>
       <div className="Ask-head">
         <ShieldIcon />
         <h2>{say(question)}</h2>
