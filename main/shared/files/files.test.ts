@@ -81,6 +81,22 @@ test('a link that appears in the middle leads nothing out of the folder', async 
   }
 });
 
+test('where the system cannot name an open folder, its path is looked at before each use', async t => {
+  const platform = Object.getOwnPropertyDescriptor(process, 'platform')!;
+  t.after(() => Object.defineProperty(process, 'platform', platform));
+  Object.defineProperty(process, 'platform', { value: 'win32' });
+  const path = await newFolder('by-path');
+  const outside = await newFolder('by-path-outside');
+  const folder = await holdFolder(path, ['src'], { create: 0o755 });
+  const staged = await stage(folder, Buffer.from('ours'));
+  assert.equal(await claim(folder, staged, ['a.txt']), 'a.txt');
+  await fs.rename(join(path, 'src'), join(path, 'moved'));
+  await fs.symlink(outside, join(path, 'src'));
+  await assert.rejects(stage(folder, Buffer.from('ours')), { code: 'moved' });
+  await folder.close();
+  assert.deepEqual(await fs.readdir(outside), []);
+});
+
 test('a process that ends between any two steps leaves the old file or the new one, never half of it', async () => {
   const text = 'new '.repeat(1000);
   const writer = join(import.meta.dirname, 'testing', 'killedWriter.ts');
