@@ -1,4 +1,6 @@
 /** The VPN and SSH sessions and the web crawls of a run's device tools. Each fact reads whole or not at all. */
+
+import { browserPageShape } from '../../core-contracts/browser/actionRecords.ts';
 import {
   IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES,
   type InAppBrowserPageClass,
@@ -22,7 +24,6 @@ import {
 import { exact, list, nullable, orNull, type Read, where } from '../../shared/reading/read.ts';
 import { bool, canonical, int, is, like, line, oneOf, time } from '../../shared/reading/values.ts';
 import { attachmentId, webCrawlPages } from '../fact-forms/forms.ts';
-import { browserPageShape } from './browser/browserFacts.ts';
 
 const sessionCode = like(SESSION_CODE);
 const message = nullable(canonical(SESSION_MESSAGE_MAX));
