@@ -1,0 +1,141 @@
+/** What the Local Runner's long lines, its ledger and its files cost this process. */
+import { EventEmitter } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import type { Socket } from 'node:net';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { RunnerEventIntake } from '../../main/runner/connection/eventIntake.ts';
+import { LocalRunnerRpcClient } from '../../main/runner/connection/rpcClient.ts';
+import type { RunnerConnection } from '../../main/runner/connection/runnerLink.ts';
+import {
+  localRunnerRuntimePaths,
+  localRunnerTreeDigest,
+  sha256File,
+  verifyLocalRunnerRuntime,
+} from '../../main/runner/install/runtimeVerification.ts';
+import { silentLog } from '../../shared/log.ts';
+import type { BenchResult } from '../bench.ts';
+import { median, timed } from '../timing.ts';
+
+const MIB = 1024 * 1024;
+/** As much as a socket gives at once. */
+const PIECE = 64 * 1024;
+const ROUNDS = 9;
+const WARM_UP = 3;
+
+/** A client whose socket gives what it is told to. */
+async function fedClient(onNotification: (method: string, params: unknown) => void = () => {}) {
+  const socket = Object.assign(new EventEmitter(), { write: () => true, end() {}, destroy() {}, unref() {} });
+  const connected = LocalRunnerRpcClient.connect({
+    socketPath: '',
+    createConnection: () => socket as unknown as Socket,
+    onNotification,
+  });
+  socket.emit('connect');
+  const client = await connected;
+  const feed = (bytes: Buffer) => {
+    for (let at = 0; at < bytes.length; at += PIECE) socket.emit('data', bytes.subarray(at, at + PIECE));
+  };
+  return { client, feed };
+}
+
+/** The files of a large folder, as the Runner lists them. */
+function longAnswer(id: number): string {
+  const entries: object[] = [];
+  const entry = (at: number) => ({
+    path: `src/模块/part-${at}/component.tsx`,
+    size: at * 37,
+    revision: 'f'.repeat(64),
+  });
+  const count = Math.floor((15.9 * MIB) / Buffer.byteLength(`${JSON.stringify(entry(100_000))},`));
+  for (let at = 0; at < count; at++) entries.push(entry(at));
+  return JSON.stringify({ jsonrpc: '2.0', id, result: { entries } });
+}
+
+async function oneLine(): Promise<BenchResult> {
+  const ratios: number[] = [];
+  const { client, feed } = await fedClient();
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
+    const text = longAnswer(round + WARM_UP + 1);
+    const bytes = Buffer.from(`${text}\n`);
+    const answer = client.request('files.list');
+    const parsing = timed(() => void JSON.parse(text));
+    const reading = timed(() => feed(bytes));
+    await answer;
+    if (round >= 0) ratios.push(reading / parsing);
+  }
+  return { name: 'one line of 16 MiB, against parsing it once', ratio: median(ratios), aim: 3 };
+}
+
+async function ledger(): Promise<BenchResult> {
+  const row = (sequence: number) => ({
+    ...{ sequence, eventId: `runner_event_${sequence}`, kind: ['file.changed', 'agent.step.started'][sequence % 2] },
+    ...{ occurredAt: '2026-01-01T00:00:00.000Z', runId: `run_${sequence % 9}`, commandId: null },
+    payload: { rootId: `local_root_${'a'.repeat(32)}`, path: `src/part-${sequence}.ts`, change: 'modified' },
+  });
+  const lines = Array.from({ length: 10_000 }, (_, at) =>
+    JSON.stringify({ jsonrpc: '2.0', method: 'events.event', params: row(at + 1) }),
+  );
+  const bytes = Buffer.from(`${lines.join('\n')}\n`);
+  const ratios: number[] = [];
+  for (let round = -WARM_UP; round < ROUNDS; round++) {
+    let taken = 0;
+    const intake = new RunnerEventIntake({ log: silentLog, refresh() {} });
+    intake.on({ 'agent.step.*': () => void taken++, 'file.changed': (_row, { refresh }) => refresh('bindings') });
+    const { client, feed } = await fedClient((method, params) => void intake.take(connection, method, params));
+    const connection = { rpc: client, connectedAt: 0 } as unknown as RunnerConnection;
+    const subscribed = intake.subscribe(connection, 60_000);
+    const cursor = { ledgerId: 'runner_ledger_0123abcd', fromCursor: 0, headSeq: 10_000 };
+    feed(Buffer.from(`${JSON.stringify({ id: 1, result: { mode: 'cursor', cursor } })}\n`));
+    await subscribed;
+    const parsing = timed(() => {
+      for (const line of lines) JSON.parse(line);
+    });
+    const taking = timed(() => feed(bytes));
+    if (taken !== 5_000) throw new Error('A row was lost.');
+    intake.detach();
+    client.close();
+    if (round >= 0) ratios.push(taking / parsing);
+  }
+  return { name: '10,000 rows of the ledger, against parsing them', ratio: median(ratios), aim: 3 };
+}
+
+/** The longest time for which nothing else ran. */
+async function longestHold(work: Promise<unknown>): Promise<number> {
+  let isDone = false;
+  void work.finally(() => {
+    isDone = true;
+  });
+  let longest = 0;
+  for (let last = performance.now(); !isDone; ) {
+    await new Promise<void>(next => setImmediate(next));
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  return longest;
+}
+
+async function verification(): Promise<BenchResult> {
+  const resourcesPath = mkdtempSync(join(tmpdir(), 'runtime-'));
+  try {
+    const { node, runnerDir } = localRunnerRuntimePaths(resourcesPath);
+    for (const folder of [dirname(node), runnerDir]) mkdirSync(folder, { recursive: true });
+    writeFileSync(node, Buffer.alloc(100 * MIB, 'runtime'));
+    writeFileSync(join(runnerDir, 'start.mjs'), 'x'.repeat(MIB));
+    const runner = { treeDigest: await localRunnerTreeDigest(runnerDir), entry: 'start.mjs', hostKeyStdin: true };
+    const facts = { version: '24', sha256: await sha256File(node), size: 100 * MIB };
+    const manifestText = JSON.stringify({ v: 1, runner: { ...runner, version: '1' }, node: { x64: facts } });
+    const holds: number[] = [];
+    for (let round = 0; round < ROUNDS; round++) {
+      const verified = verifyLocalRunnerRuntime({ resourcesPath, manifestText, arch: 'x64' });
+      holds.push(await longestHold(verified));
+      if (!(await verified).ok) throw new Error('The runtime was not recognised.');
+    }
+    return { name: 'longest hold while a runtime of 100 MB is verified, in 20 ms', ratio: median(holds) / 20, aim: 1 };
+  } finally {
+    rmSync(resourcesPath, { recursive: true, force: true });
+  }
+}
+
+export const run = async (): Promise<BenchResult[]> => [await oneLine(), await ledger(), await verification()];
