@@ -5,7 +5,9 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { LocalModelCard } from '../runner/LocalModelCard.tsx';
 import { RunnerCard } from '../runner/RunnerCard.tsx';
+import { RunnerSwitches } from '../runner/RunnerSwitches.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { deviceWords } from './deviceWords.ts';
@@ -32,6 +34,8 @@ export function DevicePage() {
         </Answered>
       </Card>
       <RunnerCard />
+      <RunnerSwitches />
+      <LocalModelCard />
       <IdentityFile onImported={identity.again} />
     </>
   );

@@ -215,8 +215,17 @@ const runner = (lifecycle: LocalRunnerStatus['lifecycle'], detail: string | null
   'localRunner:getStatus': () => ({ featureEnabled: true, lifecycle, detail, runnerVersion: '0.1.0' }),
 });
 
+const operated = (value: unknown) => () => ({ ok: true, value });
+
 const answers = {
   ...runner('running'),
+  'localRunner:getSettings': () => ({ agentDispatch: true, keepAliveOnQuit: false }),
+  'localRunner:getNetworkSettings': operated({ defaultOutbound: false, active: false }),
+  'localRunner:setNetworkDefaultOutbound': operated({ defaultOutbound: true, restartRequired: true }),
+  'localRunner:getDocumentSettings': () => ({ ok: false, code: 'runner_config_invalid' }),
+  'localRunner:getMcpChannelSettings': operated({ localChannel: true, active: true }),
+  'localRunner:getLocalModel': operated({ endpoint: 'http://127.0.0.1:11434/', model: 'qwen3-coder' }),
+  'localRunner:setLocalModel': () => ({ ok: false, code: 'local_model_endpoint_not_loopback' }),
   'system:getInfo': () => ({ osVersion: '6.18', hostname: 'lenas-laptop' }),
   'identity:get': () => ({
     deviceId: '9c4f1be07a52d3868f10c97e55ab2d4471e0936cb8fd25a4e1076b3c98d2fa5e',
@@ -350,7 +359,11 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
   }),
   'settings-models': at('models'),
   'settings-models-catalog': at('models', [{ click: '.OwnModels-add button' }]),
-  'settings-devices': at('devices', [{ click: '.Card:nth-child(3) .Button' }]),
+  'settings-devices': at('devices', [
+    { click: '.Card:nth-child(3) .Card-row:nth-of-type(3) .Switch' },
+    { click: '.LocalModelCard .Button' },
+    { click: '.Card:last-child .Button' },
+  ]),
   'settings-devices-stale': at('devices', [], runner('stopped', 'runner_stale_unhealthy_running')),
   'settings-devices-crashed': at('devices', [], runner('crash_loop', 'runner_exited')),
   'settings-support': at('support', [{ click: '.Card:last-child .Button' }]),

@@ -1,0 +1,8 @@
+import type { OperationResult } from '../../window-contract/requests/operation.ts';
+import type { Refusal } from '../state/bridge.ts';
+
+/** What the Runner's host did, as `useAnswer` and `useAction` take it. */
+export async function done<Value>(request: Promise<OperationResult<Value>>): Promise<Value | Refusal> {
+  const result = await request;
+  return result.ok ? result.value : { success: false, code: result.code };
+}

@@ -1,0 +1,34 @@
+export const switchWords = {
+  title: { zh: '在这台电脑上工作', en: 'Work on this computer' },
+  dispatch: { zh: '在这台电脑上执行任务', en: 'Carry out tasks here' },
+  dispatchAbout: {
+    zh: '绑定文件夹里的任务由这台电脑执行。关闭后改在云端执行。',
+    en: 'Tasks in your bound folders run on this computer. Otherwise they run in the cloud.',
+  },
+  keepAlive: { zh: '退出后继续工作', en: 'Go on after quitting' },
+  keepAliveAbout: {
+    zh: '退出 VeskBrell 后，正在进行的任务会继续。',
+    en: 'Tasks that have begun go on when you quit VeskBrell.',
+  },
+  network: { zh: '命令默认联网', en: 'Commands may use the network' },
+  networkAbout: {
+    zh: '助手运行的命令默认可以访问网络。文件夹自己的规则仍然优先。',
+    en: 'Commands that the assistant runs reach the network by default. The rules of a folder still come first.',
+  },
+  ocr: { zh: '本机识别（OCR）', en: 'Read scanned documents here' },
+  ocrAbout: {
+    zh: '在这台电脑上识别图片和扫描件里的文字。',
+    en: 'Text in pictures and scans is recognised on this computer.',
+  },
+  mcp: { zh: '本机 MCP 通道', en: 'Connectors on this computer' },
+  mcpAbout: {
+    zh: '连接器在这台电脑上运行，并能访问你列出的端口。',
+    en: 'Connectors run on this computer and reach the ports that you list.',
+  },
+  needsRestart: { zh: '执行器重新启动后生效。', en: 'This takes effect when the Local Runner starts again.' },
+  restartNow: { zh: '现在重新启动', en: 'Restart it now' },
+  notUsable: {
+    zh: '执行器的设置文件无法使用，因此没有改动。',
+    en: 'The settings file of the Local Runner can’t be used, so nothing was changed.',
+  },
+} as const;
