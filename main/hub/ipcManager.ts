@@ -119,6 +119,7 @@ export class IPCManager {
     remoteApprovalKey: this.#device.remoteApprovalKey,
     onPolled: this.#polling.onPolled,
     sendToRenderer: this.sendToRenderer,
+    onSessionEnded: this.onSessionEnded,
     sessionSignal: this.#sessionEnd.sessionSignal,
     ownerKey: this.#ownsFolders,
     identity: () => ({

@@ -1,5 +1,5 @@
 import { hostname } from 'node:os';
-import { app, safeStorage, shell } from 'electron';
+import { app, powerMonitor, safeStorage, shell } from 'electron';
 import { createHeldDeletionConfirmer } from '../approvals/heldDeletionConfirm.ts';
 import { createNativeApprovalConfirmer } from '../approvals/nativeApprovalConfirm.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
@@ -36,6 +36,13 @@ async function pickFolder({ title, startAt }: { title: string; startAt: string }
   return canceled ? null : (filePaths[0] ?? null);
 }
 
+async function pickFile(title: string, extensions: string[]): Promise<string | null> {
+  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
+    ...{ title, message: title, properties: ['openFile'], filters: [{ name: 'OpenVPN', extensions }] },
+  });
+  return canceled ? null : (filePaths[0] ?? null);
+}
+
 /** Once more for the requests that decide what runs here. The gate before it has looked at the address. */
 const guard = {
   admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
@@ -65,6 +72,10 @@ export function openDesktopLocalRunner({ sessionSignal, ...hub }: DesktopLocalRu
       confirmer: createNativeApprovalConfirmer({ person: personAsked, locale, sessionSignal }),
       confirmHeldDeletion: createHeldDeletionConfirmer(personAsked, locale),
       pickFolder,
+      pickFile,
+      openExternal: url => shell.openExternal(url),
+      logTail: logger.tail,
+      onSystemSleep: listener => powerMonitor.on('suspend', listener),
       showItemInFolder: path => shell.showItemInFolder(path),
       openPath: guardedOpenPath(path => shell.openPath(path), log),
       log,

@@ -1,10 +1,12 @@
 /** The Local Runner as one piece of the hub: its host, and what the window asks of it. */
 import { join } from 'node:path';
+import { RUNNER_BROWSER_FRAMES_PATH } from '../../core-contracts/browser/browserFramePushContracts.ts';
 import type { LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
-import type { Clock } from '../../shared/clock.ts';
+import { type Clock, pause, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
+import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
 import type { TrayLine } from '../shared/native/tray.ts';
 import type { Quit } from '../shared/window/services.ts';
@@ -41,6 +43,7 @@ export interface LocalRunnerPlatform
   /** The socket of the user's SSH agent. */
   sshAuthSock: string | null;
   setTrayLine(line: TrayLine): void;
+  onSystemSleep(listener: () => void): unknown;
   log: Pick<Log, 'info' | 'warn'>;
   timings?: Partial<LocalRunnerHostTimings>;
   clock?: Clock;
@@ -54,8 +57,12 @@ export interface LocalRunnerHub extends RunnerServicesHub {
   deviceStatus(): { online: boolean; deviceNodeId: string; reason: string | null };
   /** Of this device at Core: each poll may change whether it is online. */
   onPolled(listener: () => void): unknown;
+  /** The next account's token is stored only once the listener is done. */
+  onSessionEnded(listener: (reason: SessionEndReason) => Promise<void>): unknown;
   sendToRenderer(channel: string, payload: unknown): void;
 }
+
+const FRAME_PUSH_TIMEOUT_MS = 15_000;
 
 const isOff = (word: string | undefined) => ['0', 'off', 'false'].includes((word ?? '').trim().toLowerCase());
 const isOn = (word: string | undefined) => ['1', 'on', 'true'].includes((word ?? '').trim().toLowerCase());
@@ -135,6 +142,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       return host.current() ? null : 'runner_unavailable';
     },
     isRunning: () => host.facts().lifecycle === 'running',
+    isStopping: () => host.isStopping,
     syncRemoteApprovalKey: allowed => approvalKey.syncRemoteApprovalKey('device_switch', allowed),
     deviceName: () => status.status().device.name,
     emit: hub.sendToRenderer,
@@ -199,12 +207,19 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   return {
     handlers: { ...handlers, ...services.handlers },
     services,
+    /** Pictures of the browser's pages, for who watches from elsewhere. Core's answer comes back as it is. */
+    pushBrowserFrames: (body: unknown) => services.relay.post(RUNNER_BROWSER_FRAMES_PATH, body, FRAME_PUSH_TIMEOUT_MS),
     /** For the services that work through the Runner. */
     host,
     intake,
     store,
     start() {
       hub.onPolled(status.noteDeviceStatus);
+      hub.onSessionEnded(async reason => {
+        // What the old account allowed ends first, but a Runner that hangs must not keep anybody from signing in.
+        await Promise.race([services.sessionEnded(reason), pause(clock ?? systemClock, host.timings.healthTimeoutMs)]);
+      });
+      platform.onSystemSleep(() => void services.relay.abortRelayedLongPolls('system_sleep'));
       void host.start();
     },
     stop: ({ signal }: Quit) =>

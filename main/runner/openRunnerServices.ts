@@ -1,5 +1,7 @@
 /** What is done through the Local Runner for the person: folders, permissions, questions, files and changes. */
+
 import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
+import { VPN_DAEMON_HOST_REQUEST_KIND } from '../../core-contracts/runner/hostRequest.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
@@ -36,7 +38,11 @@ import { createRunnerSessionEnd } from './host/sessionEnd.ts';
 import { createControlRequest } from './relay/controlRequest.ts';
 import { createCoreRelay } from './relay/coreRelay.ts';
 import { createRunnerSigning } from './relay/runnerSigning.ts';
+import { AppControlHost, type AppControlOptions } from './requests/appControlHost.ts';
+import { createHostRequests } from './requests/hostRequests.ts';
 import { createRunnerRequests } from './requests/runnerRequests.ts';
+import { createSecretHandoff } from './requests/secretHandoff.ts';
+import { createVpnStartGate } from './requests/vpnStartGate.ts';
 import { openRuns, type RunsOptions } from './runs/openRuns.ts';
 import { createRecoverability } from './runs/recoverability.ts';
 import { createRunChanges } from './runs/runChanges.ts';
@@ -75,6 +81,13 @@ export interface RunnerServicesOptions
   pickFolder: PickFolder;
   showItemInFolder(path: string): void;
   openPath(path: string): Promise<string>;
+  /** For one file; null when the person closed the box. */
+  pickFile(title: string, extensions: string[]): Promise<string | null>;
+  openExternal(url: string): Promise<unknown>;
+  logTail: AppControlOptions['logTail'];
+  /** Null while there are none. */
+  terminal?: AppControlOptions['terminal'];
+  isStopping(): boolean;
   deviceName(): string;
   userData: string;
   home?: string;
@@ -85,7 +98,14 @@ export interface RunnerServicesOptions
 /** What the services ask of the application around the hub, and of the hub itself. */
 export type RunnerServicesPlatform = Pick<
   RunnerServicesOptions,
-  'confirmer' | 'confirmHeldDeletion' | 'pickFolder' | 'showItemInFolder' | 'openPath'
+  | 'confirmer'
+  | 'confirmHeldDeletion'
+  | 'pickFolder'
+  | 'pickFile'
+  | 'showItemInFolder'
+  | 'openPath'
+  | 'openExternal'
+  | 'logTail'
 >;
 export type RunnerServicesHub = Pick<
   RunnerServicesOptions,
@@ -98,6 +118,7 @@ export type RunnerServicesHub = Pick<
   | 'userRequest'
   | 'remoteStartAccepted'
   | 'closeIfShowing'
+  | 'terminal'
 >;
 
 export type RunnerServices = ReturnType<typeof openRunnerServices>;
@@ -179,8 +200,29 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     ...(options.clock && { clock: options.clock }),
   });
   link.onDisconnected(relay.abortRelayedLongPolls);
+  const hostRequests = createHostRequests({
+    ...{ link, records, ownerKey, emit, log, isStopping: options.isStopping },
+    deviceNodeId: () => options.identity().deviceNodeId,
+    healthTimeoutMs: timings.healthTimeoutMs,
+  });
+  const appControl = new AppControlHost({
+    log,
+    logTail: options.logTail,
+    terminal: () => options.terminal?.() ?? null,
+  });
+  hostRequests.serveOthers(params => appControl.handle(params));
+  link.onDisconnected(() => appControl.cancelPrivilegedCommands());
+  const vpn = createVpnStartGate({ vpnDaemon: null, noteDaemon() {}, log });
+  hostRequests.serve(VPN_DAEMON_HOST_REQUEST_KIND, vpn.answerVpnDaemonStart);
+  intake.on(vpn.rows);
+  const secrets = createSecretHandoff({
+    ...{ link, cards: approvals, pickFile: options.pickFile, openExternal: options.openExternal, log },
+  });
+
   const requests = createRunnerRequests({
     relay,
+    answers: { 'host.request': hostRequests.answerHostRequest },
+    notifications: { 'host.request': hostRequests.answerHostRequestAsNotification },
     signing: createRunnerSigning({ ...options, credentials: options.identity }),
     hostInfo: () => ({
       appVersion: options.appVersion,
@@ -233,6 +275,10 @@ export function openRunnerServices(options: RunnerServicesOptions) {
 
       'localRunner:listApprovals': () => approvals.list(),
       'localRunner:rememberPackageRegistries': approvals.rememberPackageRegistries,
+      'localRunner:provideSshSecret': secrets.provideSshSecret,
+      'localRunner:provideVpnSecret': secrets.provideVpnSecret,
+      'localRunner:pickVpnProfile': secrets.pickVpnProfile,
+      'localRunner:openVpnSignIn': secrets.openVpnSignIn,
       'localRunner:listUnsandboxed': () => changes.pendingUnsandboxed(),
       'localRunner:decideUnsandboxed': changes.decideUnsandboxed,
       'localRunner:reviewApproval': reviews.reviewForRenderer,
@@ -332,6 +378,8 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     runTargets,
     /** What the Runner asks and tells, beside its events. */
     requests,
+    /** Services further up answer the Runner's questions about what is theirs: `serve(kind, answer)`. */
+    hostRequests,
     relay,
     putEvidence: runs.evidence.putEvidence,
     previews: runs.previews,

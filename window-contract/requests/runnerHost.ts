@@ -78,6 +78,8 @@ interface OcrSetting {
   ocr: { enabled: boolean; pagesPerDocument: number };
 }
 
+type HandedOver = OperationResult<{ approvalId: string; accepted: boolean }>;
+
 export const runnerHostRequests = {
   'localRunner:getStatus': request<[], LocalRunnerStatus>()(),
   /** Ends it first when it runs. Answers once that was tried. */
@@ -85,6 +87,13 @@ export const runnerHostRequests = {
   'localRunner:getSettings': request<[], LocalRunnerHostSettings>()(),
   'localRunner:updateSettings': request<[patch: Partial<LocalRunnerHostSettings>], LocalRunnerHostSettings>()(object),
   'localRunner:resumeAgent': request<[], OperationResult<{ resumed: boolean }>>()(),
+
+  /** What was typed for a sign-in. It is handed on once, and kept nowhere. */
+  'localRunner:provideSshSecret': guarded(request<[approvalId: string, secret: string], HandedOver>()(unread, unread)),
+  'localRunner:provideVpnSecret': guarded(request<[approvalId: string, secret: string], HandedOver>()(unread, unread)),
+  /** Opens the system's box; `accepted` is false when the person closed it. */
+  'localRunner:pickVpnProfile': guarded(request<[approvalId: string], HandedOver>()(unread)),
+  'localRunner:openVpnSignIn': guarded(request<[approvalId: string], OperationResult<{ opened: boolean }>>()(unread)),
 
   'localRunner:getDocumentSettings': request<
     [options?: { refresh?: boolean }],

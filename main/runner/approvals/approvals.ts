@@ -237,6 +237,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     rows,
     list: () => [...pending.values()],
     find: (approvalId: string) => pending.get(approvalId) ?? null,
+    hasSecretToken: (approvalId: string) => secretTokens.has(approvalId),
     /** Forgets it: a reference serves once. */
     takeSecretToken(approvalId: string): string | null {
       const token = secretTokens.get(approvalId) ?? null;

@@ -184,3 +184,27 @@ test('what cannot be started says why', async t => {
   app.start();
   await app.until('restarting', 'ENOENT');
 });
+
+test('what an account allowed ends before the next one signs in, also when nobody heard it at first', async t => {
+  const desk = runnerDesk(t);
+  desk.set({ journal: true });
+  const ends: ((reason: 'logout' | 'account_switch') => Promise<void>)[] = [];
+  const hub = { onSessionEnded: (listener: (typeof ends)[number]) => ends.push(listener) };
+  const ended = () =>
+    desk.asked().flatMap(([method, { reason }]) => (method === 'identity.sessionEnded' ? [reason] : []));
+  const first = desk.open({}, hub);
+  first.start();
+  await first.until('running');
+  await ends[0]?.('account_switch');
+  assert.deepEqual(ended(), ['account_switch']);
+  first.stop({ signal: 'SIGTERM' });
+  await ends[0]?.('logout');
+
+  const second = desk.open({}, hub);
+  second.start();
+  await second.until('running');
+  while (ended().length < 2) await new Promise(resolve => setTimeout(resolve, 10));
+  const methods = desk.asked().map(([method]) => method);
+  assert.equal(methods[methods.lastIndexOf('runner.hello') + 1], 'identity.sessionEnded', 'before anything else');
+  second.stop({ signal: null });
+});

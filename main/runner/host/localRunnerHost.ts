@@ -127,6 +127,10 @@ export class LocalRunnerHost implements RunnerLink {
     return () => void this.#ready.delete(listener);
   }
 
+  get isStopping(): boolean {
+    return this.#isStopping;
+  }
+
   get timings(): LocalRunnerHostTimings {
     return this.#timings;
   }

@@ -90,6 +90,8 @@ export async function boundDesk(
       return person.outcome;
     },
     pickFolder: async () => person.picks,
+    ...{ pickFile: async () => null, openExternal: async () => {}, isStopping: () => false },
+    logTail: async () => ({ entries: [], truncated: false, bytes: 2 }),
     showItemInFolder() {},
     openPath: async () => '',
     deviceName: () => 'desk',
