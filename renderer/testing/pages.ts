@@ -70,7 +70,11 @@ async function servePages() {
 
 /** What drives the pages of the whole application drives a single one, too. */
 function controlOf(session: Session) {
-  const contents = { opened: Promise.resolve(session), emit: () => false } as unknown as WebContents;
+  const contents = {
+    opened: Promise.resolve(session),
+    emit: () => false,
+    takeKeys: async () => {},
+  } as unknown as WebContents;
   return {
     protocol: (_id: number, method: Command, params: never) => session.send(method, params),
     click: (_id: number, click: Click) => clickAt(contents, click),

@@ -1,8 +1,13 @@
 import type { Protocol } from 'devtools-protocol';
 import { browser } from './chromium/running.ts';
+import { colorOf } from './color.ts';
+import { inOwnWindow, Layer } from './page/place.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
+import { sessionOf } from './session/session.ts';
 import { start } from './session/settings.ts';
 import { screen } from './surfaces/screen.ts';
+import { ContentView } from './views/view.ts';
+import { WindowPage } from './views/windowPage.ts';
 import { WebContents } from './webContents.ts';
 import { windows } from './windows.ts';
 
@@ -43,6 +48,9 @@ export function connectReadiness(ready: () => boolean) {
 export class BrowserWindow extends Emitter<WindowEvents> {
   readonly id = ++lastId;
   readonly webContents: WebContents;
+  readonly contentView: ContentView;
+  /** What fills the window, where views can lie over its page. */
+  readonly #page: WindowPage | null;
   readonly #options: BrowserWindowConstructorOptions;
   readonly #parent: BrowserWindow | null;
   /** For the stand-in itself: the child windows. */
@@ -65,15 +73,23 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#parent = options.parent ?? null;
     this.#title = options.title ?? '';
     this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
-    this.webContents = new WebContents(options.webPreferences ?? {}, this.#bounds);
+    const preferences = options.webPreferences ?? {};
+    const session = sessionOf(preferences);
+    // Windows of other partitions hold no views, and start sooner without.
+    this.#page = session.partition === '' ? new WindowPage(this.#bounds) : null;
+    const place = this.#page ? new Layer(this.#page, session, true) : inOwnWindow(session, this.#bounds);
+    if (place instanceof Layer) place.put({ bounds: null, order: 0, isClickThrough: false });
+    this.webContents = new WebContents(preferences, session, place);
+    this.contentView = new ContentView(this.#page);
     this.webContents.on('destroyed', () => this.#end());
     this.webContents.on('will-prevent-unload', event =>
       queueMicrotask(() => event.defaultPrevented || windows.closePrevented()),
     );
     this.webContents.once('did-finish-load', () => this.emit('ready-to-show'));
     this.webContents.on('page-title-updated', (event, title) => {
-      if (!event.defaultPrevented) this.#title = title;
+      if (!event.defaultPrevented) this.setTitle(title);
     });
+    this.#page?.tell('name', this.#title);
     if (!start.headless) this.#followPerson();
     this.#paint();
     this.#drawBounds();
@@ -186,6 +202,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   setTitle(title: string) {
     this.#title = title;
+    this.#page?.tell('name', title);
   }
 
   setEnabled(enabled: boolean) {
@@ -251,6 +268,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #drawBounds() {
     const { x: left, y: top, width, height } = this.#bounds;
     if (!start.headless) return this.#setBrowserWindow({ left, top, width, height });
+    if (this.#page) return this.#page.resize(width, height);
     this.webContents.tell(session =>
       session.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
     );
@@ -262,8 +280,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.webContents.on('blur', () => windows.unfocus(this));
     const follow = () =>
       this.webContents.tell(async () => {
-        const targetId = this.webContents.mainFrame.id;
-        const { bounds } = await browser().send('Browser.getWindowForTarget', { targetId });
+        const { bounds } = await browser().send('Browser.getWindowForTarget', { targetId: await this.#targetId() });
         const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
         if (windowState !== 'normal' || width * height === 0) return;
         const before = this.#bounds;
@@ -281,11 +298,13 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   #setBrowserWindow(bounds: Protocol.Browser.Bounds) {
     this.webContents.tell(async () => {
-      const { windowId } = await browser().send('Browser.getWindowForTarget', {
-        targetId: this.webContents.mainFrame.id,
-      });
+      const { windowId } = await browser().send('Browser.getWindowForTarget', { targetId: await this.#targetId() });
       browser().tell('Browser.setWindowBounds', { windowId, bounds });
     });
+  }
+
+  async #targetId(): Promise<string> {
+    return this.#page ? (await this.#page.opened).targetId : this.webContents.mainFrame.id;
   }
 }
 
@@ -295,12 +314,4 @@ function openingBounds(options: BrowserWindowConstructorOptions): Rectangle {
   const x = options.x ?? workArea.x + (workArea.width - width) / 2;
   const y = options.y ?? workArea.y + (workArea.height - height) / 2;
   return { x, y, width, height };
-}
-
-/** Electron's hexadecimal colours are `#AARRGGBB`, or shorter without the opacity. */
-function colorOf(text: string): { r: number; g: number; b: number; a: number } {
-  const long = /^#[0-9a-f]{3,4}$/i.test(text) ? text.replace(/[0-9a-f]/gi, '$&$&') : text;
-  const digits = /^#(?:[0-9a-f]{2})?[0-9a-f]{6}$/i.test(long) ? long.slice(1).padStart(8, 'f') : 'ffffffff';
-  const [a = 255, r = 255, g = 255, b = 255] = digits.match(/../g)!.map(pair => Number.parseInt(pair, 16));
-  return { r, g, b, a: a / 255 };
 }

@@ -9,6 +9,7 @@ export { BrowserWindow, type BrowserWindowConstructorOptions } from './browserWi
 export { ipcMain } from './ipcMain.ts';
 export { session } from './session/session.ts';
 export * from './surfaces/index.ts';
+export { View, WebContentsView } from './views/view.ts';
 
 export const protocol = {
   registerSchemesAsPrivileged,

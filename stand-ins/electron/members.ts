@@ -3,6 +3,7 @@ import type { AppEvents, app } from './app.ts';
 import type { BrowserWindow, WindowEvents } from './browserWindow.ts';
 import type { protocol, session } from './index.ts';
 import type { ipcMain } from './ipcMain.ts';
+import type { DebuggerEvents } from './page/debugger.ts';
 import type { WebFrameMain } from './page/frames.ts';
 import type { WebContentsEvents } from './page/pageEvents.ts';
 import type { IpcRenderer, PreloadModule } from './page/preloadWorld.ts';
@@ -10,6 +11,7 @@ import type { Session, SessionEvents } from './session/session.ts';
 import type { WebRequest } from './session/webRequest.ts';
 import type * as surfaces from './surfaces/index.ts';
 import type { loginItem } from './surfaces/system.ts';
+import type { View, WebContentsView } from './views/view.ts';
 import type { WebContents } from './webContents.ts';
 
 type None<Names extends never> = Names;
@@ -35,10 +37,15 @@ export type OfferedMembers = [
   None<UnknownEvents<keyof WindowEvents, Electron.BrowserWindow>>,
   None<Unknown<WebContents, Electron.WebContents, OfPage>>,
   None<UnknownEvents<Exclude<keyof WebContentsEvents, 'resize'>, Electron.WebContents>>,
+  None<Unknown<View, Electron.View, OfView>>,
+  None<Unknown<WebContentsView, Electron.WebContentsView, OfView>>,
+  None<Unknown<WebContents['navigationHistory'], Electron.NavigationHistory, 'read'>>,
+  None<Unknown<WebContents['debugger'], Electron.Debugger>>,
+  None<UnknownEvents<keyof DebuggerEvents, Electron.Debugger>>,
   None<Unknown<WebFrameMain, Electron.WebFrameMain, 'id' | 'line' | 'navigated' | 'end'>>,
-  None<Unknown<Session, Electron.Session, 'contextId' | 'partition' | 'handlers'>>,
+  None<Unknown<Session, Electron.Session, 'contextId' | 'partition' | 'handlers' | 'identity' | 'proxy'>>,
   None<UnknownEvents<keyof SessionEvents, Electron.Session>>,
-  None<Unknown<WebRequest, Electron.WebRequest, 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived'>>,
+  None<Unknown<WebRequest, Electron.WebRequest, OfRequests>>,
   None<Unknown<typeof session, typeof Electron.Session & { defaultSession: unknown }>>,
   None<Unknown<typeof protocol, Electron.Protocol>>,
   None<Unknown<typeof ipcMain, Electron.IpcMain, 'receive'>>,
@@ -67,4 +74,7 @@ export type OfferedMembers = [
   None<Unknown<typeof loginItem, Electron.App>>,
 ];
 
-type OfPage = 'opened' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
+type OfPage =
+  'opened' | 'place' | 'takeKeys' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
+type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut';
+type OfRequests = 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived' | 'completed' | 'errorOccurred';

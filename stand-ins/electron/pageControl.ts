@@ -2,8 +2,9 @@ import { statSync } from 'node:fs';
 import { basename } from 'node:path';
 import { app } from './app.ts';
 import type { Command } from './chromium/connection.ts';
-import { type Click, clickAt, patience, pressKeys, typeText } from './page/input.ts';
+import { type Click, clickAt, clickBy, patience, pressKeys, typeText } from './page/input.ts';
 import { pages } from './page/pages.ts';
+import { WindowPage } from './views/windowPage.ts';
 import type { WebContents } from './webContents.ts';
 
 const isLoaded = (page: WebContents) => !page.isLoading() && page.getURL() !== '';
@@ -41,6 +42,16 @@ export const pageControl = {
   },
 
   click: (id: number, click: Click) => clickAt(pageOf(id), click),
+  /** As a person clicks into the window: whatever lies on top there gets it. */
+  async clickWindow(click: Click) {
+    const session = await WindowPage.front();
+    await clickBy(event => session.send('Input.dispatchMouseEvent', event), click);
+  },
+  /** The window with all its views, as a PNG file in base64. */
+  async windowPicture(): Promise<string> {
+    const session = await WindowPage.front();
+    return (await session.send('Page.captureScreenshot', { format: 'png' })).data;
+  },
   press: (id: number, keys: string) => pressKeys(pageOf(id), keys),
   type: (id: number, text: string) => typeText(pageOf(id), text),
 

@@ -1,27 +1,37 @@
 import { resolve as resolvePath } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { type EventOf, ProtocolError, type Session as ProtocolSession } from './chromium/connection.ts';
 import { browser, connection } from './chromium/running.ts';
 import { ipcMain } from './ipcMain.ts';
 import { contextMenuParams } from './page/contextMenu.ts';
+import { Debugger } from './page/debugger.ts';
+import { download } from './page/downloads.ts';
 import type { WebFrameMain } from './page/frames.ts';
 import { FrameTree } from './page/frameTree.ts';
+import { NavigationHistory } from './page/history.ts';
+import { passesKey } from './page/input.ts';
 import { PageCommands } from './page/pageCommands.ts';
 import type { ConsoleLevel } from './page/pageEvents.ts';
 import { type DocumentAnswer, PageLoad } from './page/pageLoad.ts';
+import { PageScripts } from './page/pageScripts.ts';
 import { frameOwners, pages } from './page/pages.ts';
 import type { FromWatcher } from './page/pageWatcher.ts';
+import type { PagePlace } from './page/place.ts';
 import type { PreloadLine } from './page/preloadLine.ts';
 import type { FromPage } from './page/preloadWorld.ts';
 import { readPreload } from './page/source.ts';
 import { platformEvent } from './session/emitter.ts';
 import { requestPermission } from './session/permissions.ts';
-import { type Session, session as sessions } from './session/session.ts';
+import { toApplicationAddress } from './session/schemes.ts';
+import type { Session } from './session/session.ts';
 import { hasPerson } from './session/settings.ts';
-import { takeFirstWindow } from './startBrowser.ts';
+import { userAgent } from './session/userAgent.ts';
+import { type NativeImage, nativeImage } from './surfaces/nativeImage.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 import { watchPersonKeys } from './surfaces/personKeys.ts';
 import { settings } from './surfaces/settings.ts';
+import type { LayerReport } from './views/windowPage.ts';
 
 type WindowOpenHandler = (details: Electron.HandlerDetails) => { action: 'deny' };
 
@@ -35,30 +45,50 @@ export class WebContents extends PageCommands {
   /** For the stand-in itself: settles when the page is there and hears everything. */
   readonly opened: Promise<ProtocolSession>;
   readonly #preferences: Electron.WebPreferences;
+  /** For the stand-in itself. */
+  readonly place: PagePlace;
   readonly #frames: FrameTree;
   readonly #load = new PageLoad(this);
+  readonly #scripts = new PageScripts();
+  readonly navigationHistory = new NavigationHistory(act => this.tell(act));
+  readonly debugger = new Debugger({
+    opened: () => this.opened,
+    targetId: () => this.mainFrame.id,
+    reload: ignoreCache => this.#loadAgain(ignoreCache),
+    // A person's own browser reports its keys itself.
+    passesKey: event => hasPerson() || passesKey(this, event),
+  });
+  #isFocused = false;
   #isCrashed = false;
+  #isLeaving = false;
   #isDestroyed = false;
   #title = '';
   #windowOpenHandler: WindowOpenHandler | null = null;
 
-  constructor(preferences: Electron.WebPreferences, size: { width: number; height: number }) {
+  constructor(preferences: Electron.WebPreferences, session: Session, place: PagePlace) {
     super();
-    const { session, partition = '' } = preferences;
     this.#preferences = preferences;
-    this.session = (session as unknown as Session | undefined) ?? sessions.fromPartition(partition);
+    this.session = session;
+    this.place = place;
     this.#frames = new FrameTree(this, readPreload(preferences), {
+      hearsInput: () => this.listenerCount('input-event') > 0,
       watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),
       navigated: (frame, facts) => {
-        if (frame !== this.mainFrame) return;
+        if (frame !== this.mainFrame || this.#isLeaving) return;
         this.#isCrashed = false;
+        this.tell(session => this.navigationHistory.read(session));
         this.#load.committed(facts.unreachableUrl !== undefined);
       },
-      navigatedInside: frame => this.emit('did-navigate-in-page', platformEvent(), frame.url, frame === this.mainFrame),
+      navigatedInside: frame =>
+        this.tell(async session => {
+          // Listeners ask at once whether there is a way back.
+          await this.navigationHistory.read(session);
+          this.emit('did-navigate-in-page', platformEvent(), frame.url, frame === this.mainFrame);
+        }),
     });
     pages.add(this);
-    this.opened = this.#open(size);
+    this.opened = this.#open();
     this.opened.catch(() => this.#end());
   }
 
@@ -66,18 +96,8 @@ export class WebContents extends PageCommands {
     return this.#frames.main;
   }
 
-  async #open({ width, height }: { width: number; height: number }): Promise<ProtocolSession> {
-    const browserContextId = await this.session.contextId;
-    const first = browserContextId ? null : takeFirstWindow();
-    const { targetId } = first
-      ? { targetId: await first }
-      : await browser().send('Target.createTarget', {
-          url: 'about:blank',
-          newWindow: true,
-          width,
-          height,
-          ...(browserContextId && { browserContextId }),
-        });
+  async #open(): Promise<ProtocolSession> {
+    const targetId = await this.place.open(report => this.#reported(report));
     this.#frames.begin(targetId);
     const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection().session(sessionId);
@@ -90,7 +110,9 @@ export class WebContents extends PageCommands {
     await Promise.all([
       this.#frames.attach(session),
       watchPersonKeys(session, input => hasPerson() && this.emit('before-input-event', platformEvent(), input)),
-      userAgent().then(text => session.send('Emulation.setUserAgentOverride', { userAgent: text })),
+      userAgent().then(text =>
+        session.send('Emulation.setUserAgentOverride', this.session.identity ?? { userAgent: text }),
+      ),
       this.#preferences.javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
     ]);
     return session;
@@ -105,7 +127,7 @@ export class WebContents extends PageCommands {
     this.emit('preload-error', platformEvent(), preload, error);
   }
 
-  #watched(message: FromWatcher, frameId: string, answer: (id: number) => void) {
+  #watched(message: FromWatcher, frameId: string, answer: (id: number, granted: boolean) => void) {
     const frame = frameOwners.get(frameId)?.frame;
     if (!frame) return;
     if (message.type === 'context-menu') {
@@ -113,16 +135,35 @@ export class WebContents extends PageCommands {
     } else if (message.type === 'permission') {
       const { id, permission } = message;
       requestPermission(this, frame, permission).then(
-        () => answer(id),
+        granted => answer(id, granted),
         () => {},
       );
+    } else if (message.type === 'input') {
+      this.emit('input-event', platformEvent(), message.input);
     } else if (message.type === 'title') {
       this.#title = message.title;
       this.emit('page-title-updated', platformEvent(), message.title, true);
-    } else this.emit(message.type);
+    } else {
+      if (message.type !== 'resize') this.#isFocused = message.type === 'focus';
+      this.emit(message.type);
+    }
+  }
+
+  #reported(report: LayerReport) {
+    if (report.type === 'full-screen') return void this.emit('enter-html-full-screen');
+    const { url, name, disposition } = report;
+    this.#windowOpenHandler?.({
+      url: toApplicationAddress(url),
+      frameName: name,
+      features: '',
+      disposition,
+      referrer: { url: this.getURL(), policy: 'strict-origin-when-cross-origin' },
+    });
   }
 
   #windowOpened({ url, windowName, windowFeatures }: EventOf<'Page.windowOpen'>) {
+    // A page that is laid into a window reports its own.
+    if (!this.place.asksBeforeUnload) return;
     // The page that was opened is closed at once, whatever the answer: the application denies them all.
     this.#windowOpenHandler?.({
       url,
@@ -172,11 +213,17 @@ export class WebContents extends PageCommands {
   }
 
   reload() {
-    this.#load.again(false);
+    this.#loadAgain(false);
   }
 
   reloadIgnoringCache() {
-    this.#load.again(true);
+    this.#loadAgain(true);
+  }
+
+  #loadAgain(ignoreCache: boolean) {
+    // What crashed has nothing left that could load it again.
+    if (this.#isCrashed) void this.loadURL(this.getURL());
+    else this.#load.again(session => this.place.reload(session, ignoreCache));
   }
 
   send(channel: string, ...args: unknown[]) {
@@ -184,16 +231,37 @@ export class WebContents extends PageCommands {
   }
 
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    const session = await this.opened;
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
-      expression: code,
-      userGesture,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return this.#scripts.run(await this.opened, code, userGesture);
   }
+
+  async executeJavaScriptInIsolatedWorld(worldId: number, scripts: Electron.WebSource[], userGesture = false) {
+    return this.#scripts.runApart(await this.opened, this.mainFrame.id, worldId, scripts, userGesture);
+  }
+
+  async insertCSS(css: string): Promise<string> {
+    return this.#scripts.insertStyle(await this.opened, this.mainFrame.id, css);
+  }
+
+  async removeInsertedCSS(key: string): Promise<void> {
+    await this.#scripts.removeStyle(await this.opened, key);
+  }
+
+  /** What the page looks like, also while it lies under others. */
+  async capturePage(area?: Electron.Rectangle): Promise<NativeImage> {
+    const session = await this.opened;
+    const { data } = await session.send('Page.captureScreenshot', {
+      format: 'png',
+      ...(area && { clip: { ...area, scale: 1 } }),
+    });
+    return nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+  }
+
+  downloadURL(url: string) {
+    void download(this, url);
+  }
+
+  /** Pages here never slow down for being out of sight. */
+  setBackgroundThrottling(_allowed: boolean) {}
 
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.#windowOpenHandler = handler;
@@ -201,6 +269,7 @@ export class WebContents extends PageCommands {
 
   getURL = () => this.mainFrame.url;
   getTitle = () => this.#title;
+  isFocused = () => this.#isFocused;
   isLoading = () => this.#load.isLoading;
   isCrashed = () => this.#isCrashed;
   isDestroyed = () => this.#isDestroyed;
@@ -211,11 +280,32 @@ export class WebContents extends PageCommands {
   }
 
   close({ waitForBeforeUnload = false } = {}) {
-    this.tell(session => {
-      if (waitForBeforeUnload && !this.#isCrashed) session.tell('Page.close');
-      else browser().tell('Target.closeTarget', { targetId: this.mainFrame.id });
+    this.tell(async session => {
+      const isAsked = waitForBeforeUnload && !this.#isCrashed;
+      if (isAsked && this.place.asksBeforeUnload) return session.tell('Page.close');
+      if (isAsked && !(await this.#mayLeave(session))) return;
+      this.#isLeaving = isAsked;
+      if (isAsked) await leave(session);
+      this.place.close();
     });
   }
+
+  async #mayLeave(session: ProtocolSession): Promise<boolean> {
+    const expression = `(${wantsToStay})()`;
+    const asked = session.send('Runtime.evaluate', { expression, userGesture: true }).catch(() => null);
+    const answer = await Promise.race([asked, pause(LEAVES_WITHIN_MS, null, { ref: false })]);
+    if (answer?.result.value !== true) return true;
+    const event = platformEvent();
+    this.emit('will-prevent-unload', event);
+    return event.defaultPrevented;
+  }
+
+  override focus() {
+    this.tell(session => this.place.focus(session));
+  }
+
+  /** For the stand-in itself: whoever types goes on once the page has the keys. */
+  takeKeys = async () => void (await this.place.focus(await this.opened));
 
   protected targetId = () => this.mainFrame.id;
 
@@ -257,6 +347,24 @@ export class WebContents extends PageCommands {
   }
 }
 
+/** So long may a page take to answer, and to store what it keeps when it is left. */
+const LEAVES_WITHIN_MS = 1000;
+
+/** Runs in the page. Nobody else asks a page that is laid into a window. */
+function wantsToStay(): boolean {
+  const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
+  event.initEvent('beforeunload', false, true);
+  window.dispatchEvent(event);
+  return event.defaultPrevented || String(event.returnValue || '') !== '';
+}
+
+/** The end of its window would come before the page could store anything. */
+async function leave(session: ProtocolSession) {
+  const left = session.once('Page.frameNavigated').catch(() => {});
+  session.tell('Page.navigate', { url: 'about:blank' });
+  await Promise.race([left, pause(LEAVES_WITHIN_MS, null, { ref: false })]);
+}
+
 function drawTheme(session: ProtocolSession) {
   const colors = nativeTheme.shouldUseDarkColors ? 'dark' : 'light';
   const motion = settings.reducedMotion ? 'reduce' : 'no-preference';
@@ -266,11 +374,3 @@ function drawTheme(session: ProtocolSession) {
   ];
   session.tell('Emulation.setEmulatedMedia', { features });
 }
-
-let ownUserAgent: Promise<string> | undefined;
-
-/** Nothing in it tells that no window is drawn. */
-const userAgent = () =>
-  (ownUserAgent ??= browser()
-    .send('Browser.getVersion')
-    .then(version => version.userAgent.replace('Headless', '')));

@@ -42,6 +42,7 @@ export class Session {
   readonly id: string | undefined;
   #connection: Connection;
   #listeners = new Map<string, Set<(params: never) => void>>();
+  #listensToAll = new Set<(method: string, params: unknown) => void>();
   #ends = new Set<() => void>();
   ended = false;
 
@@ -66,6 +67,11 @@ export class Session {
     return () => void set.delete(listener);
   }
 
+  /** Hears every event, after those who asked for it by name. */
+  onAny(listener: (method: string, params: unknown) => void): void {
+    this.#listensToAll.add(listener);
+  }
+
   once<E extends keyof Events>(event: E): Promise<EventOf<E>> {
     return new Promise((resolve, reject) => {
       const stopEnd = this.onEnd(() => reject(new ProtocolError(event, 'the session ended', true)));
@@ -88,7 +94,8 @@ export class Session {
 
   /** Called by the connection only. */
   receive(method: string, params: unknown): void {
-    for (const listener of this.#listeners.get(method) ?? []) {
+    const whole = [...this.#listensToAll].map(listener => () => listener(method, params));
+    for (const listener of [...(this.#listeners.get(method) ?? []), ...whole]) {
       try {
         listener(params as never);
       } catch (error) {
@@ -108,6 +115,7 @@ export class Session {
     this.#ends.clear();
     for (const listener of ends) listener();
     this.#listeners.clear();
+    this.#listensToAll.clear();
   }
 }
 

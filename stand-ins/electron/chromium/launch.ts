@@ -56,6 +56,8 @@ const switches = [
   '--disable-blink-features=AutomationControlled',
   '--test-type',
   '--force-color-profile=srgb',
+  // The page that lays others into itself.
+  '--enable-features=Glic',
   `--disable-features=${[
     'BackForwardCache',
     'DownloadBubble',

@@ -16,7 +16,9 @@ export interface FrameEvents {
   navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame']): void;
   navigatedInside(frame: WebFrameMain): void;
   heard(frame: WebFrameMain, from: PreloadLine, message: FromPage): void;
-  watched: Parameters<typeof watchPage>[1];
+  watched: Parameters<typeof watchPage>[2];
+  /** Whether the application hears what a person does in the page. */
+  hearsInput(): boolean;
 }
 
 /** The frames of a page and the preload scripts in them. Frames of other sites are protocol sessions of their own. */
@@ -62,7 +64,7 @@ export class FrameTree {
     const addScript = (source: string, worldName?: string) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
     await Promise.all([
-      watchPage(session, this.#events.watched),
+      watchPage(session, this.#events.hearsInput(), this.#events.watched),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Target.setAutoAttach', {

@@ -16,8 +16,30 @@ async function turnKey(contents: WebContents, key: string, isDown: boolean, held
   if (!before.defaultPrevented) await answered(contents, session => session.send('Input.dispatchKeyEvent', event));
 }
 
+/** A key that comes over the browser's protocol. The application hears it like any other. */
+export function passesKey(contents: WebContents, event: Partial<Protocol.Input.DispatchKeyEventRequest>): boolean {
+  const { type, key = '', code = '', modifiers = 0, autoRepeat = false, location = 0 } = event;
+  const held = (Object.keys(MODIFIERS) as Modifier[]).filter(name => modifiers & MODIFIERS[name]);
+  const before = platformEvent();
+  contents.emit('before-input-event', before, {
+    type: type === 'keyUp' ? 'keyUp' : type === 'char' ? 'char' : 'keyDown',
+    key,
+    code,
+    isAutoRepeat: autoRepeat,
+    isComposing: false,
+    shift: held.includes('Shift'),
+    control: held.includes('Control'),
+    alt: held.includes('Alt'),
+    meta: held.includes('Meta'),
+    location,
+    modifiers: held.map(name => name.toLowerCase()),
+  } as Electron.Input);
+  return !before.defaultPrevented;
+}
+
 /** Keys such as `Enter`, `a` or `Control+Shift+K`. */
 export async function pressKeys(contents: WebContents, keys: string) {
+  await contents.takeKeys();
   const [, modifiers = '', key = ''] = /^((?:(?:Alt|Control|Meta|Shift)\+)*)(.+)$/s.exec(keys) ?? [];
   const wanted = modifiers.split('+').filter((name): name is Modifier => name in MODIFIERS);
   const held = new Set<Modifier>();
@@ -35,6 +57,7 @@ export async function pressKeys(contents: WebContents, keys: string) {
 
 /** Characters that no key has come from an input method, which writes them at once. */
 export async function typeText(contents: WebContents, text: string) {
+  await contents.takeKeys();
   for (const part of text.match(/[\n -~]|[^\n -~]+/g) ?? []) {
     if (part === '\n' || findKey(part)) await pressKeys(contents, part === '\n' ? 'Enter' : part);
     else await answered(contents, session => session.send('Input.insertText', { text: part }));
@@ -48,9 +71,14 @@ export interface Click {
   count?: number;
 }
 
-export async function clickAt(contents: WebContents, { x, y, button = 'left', count = 1 }: Click) {
-  const move = (type: Protocol.Input.DispatchMouseEventRequest['type'], more = {}) =>
-    answered(contents, session => session.send('Input.dispatchMouseEvent', { type, x, y, ...more }));
+export const clickAt = (contents: WebContents, click: Click) =>
+  clickBy(event => answered(contents, session => session.send('Input.dispatchMouseEvent', event)), click);
+
+export async function clickBy(
+  send: (event: Protocol.Input.DispatchMouseEventRequest) => Promise<unknown>,
+  { x, y, button = 'left', count = 1 }: Click,
+) {
+  const move = (type: Protocol.Input.DispatchMouseEventRequest['type'], more = {}) => send({ type, x, y, ...more });
   await move('mouseMoved');
   for (let clickCount = 1; clickCount <= count; clickCount++) {
     await move('mousePressed', { button, clickCount });

@@ -41,9 +41,7 @@ export abstract class PageCommands extends Emitter<WebContentsEvents> {
     this.tell(session => session.tell('Page.stopLoading'));
   }
 
-  focus() {
-    this.tell(session => session.tell('Page.bringToFront'));
-  }
+  abstract focus(): void;
 
   openDevTools(_options?: Electron.OpenDevToolsOptions) {
     if (this.#hasDevTools) return;

@@ -30,9 +30,12 @@ export interface WebContentsEvents {
   'console-message': [details: PlatformEvent<ConsoleLine>];
   'preload-error': [event: PlatformEvent, preloadPath: string, error: Error];
   'will-prevent-unload': [event: PlatformEvent];
+  'enter-html-full-screen': [];
   /** Never raised: no page here can hold such a tag. */
   'will-attach-webview': [event: PlatformEvent];
   'before-input-event': [event: PlatformEvent, input: Electron.Input];
+  'input-event': [event: PlatformEvent, input: Electron.InputEvent];
+  'page-favicon-updated': [event: PlatformEvent, favicons: string[]];
   'context-menu': [event: PlatformEvent, params: ContextMenuParams];
   'devtools-opened': [];
   'devtools-closed': [];

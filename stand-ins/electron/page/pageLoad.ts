@@ -74,10 +74,10 @@ export class PageLoad {
     return promise;
   }
 
-  again(ignoreCache: boolean) {
+  again(reload: (session: ProtocolSession) => void) {
     this.#page.tell(session => {
       this.#begin();
-      session.tell('Page.reload', { ignoreCache });
+      reload(session);
     });
   }
 

@@ -3,12 +3,15 @@ export type FromWatcher =
   | { type: 'context-menu'; params: WatchedMenu }
   | { type: 'focus' | 'blur' | 'resize' }
   | { type: 'title'; title: string }
+  | { type: 'input'; input: WatchedInput }
   | { type: 'permission'; id: number; permission: AskedPermission };
 
 export interface AskedPermission {
   name: 'media' | 'notifications';
   mediaTypes?: ('audio' | 'video')[];
 }
+
+export type WatchedInput = Electron.InputEvent & { x?: number; y?: number };
 
 export type WatchedMenu = Pick<
   Electron.ContextMenuParams,
@@ -25,7 +28,7 @@ export type WatchedMenu = Pick<
 >;
 
 /** Runs in a world that the page cannot reach, as source text. */
-export function pageWatcher(binding: string, secret: string) {
+export function pageWatcher(binding: string, secret: string, reportsInput: boolean) {
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const tell = (message: FromWatcher) => post(JSON.stringify(message));
 
@@ -35,6 +38,24 @@ export function pageWatcher(binding: string, secret: string) {
     event.preventDefault();
     tell({ type: 'context-menu', params: menuAt(event) });
   });
+  const inputs: Record<string, Electron.InputEvent['type']> = {
+    mousemove: 'mouseMove',
+    mousedown: 'mouseDown',
+    mouseup: 'mouseUp',
+    wheel: 'mouseWheel',
+    touchstart: 'touchStart',
+    keydown: 'rawKeyDown',
+    keypress: 'char',
+    keyup: 'keyUp',
+  };
+  for (const [name, type] of Object.entries(reportsInput ? inputs : {})) {
+    const report = (event: Event) => {
+      if (!event.isTrusted) return;
+      const place = event instanceof MouseEvent ? { x: event.clientX, y: event.clientY } : {};
+      tell({ type: 'input', input: { type, ...place } });
+    };
+    window.addEventListener(name, report, { capture: true, passive: true });
+  }
   if (window === window.top) {
     window.addEventListener('focus', event => event.target === window && tell({ type: 'focus' }));
     window.addEventListener('blur', event => event.target === window && tell({ type: 'blur' }));
@@ -95,15 +116,15 @@ export function pageWatcher(binding: string, secret: string) {
  */
 export function permissionRequests(secret: string) {
   let lastId = 0;
-  const waiting = new Map<number, () => void>();
+  const waiting = new Map<number, (granted: boolean) => void>();
   const dispatch = EventTarget.prototype.dispatchEvent.bind(window);
   window.addEventListener(`${secret}!`, event => {
-    const { id } = (event as CustomEvent<{ id: number }>).detail;
-    waiting.get(id)?.();
+    const { id, granted } = (event as CustomEvent<{ id: number; granted: boolean }>).detail;
+    waiting.get(id)?.(granted);
     waiting.delete(id);
   });
   const announce = (permission: AskedPermission) =>
-    new Promise<void>(resolve => {
+    new Promise<boolean>(resolve => {
       waiting.set(++lastId, resolve);
       dispatch(new CustomEvent(`${secret}?`, { detail: { id: lastId, permission } }));
     });
@@ -113,7 +134,9 @@ export function permissionRequests(secret: string) {
   if (getUserMedia) {
     media.getUserMedia = async function (constraints) {
       const mediaTypes = (['audio', 'video'] as const).filter(type => constraints?.[type]);
-      if (mediaTypes.length > 0) await announce({ name: 'media', mediaTypes });
+      if (mediaTypes.length > 0 && !(await announce({ name: 'media', mediaTypes }))) {
+        throw new DOMException('Permission denied', 'NotAllowedError');
+      }
       return getUserMedia.call(this, constraints);
     };
   }

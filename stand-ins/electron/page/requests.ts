@@ -6,6 +6,7 @@ import { netErrorOfReason } from '../session/netErrors.ts';
 import { checkPermissions } from '../session/permissions.ts';
 import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy } from '../session/schemes.ts';
 import { type RequestFacts, resourceTypeOf } from '../session/webRequest.ts';
+import type { WebContents } from '../webContents.ts';
 import { frameOwners } from './pages.ts';
 
 type Paused = EventOf<'Fetch.requestPaused'>;
@@ -56,7 +57,7 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     if (request.resourceType === 'mainFrame') checkPermissions(contents, request.url).catch(() => {});
     const { webRequest, protocol } = contents.session;
     const { cancel, redirectURL } = await webRequest.beforeRequest.ask(request);
-    if (cancel) return refuse(browser, paused, owner);
+    if (cancel) return refuse(browser, paused, owner, 'BlockedByClient', request);
     if (redirectURL) {
       const location = [{ name: 'Location', value: toBrowserAddress(redirectURL) }];
       const { requestId } = paused;
@@ -65,7 +66,7 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
 
     const before = paused.request.headers;
     const sent = await webRequest.beforeSendHeaders.ask({ ...request, requestHeaders: { ...before } });
-    if (sent.cancel) return refuse(browser, paused, owner);
+    if (sent.cancel) return refuse(browser, paused, owner, 'BlockedByClient', request);
     const requestHeaders = sent.requestHeaders ? flat(sent.requestHeaders) : before;
 
     const scheme = request.url.slice(0, request.url.indexOf(':'));
@@ -73,7 +74,9 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     if (privileges || scheme === 'file') {
       const isFetch = request.resourceType === 'xhr';
       const handler = scheme === 'file' ? readFromDisk : protocol.handlerOf(scheme);
-      if (!handler || (isFetch && !privileges?.supportFetchAPI)) return refuse(browser, paused, owner, 'Failed');
+      if (!handler || (isFetch && !privileges?.supportFetchAPI)) {
+        return refuse(browser, paused, owner, 'Failed', request);
+      }
       return onOwnAnswer(
         browser,
         paused,
@@ -82,7 +85,13 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
         await handler(requestOf(paused, request.url, requestHeaders)),
       );
     }
-    const interceptResponse = isDocument || webRequest.headersReceived.concerns(request.url, request.resourceType);
+    // There is no network behind a proxy that nobody here could reach.
+    if (contents.session.proxy) return refuse(browser, paused, owner, 'ConnectionFailed', request);
+    const interceptResponse =
+      isDocument ||
+      webRequest.completed.isHeard ||
+      webRequest.errorOccurred.isHeard ||
+      webRequest.headersReceived.concerns(request.url, request.resourceType);
     if (interceptResponse) facts.set(paused.requestId, request);
     const headers = sent.requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
     return browser.send('Fetch.continueRequest', {
@@ -128,12 +137,34 @@ function refuse(
   browser: ProtocolSession,
   paused: Paused,
   { contents, frame }: Owner,
-  reason: Protocol.Network.ErrorReason = 'BlockedByClient',
+  reason: Protocol.Network.ErrorReason,
+  request: RequestFacts,
 ) {
+  failed(contents, request, reason);
   if (paused.resourceType === 'Document' && frame === contents.mainFrame) {
     contents.documentAnswered({ status: -1, statusText: '', error: netErrorOfReason(reason) });
   }
   return fail(browser, paused, reason);
+}
+
+function failed({ session }: WebContents, request: RequestFacts, reason: Protocol.Network.ErrorReason) {
+  session.webRequest.errorOccurred.tell({
+    ...request,
+    fromCache: false,
+    error: `net::${netErrorOfReason(reason).name}`,
+  });
+}
+
+function completed(
+  { session }: WebContents,
+  request: RequestFacts,
+  statusCode: number,
+  statusLine: string,
+  responseHeaders: Headers,
+) {
+  const headers = Object.fromEntries(Object.entries(responseHeaders).map(([name, values]) => [name, [values].flat()]));
+  const details = { ...request, statusCode, statusLine, responseHeaders: headers, fromCache: false, error: 'net::OK' };
+  session.webRequest.completed.tell(details);
 }
 
 function factsOf({ request, resourceType }: Paused, { contents, frame }: Owner, id: number): RequestFacts {
@@ -186,11 +217,12 @@ async function onOwnAnswer(
   response: Response,
 ) {
   const { status, statusText } = response;
-  if (response.type === 'error') return refuse(browser, paused, owner, 'Failed');
+  if (response.type === 'error') return refuse(browser, paused, owner, 'Failed', request);
   const own: Record<string, string[]> = {};
   for (const [name, value] of response.headers) own[name] = [...(own[name] ?? []), value];
   const headers = await headersReceived(owner, request, status, statusText, own);
-  if (!headers) return refuse(browser, paused, owner);
+  if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
+  completed(owner.contents, request, status, statusText, headers);
   if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
   const body = Buffer.from(await response.arrayBuffer());
   if (body.length > LONGEST_ANSWER)
@@ -215,13 +247,15 @@ async function onResponse(browser: ProtocolSession, paused: Paused, owner: Owner
   if (responseErrorReason) {
     const error = netErrorOfReason(responseErrorReason);
     if (isMain) owner.contents.documentAnswered({ status: -1, statusText: '', error });
+    failed(owner.contents, request, responseErrorReason);
     return browser.send('Fetch.continueResponse', { requestId });
   }
   if (isMain) owner.contents.documentAnswered({ status, statusText });
   const own: Record<string, string[]> = {};
   for (const { name, value } of paused.responseHeaders ?? []) own[name] = [...(own[name] ?? []), value];
   const headers = await headersReceived(owner, request, status, statusText, own);
-  if (!headers) return refuse(browser, paused, owner);
+  if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
+  completed(owner.contents, request, status, statusText, headers);
   if (headers === own) return browser.send('Fetch.continueResponse', { requestId });
   return browser.send('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: listed(headers) });
 }

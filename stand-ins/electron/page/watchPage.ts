@@ -7,7 +7,8 @@ const WORLD = 'page watcher';
 /** Listens in a page from a world of our own. `answer` tells the page that its request for a permission is decided. */
 export async function watchPage(
   session: ProtocolSession,
-  heard: (message: FromWatcher, frameId: string, answer: (id: number) => void) => void,
+  reportsInput: boolean,
+  heard: (message: FromWatcher, frameId: string, answer: (id: number, granted: boolean) => void) => void,
 ): Promise<void> {
   const secret = randomUUID().replaceAll('-', '');
   const binding = `watch${secret}`;
@@ -20,8 +21,11 @@ export async function watchPage(
   session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
     const frameId = frames.get(executionContextId);
     if (name !== binding || frameId === undefined) return;
-    heard(JSON.parse(payload) as FromWatcher, frameId, id =>
-      session.tell('Runtime.evaluate', { expression: `${binding}Answer(${id})`, contextId: executionContextId }),
+    heard(JSON.parse(payload) as FromWatcher, frameId, (id, granted) =>
+      session.tell('Runtime.evaluate', {
+        expression: `${binding}Answer(${id}, ${granted})`,
+        contextId: executionContextId,
+      }),
     );
   });
   const addScript = (source: string, worldName?: string) =>
@@ -29,6 +33,6 @@ export async function watchPage(
   await Promise.all([
     session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD }),
     addScript(`(${permissionRequests})('${secret}')`),
-    addScript(`(${pageWatcher})('${binding}', '${secret}')`, WORLD),
+    addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput})`, WORLD),
   ]);
 }

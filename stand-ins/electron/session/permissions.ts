@@ -19,7 +19,7 @@ const known: Record<string, Checked> = {
 };
 
 async function set(contents: WebContents, origin: string, name: string, granted: boolean) {
-  const browserContextId = await contents.session.contextId;
+  const browserContextId = await contents.place.contextId();
   await browser().send('Browser.setPermission', {
     permission: { name },
     setting: granted ? 'granted' : 'denied',
@@ -36,8 +36,7 @@ function originOf(url: string): string {
 
 /** Null for a page that belongs to no place, such as one of `data:`. */
 function browserOrigin(url: string): string | null {
-  const { protocol, origin } = new URL(toBrowserAddress(url));
-  if (protocol === 'file:') return 'file://';
+  const { origin } = new URL(toBrowserAddress(url));
   return origin === 'null' ? null : origin;
 }
 
@@ -65,7 +64,7 @@ export async function requestPermission(
   contents: WebContents,
   frame: WebFrameMain,
   asked: AskedPermission,
-): Promise<void> {
+): Promise<boolean> {
   const handler = contents.session.handlers.permissionRequest;
   const { name, mediaTypes } = asked;
   const isMainFrame = frame === contents.mainFrame;
@@ -76,7 +75,9 @@ export async function requestPermission(
     else resolve(true);
   });
   const place = browserOrigin(frame.url);
-  if (!place) return;
+  if (granted && mediaTypes) contents.place.allow(['media']);
+  if (!place) return granted;
   const names = mediaTypes?.map(type => (type === 'audio' ? 'microphone' : 'camera')) ?? [name];
   await Promise.all(names.map(one => set(contents, place, one, granted)));
+  return granted;
 }

@@ -12,6 +12,8 @@ export interface Privileges {
 
 const registered = new Map<string, Privileges>();
 const TOP_LEVEL = '.test';
+/** A page that is laid into a window may not load files, so they have such an address too. */
+const DISK = 'https://disk.file.test';
 
 export function registerScheme(scheme: string, privileges: Electron.Privileges = {}) {
   if (!/^[a-z][a-z0-9+.-]*$/.test(scheme)) throw new TypeError(`Not a scheme: ${scheme}`);
@@ -33,12 +35,14 @@ const schemeOf = (address: string) => /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1
 /** The address by which the browser reaches what the application calls `address`. */
 export function toBrowserAddress(address: string): string {
   const scheme = schemeOf(address);
+  if (scheme === 'file') return address.replace(/^file:(\/\/[^/]*)?/i, DISK);
   if (!registered.has(scheme)) return address;
   return address.replace(/^[^:]*:(?:\/\/)?([^/?#]*)/, (_, host) => `https://${host}.${scheme}${TOP_LEVEL}`);
 }
 
 /** The address as the application knows it. */
 export function toApplicationAddress(address: string): string {
+  if (address.startsWith(DISK)) return `file://${address.slice(DISK.length)}`;
   const match = /^https:\/\/([^/?#:]*)\.([^/?#:.]+)\.test(?=[/?#]|$)/i.exec(address);
   if (!match?.[2] || !registered.has(match[2])) return address;
   return `${match[2]}://${match[1]}${address.slice(match[0].length)}`;

@@ -96,7 +96,28 @@ export function matchesPattern(pattern: string, url: string): boolean {
   return isHost && new RegExp(`^${glob.join('.*')}$`, 's').test(address[3] || '/');
 }
 
+/** Listeners that only hear. */
+class Report<Facts extends RequestFacts> {
+  #listener: ((details: Facts) => void) | null = null;
+  #filter: Filter | null = null;
+
+  set(...given: [((details: Facts) => void) | null] | [Filter, ((details: Facts) => void) | null]) {
+    this.#filter = given.length === 2 ? given[0] : null;
+    this.#listener = given.length === 2 ? given[1] : given[0];
+  }
+
+  get isHeard(): boolean {
+    return this.#listener !== null;
+  }
+
+  tell(details: Facts) {
+    if (!this.#filter || matches(this.#filter, details.url, details.resourceType)) this.#listener?.(details);
+  }
+}
+
 export class WebRequest {
+  readonly completed = new Report<WithResponse & { fromCache: boolean; error: string }>();
+  readonly errorOccurred = new Report<RequestFacts & { fromCache: boolean; error: string }>();
   readonly beforeRequest = new Step<RequestFacts, Electron.CallbackResponse>();
   readonly beforeSendHeaders = new Step<WithRequestHeaders, Electron.BeforeSendResponse>();
   readonly headersReceived = new Step<WithResponse, Electron.HeadersReceivedResponse>();
@@ -111,5 +132,13 @@ export class WebRequest {
 
   onHeadersReceived(...given: Parameters<typeof this.headersReceived.set>) {
     this.headersReceived.set(...given);
+  }
+
+  onCompleted(...given: Parameters<typeof this.completed.set>) {
+    this.completed.set(...given);
+  }
+
+  onErrorOccurred(...given: Parameters<typeof this.errorOccurred.set>) {
+    this.errorOccurred.set(...given);
   }
 }

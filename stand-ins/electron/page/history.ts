@@ -1,0 +1,36 @@
+import type { Session as ProtocolSession } from '../chromium/connection.ts';
+
+/** An empty page has such an address before it is first told where to go. */
+export const FIRST_ADDRESS = 'about:blank#guest-';
+
+/** Where a page has been. Answers at once, from what the browser told after the last change. */
+export class NavigationHistory {
+  readonly #tell: (act: (session: ProtocolSession) => unknown) => void;
+  #entries: { id: number; url: string; title: string }[] = [];
+  #index = -1;
+
+  constructor(tell: (act: (session: ProtocolSession) => unknown) => void) {
+    this.#tell = tell;
+  }
+
+  /** For the stand-in itself. */
+  async read(session: ProtocolSession) {
+    const { entries, currentIndex } = await session.send('Page.getNavigationHistory');
+    const first = entries.findIndex(({ url }) => !url.startsWith(FIRST_ADDRESS));
+    this.#entries = first < 0 ? [] : entries.slice(first);
+    this.#index = currentIndex - Math.max(0, first);
+  }
+
+  canGoBack = () => this.#index > 0;
+  canGoForward = () => this.#index < this.#entries.length - 1;
+  canGoToOffset = (offset: number) => this.#entries[this.#index + offset] !== undefined;
+  getActiveIndex = () => this.#index;
+  length = () => this.#entries.length;
+  goBack = () => this.goToOffset(-1);
+  goForward = () => this.goToOffset(1);
+
+  goToOffset(offset: number) {
+    const entry = this.#entries[this.#index + offset];
+    if (entry) this.#tell(session => session.tell('Page.navigateToHistoryEntry', { entryId: entry.id }));
+  }
+}

@@ -1,0 +1,93 @@
+import type { Session as ProtocolSession } from '../chromium/connection.ts';
+import { browser } from '../chromium/running.ts';
+import type { Session } from '../session/session.ts';
+import type { GuestPlace } from '../views/layers.ts';
+import { type LayerReport, WindowPage } from '../views/windowPage.ts';
+
+/** Where a page lives: in a browser window of its own, or laid into one with others. */
+export interface PagePlace {
+  /** Opens the empty page and gives its target. */
+  open(heard: (report: LayerReport) => void): Promise<string>;
+  reload(session: ProtocolSession, ignoreCache: boolean): void;
+  /** The page gets the keys. */
+  focus(session: ProtocolSession): Promise<unknown>;
+  /** At once, without asking the page. */
+  close(): void;
+  /** The browser will ask for these on behalf of the page, and is to grant them. */
+  allow(permissions: string[]): void;
+  /** The browser context that permissions are set for; none for that of the profile. */
+  contextId(): Promise<string | undefined>;
+  /** Whether the browser itself asks a page before it goes. */
+  readonly asksBeforeUnload: boolean;
+}
+
+/** Starts soonest, but nothing can lie over it. */
+export function inOwnWindow(session: Session, { width, height }: { width: number; height: number }): PagePlace {
+  let targetId = '';
+  return {
+    asksBeforeUnload: true,
+    contextId: () => session.contextId(),
+    async open() {
+      const browserContextId = await session.contextId();
+      const target = { url: 'about:blank', newWindow: true, width, height, browserContextId };
+      targetId = (await browser().send('Target.createTarget', target)).targetId;
+      return targetId;
+    },
+    reload: (page, ignoreCache) => page.tell('Page.reload', { ignoreCache }),
+    focus: page => page.send('Page.bringToFront'),
+    close: () => browser().tell('Target.closeTarget', { targetId }),
+    allow: () => {},
+  };
+}
+
+/** One layer of a window. `isWhole`: it is the window's own page, and both close together. */
+export class Layer implements PagePlace {
+  readonly asksBeforeUnload = false;
+  readonly window: Promise<WindowPage>;
+  readonly #session: Session;
+  readonly #isWhole: boolean;
+  #name: string | null = null;
+  #place: GuestPlace | null = null;
+
+  constructor(window: WindowPage | Promise<WindowPage>, session: Session, isWhole: boolean) {
+    this.window = Promise.resolve(window);
+    this.#session = session;
+    this.#isWhole = isWhole;
+  }
+
+  async open(heard: (report: LayerReport) => void): Promise<string> {
+    const window = await this.window;
+    const guest = await window.add(WindowPage.partitionOf(this.#session.partition), heard);
+    this.#name = guest.name;
+    if (this.#place) window.tell('place', guest.name, this.#place);
+    return guest.targetId;
+  }
+
+  #act(act: (window: WindowPage, name: string) => unknown) {
+    this.window.then(window => this.#name && act(window, this.#name)).catch(() => {});
+  }
+
+  put(place: GuestPlace) {
+    this.#place = place;
+    this.#act((window, name) => window.tell('place', name, place));
+  }
+
+  /** The page's own command would end our conversation with it. */
+  reload() {
+    this.#act((window, name) => window.tell('reload', name));
+  }
+
+  async focus() {
+    if (this.#name) await (await this.window).ask('focus', this.#name);
+  }
+
+  contextId = async () => undefined;
+
+  close() {
+    this.#act((window, name) => (this.#isWhole ? window.close() : window.remove(name)));
+  }
+
+  allow(permissions: string[]) {
+    this.#act((window, name) => window.tell('allow', name, permissions));
+  }
+}

@@ -1,0 +1,168 @@
+import assert from 'node:assert/strict';
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { launch } from '../../journeys/testing/launch.ts';
+import { smallApplication } from '../../journeys/testing/smallApplication.ts';
+import { nativeImage } from './surfaces/nativeImage.ts';
+
+const page = (body: string) =>
+  `data:text/html,${encodeURIComponent(`<!doctype html><style>*{margin:0}</style>${body}`)}`;
+const colour = (name: string) =>
+  page(
+    `<title>${name}</title><body style="height:100vh;background:${name}" onclick="document.title='clicked ${name}'"><input>`,
+  );
+
+/** A window with two views, of which the second lies over a part of the first. */
+const application = (code: string) =>
+  smallApplication({
+    'main.mjs': `
+      import { app, BrowserWindow, WebContentsView } from 'electron';
+      const say = (...words) => console.log(words.join(' '));
+      const until = (page, title) => new Promise(resolve => {
+        const look = () => page.getTitle() === title && resolve();
+        page.on('page-title-updated', look);
+        look();
+      });
+      app.whenReady().then(async () => {
+        const window = new BrowserWindow({ width: 600, height: 400 });
+        await window.loadURL(${JSON.stringify(colour('white'))});
+        const open = async (name, bounds) => {
+          const view = new WebContentsView({ webPreferences: { partition: name } });
+          view.setBounds(bounds);
+          await view.webContents.loadURL({
+            red: ${JSON.stringify(colour('red'))}, blue: ${JSON.stringify(colour('blue'))},
+          }[name]);
+          return view;
+        };
+        const red = await open('red', { x: 100, y: 100, width: 200, height: 200 });
+        const blue = await open('blue', { x: 200, y: 200, width: 200, height: 150 });
+        ${code}
+      });`,
+  });
+
+test('views lie over the window in their order, and get the clicks, keys and pictures that are theirs', async () => {
+  const main = application(`
+    window.contentView.addChildView(red);
+    window.contentView.addChildView(blue);
+    say('laid');
+    await until(blue.webContents, 'clicked blue');
+    window.contentView.addChildView(red);
+    say('turned');
+    await until(red.webContents, 'clicked red');
+    red.setVisible(false);
+    blue.setBounds({ x: 0, y: 0, width: 50, height: 50 });
+    const picture = await red.webContents.capturePage();
+    say('hidden', ...Object.values(picture.getSize()), ...picture.toBitmap().subarray(0, 4), red.webContents.isFocused());
+    await until(window.webContents, 'clicked white');
+    say(await blue.webContents.executeJavaScript('innerWidth + document.title'));
+    window.contentView.removeChildView(blue);
+    blue.webContents.on('destroyed', () => say('destroyed', blue.webContents.isDestroyed()));
+    blue.webContents.close();`);
+  await using running = await launch({ main });
+  const { electron } = running;
+  const shared = { x: 250, y: 250 };
+  const pixel = async ({ x, y }: { x: number; y: number }) => {
+    const picture = nativeImage.createFromBuffer(Buffer.from(await electron.windowPicture(), 'base64'));
+    assert.deepEqual(picture.getSize(), { width: 600, height: 400 });
+    const [blue, green, red] = picture.crop({ x, y, width: 1, height: 1 }).toBitmap();
+    return [red, green, blue].join();
+  };
+  await running.waitForOutput('laid');
+  assert.deepEqual(await Promise.all([pixel(shared), pixel({ x: 150, y: 250 }), pixel({ x: 50, y: 350 })]), [
+    '0,0,255',
+    '255,0,0',
+    '255,255,255',
+  ]);
+  await electron.clickWindow(shared);
+  await running.waitForOutput('turned');
+  assert.equal(await pixel(shared), '255,0,0');
+  await electron.clickWindow(shared);
+  await running.waitForOutput('hidden 200 200 0 0 255 255 true');
+  assert.equal(await pixel(shared), '255,255,255');
+  await electron.clickWindow(shared);
+  await running.waitForOutput('destroyed true');
+  assert.match(running.output(), /^50clicked blue$/m);
+});
+
+test('the application speaks the protocol of a page, hears its input and loads what it wants to save', async t => {
+  const { createServer } = await import('node:http');
+  const server = createServer((request, response) => {
+    const isFile = request.url === '/table.csv';
+    if (isFile && request.headers.cookie !== 'who=me') response.writeHead(403);
+    response.setHeader('Content-Type', isFile ? 'text/csv' : 'text/html');
+    if (isFile) response.setHeader('Content-Disposition', 'attachment; filename="table.csv"');
+    else response.setHeader('Set-Cookie', 'who=me');
+    response.end(isFile ? 'a,b' : `<!doctype html><title>${request.url}</title><a href="/table.csv">Save</a>`);
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  const at = `http://127.0.0.1:${(server.address() as { port: number }).port}`;
+  const main = application(`
+    const view = new WebContentsView({ webPreferences: { partition: 'persist:kept' } });
+    const page = view.webContents;
+    const heard = [];
+    page.on('input-event', (_event, { type, x }) => type !== 'mouseMove' && heard.push(type + (x ?? '')));
+    page.on('before-input-event', (event, { key }) => key === 'x' && event.preventDefault());
+    await page.loadURL('${at}/one');
+    page.debugger.attach('1.3');
+    page.debugger.on('detach', (_event, reason) => say('detached', reason, page.debugger.isAttached()));
+    const named = name => new Promise(resolve => page.debugger.on('message', (_event, method) => method === name && resolve()));
+    const send = (method, params) => page.debugger.sendCommand(method, params);
+    await send('Page.enable');
+    const loaded = named('Page.loadEventFired');
+    await send('Page.reload');
+    await loaded;
+    const { result } = await send('Runtime.evaluate', { expression: 'document.title' });
+    say('reloaded', result.value);
+    const frame = named('Page.screencastFrame');
+    await send('Page.startScreencast', { format: 'jpeg' });
+    await frame;
+    await send('Page.stopScreencast');
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      await send('Input.dispatchMouseEvent', { type, x: 90, y: 90, button: 'left', clickCount: 1 });
+    }
+    for (const key of ['x', 'a']) await send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
+    await page.executeJavaScript('1');
+    say('heard', ...heard);
+    await page.loadURL('${at}/two');
+    await page.executeJavaScript('history.pushState({}, "", "/three")');
+    const { navigationHistory: history } = page;
+    await new Promise(resolve => page.once('did-navigate-in-page', resolve));
+    say(history.canGoBack(), history.canGoForward(), history.length());
+    history.goToOffset(-2);
+    await new Promise(resolve => page.once('did-finish-load', resolve));
+    say('back at', page.getURL().replace('${at}', ''), history.canGoBack(), history.canGoForward());
+    const times = [];
+    page.session.on('will-download', (event, item) => {
+      say('download', item.getFilename(), item.getTotalBytes());
+      if (times.push(1) === 1) event.preventDefault();
+    });
+    await page.executeJavaScript('document.querySelector("a").click()', true);
+    await new Promise(resolve => page.session.once('will-download', resolve));
+    page.downloadURL('${at}/table.csv');
+    await until(window.webContents, 'saved');
+    page.close();
+    await new Promise(resolve => page.once('destroyed', resolve));
+    app.exit();`);
+  await using running = await launch({ main });
+  const table = join(running.folder, 'table.csv');
+  await running.electron.answerSaveDialog(table);
+  const until = Date.now() + 20_000;
+  while (!existsSync(table) || readFileSync(table).length === 0) {
+    assert.ok(Date.now() < until, running.output());
+    await new Promise(resolve => setTimeout(resolve, 10));
+  }
+  assert.equal(readFileSync(table, 'utf8'), 'a,b');
+  await running.page.evaluate(() => void (document.title = 'saved'));
+  assert.equal(await running.ended, 0);
+  assert.deepEqual(running.output().trim().split('\n'), [
+    'reloaded /one',
+    'heard mouseDown90 mouseUp90 rawKeyDown char',
+    'true false 3',
+    'back at /one false true',
+    'download table.csv 3',
+    'download table.csv 3',
+    'detached target closed false',
+  ]);
+});

@@ -1,0 +1,168 @@
+import type { Session as ProtocolSession } from '../chromium/connection.ts';
+import { browser, connection } from '../chromium/running.ts';
+import { FIRST_ADDRESS } from '../page/history.ts';
+import { start } from '../session/settings.ts';
+import { takeFirstWindow } from '../startBrowser.ts';
+import { type GuestPlace, type Layers, layersOfWindow } from './layers.ts';
+
+/**
+ * An empty file of the one page that Chromium lets lay other pages into itself, as `<webview>` elements. Nothing of the
+ * browser's own runs in it. The application's page and every view are such elements, and Chromium itself draws them,
+ * takes clicks and keys for them, and keeps their data apart.
+ */
+const ADDRESS = 'chrome://glic/shared/web_view_type.js';
+const BINDING = 'reportOfLayers';
+const LOOK_EVERY_MS = 5;
+const READY_WITHIN_MS = 20_000;
+
+/** What the elements report. */
+export type LayerReport =
+  | {
+      guest: string;
+      type: 'new-window';
+      url: string;
+      name: string;
+      disposition: Electron.HandlerDetails['disposition'];
+    }
+  | { guest: string; type: 'full-screen' };
+
+let lastGuest = 0;
+const openPages: WindowPage[] = [];
+const waiting: ((page: WindowPage) => void)[] = [];
+
+/** The page that fills a window: what the application calls a page of the window is laid into it. */
+export class WindowPage {
+  readonly opened: Promise<{ targetId: string; session: ProtocolSession }>;
+  readonly #reports = new Map<string, (report: LayerReport) => void>();
+  #isClosed = false;
+
+  constructor(size: { width: number; height: number }) {
+    this.opened = this.#open(size);
+    this.opened.catch(() => this.#end());
+    openPages.push(this);
+    for (const resolve of waiting.splice(0)) resolve(this);
+  }
+
+  /** The browser's own name for a partition: without one the data would go with the window. */
+  static partitionOf = (name: string) => name || 'persist:default';
+
+  /** Forgets all that pages of this partition stored. */
+  static async wipe(partition: string) {
+    await openPages[0]?.ask('wipe', WindowPage.partitionOf(partition));
+  }
+
+  /** Where a view lives that is in no window yet. */
+  static async forViews(): Promise<WindowPage> {
+    return openPages[0] ?? new Promise(resolve => waiting.push(resolve));
+  }
+
+  /** The window as a person sees it, with all that lies in it. */
+  static async front(): Promise<ProtocolSession> {
+    const { session } = await (await WindowPage.forViews()).opened;
+    return session;
+  }
+
+  async #open({ width, height }: { width: number; height: number }) {
+    const first = takeFirstWindow();
+    const targetId = first
+      ? await first
+      : (await browser().send('Target.createTarget', { url: ADDRESS, newWindow: true, width, height })).targetId;
+    const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
+    const session = connection().session(sessionId);
+    session.onEnd(() => this.#end());
+    session.on('Runtime.bindingCalled', ({ name, payload }) => {
+      if (name !== BINDING) return;
+      const report = JSON.parse(payload) as LayerReport;
+      this.#reports.get(report.guest)?.(report);
+    });
+    await session.send('Runtime.enable');
+    await session.send('Runtime.addBinding', { name: BINDING });
+    if (first) await session.send('Page.navigate', { url: ADDRESS });
+    const set = `(${layersOfWindow})('${BINDING}')`;
+    for (const late = Date.now() + READY_WITHIN_MS; ; ) {
+      const { result } = await session.send('Runtime.evaluate', { expression: set }).catch(() => ({ result: null }));
+      if (result?.value === true) break;
+      if (session.ended || Date.now() > late) throw new Error('This Chromium lays no pages into its windows.');
+      await new Promise(resolve => setTimeout(resolve, LOOK_EVERY_MS));
+    }
+    return { targetId, session };
+  }
+
+  /** Opens an empty page in this one. It lies below all others until it gets a place. */
+  async add(partition: string, heard: (report: LayerReport) => void): Promise<Guest> {
+    const { session } = await this.opened;
+    const name = `${++lastGuest}`;
+    this.#reports.set(name, heard);
+    // Nobody else has this address, so it tells which target belongs to the element.
+    const target = targetAt(FIRST_ADDRESS + name);
+    await this.#call(session, 'add', name, partition, FIRST_ADDRESS + name);
+    const targetId = await target;
+    return { name, targetId };
+  }
+
+  place = (guest: string, place: GuestPlace) => this.tell('place', guest, place);
+
+  /** Ends the page of the element. */
+  remove(guest: string) {
+    this.#reports.delete(guest);
+    this.tell('remove', guest);
+  }
+
+  tell<Name extends keyof Layers>(name: Name, ...args: Parameters<Layers[Name]>) {
+    this.opened.then(({ session }) => this.#call(session, name, ...args)).catch(() => {});
+  }
+
+  async ask<Name extends keyof Layers>(name: Name, ...args: Parameters<Layers[Name]>): Promise<void> {
+    const { session } = await this.opened;
+    await this.#call(session, name, ...args);
+  }
+
+  async #call<Name extends keyof Layers>(session: ProtocolSession, name: Name, ...args: Parameters<Layers[Name]>) {
+    const { exceptionDetails } = await session.send('Runtime.evaluate', {
+      expression: `layers.${name}(...${JSON.stringify(args)})`,
+      awaitPromise: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  /** The window has no bars that count, so its page gets the size that the application asks for. */
+  resize(width: number, height: number) {
+    if (!start.headless) return;
+    const size = { width, height, deviceScaleFactor: 0, mobile: false };
+    this.opened.then(({ session }) => session.tell('Emulation.setDeviceMetricsOverride', size)).catch(() => {});
+  }
+
+  close() {
+    this.opened.then(({ targetId }) => browser().tell('Target.closeTarget', { targetId })).catch(() => {});
+  }
+
+  #end() {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    openPages.splice(openPages.indexOf(this), 1);
+  }
+}
+
+export interface Guest {
+  name: string;
+  targetId: string;
+}
+
+function targetAt(address: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const look = ({
+      targetInfo: { type, url, targetId },
+    }: {
+      targetInfo: { type: string; url: string; targetId: string };
+    }) => {
+      if (type !== 'webview' || url !== address) return;
+      for (const stop of stops) stop();
+      resolve(targetId);
+    };
+    const stops = [
+      browser().on('Target.targetCreated', look),
+      browser().on('Target.targetInfoChanged', look),
+      browser().onEnd(() => reject(new Error('The browser has gone.'))),
+    ];
+  });
+}
