@@ -25,6 +25,7 @@ import { keepsNoCredentials, trustedIpcMain } from '../shared/processWide.wiring
 import { createSecrets } from '../shared/stores/secrets.ts';
 import { systemStringEncryption } from '../shared/stores/secrets.wiring.ts';
 import { openDesktopStores } from '../shared/stores/settingsStore.wiring.ts';
+import { placedViews } from '../shared/views/views.wiring.ts';
 import type { AppWindow } from '../shared/window/focusWindow.ts';
 import { createRendererEvents, type EventWindow } from '../shared/window/rendererEvents.ts';
 import { createServices, type Quit } from '../shared/window/services.ts';
@@ -169,6 +170,7 @@ export class IPCManager {
       clearData: this.#clearData,
       runEvidence: this.#runEvidence,
       windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
+      placedViews,
       polling: this.#polling,
       runner: this.#runner,
     },

@@ -20,5 +20,7 @@ export function setUpMainPartition(partition: Partition, options: MainPartitionO
   );
   configurePermissionHandlers(partition, options);
   // What a page has made itself, as a table for a spreadsheet. Previews in its frames have another origin.
-  partition.refuseDownloads(address => address.startsWith('blob:') && options.isTrustedRendererUrl(address.slice(5)));
+  partition.decideDownloads(
+    ({ address }) => address.startsWith('blob:') && options.isTrustedRendererUrl(address.slice(5)),
+  );
 }

@@ -16,6 +16,8 @@ function session() {
     headers?: Listener<'onHeadersReceived'>;
     check?: Parameters<OwnedSession['setPermissionCheckHandler']>[0];
     request?: Parameters<OwnedSession['setPermissionRequestHandler']>[0];
+    device?: () => boolean;
+    screen?: (request: object, answer: (streams: unknown) => void) => void;
   } = {};
   const fake = Object.assign(new EventEmitter(), {
     webRequest: {
@@ -28,6 +30,8 @@ function session() {
     },
     setPermissionCheckHandler: (handler: NonNullable<typeof kept.check>) => void (kept.check = handler),
     setPermissionRequestHandler: (handler: NonNullable<typeof kept.request>) => void (kept.request = handler),
+    setDevicePermissionHandler: (handler: () => boolean) => void (kept.device = handler),
+    setDisplayMediaRequestHandler: (handler: NonNullable<typeof kept.screen>) => void (kept.screen = handler),
   });
   const isCancelled = (url: string) => {
     let cancelled = false;
@@ -76,7 +80,8 @@ test('the main window gets its policy and only the permissions of its own page',
   const { fake, emitter, kept, handlers, headersOf } = session();
   const page = { getURL: () => 'app://renderer/index.html' };
   const log = recordingLog();
-  setUpMainPartition(partitionOf(fake), {
+  const partition = partitionOf(fake);
+  setUpMainPartition(partition, {
     pages: async name => new TextEncoder().encode(name),
     isPackaged: true,
     devOrigin: null,
@@ -122,11 +127,28 @@ test('the main window gets its policy and only the permissions of its own page',
     'info: Permission request clipboard-sanitized-write from unknown => allow',
   ]);
 
-  const isKept = (address: string) => {
+  const isKept = (address: string, pageId = 1) => {
     let kept = true;
-    emitter.emit('will-download', { preventDefault: () => (kept = false) }, { getURL: () => address });
+    const item = { getURL: () => address, getFilename: () => 'a.csv', getTotalBytes: () => 0 };
+    emitter.emit('will-download', { preventDefault: () => (kept = false) }, item, { id: pageId });
     return kept;
   };
   const downloads = ['blob:app://renderer/1', 'blob:null/1', 'blob:https://evil.test/1', 'app://renderer/index.html'];
-  assert.deepEqual(downloads.map(isKept), [true, false, false, false]);
+  assert.deepEqual(
+    downloads.map(address => isKept(address)),
+    [true, false, false, false],
+  );
+
+  assert.equal(kept.device?.(), false);
+  assert.equal(await new Promise(resolve => kept.screen?.({}, resolve)), null);
+
+  const file = 'https://files.test/a.csv';
+  partition.passDownloadOnce(7, file);
+  const takeBack = partition.passDownloadOnce(8, file);
+  takeBack();
+  assert.deepEqual(
+    [isKept(file, 8), isKept(file, 7), isKept(file, 7)],
+    [false, true, false],
+    'only the page that was meant, and only once',
+  );
 });

@@ -7,8 +7,24 @@ export type PageRequest = Pick<
 >;
 
 type ResponseHeaders = Record<string, string[]>;
+type RequestHeaders = Record<string, string>;
 export type RequestFilter = (request: PageRequest) => boolean;
 export type HeaderChange = (request: PageRequest, headers: ResponseHeaders) => ResponseHeaders;
+export type RequestHeaderChange = (request: PageRequest, headers: RequestHeaders) => RequestHeaders;
+/** How a request ended: with the status of its answer, or with the engine's name of what went wrong. */
+export type RequestOutcome = { status: number } | { error: string };
+export type OutcomeListener = (request: PageRequest, outcome: RequestOutcome) => void;
+
+/** A file that a page wants to save. */
+export interface PageDownload {
+  address: string;
+  /** As the site suggests it. */
+  name: string;
+  /** 0 when nobody knows. */
+  bytes: number;
+  /** The number of the page, if there still is one. */
+  pageId: number | null;
+}
 export type SchemeHandler = (request: Request) => Response | Promise<Response>;
 
 /** Who asks for a permission, and from where. */
@@ -25,6 +41,12 @@ export interface PermissionRules {
   request(permission: string, asker: PermissionAsker): boolean | Promise<boolean>;
 }
 
+/** What sites learn of the browser that a page runs in. */
+export interface BrowserIdentity {
+  userAgent: string;
+  acceptLanguages?: string;
+}
+
 /**
  * The one owner of a session. The platform keeps a single listener for each of these matters and forgets the earlier
  * one without a word, so nobody else may touch the session.
@@ -34,17 +56,45 @@ export interface Partition {
   blockRequests(isBlocked: RequestFilter): () => void;
   /** Each change gets the headers as the one before left them. */
   changeHeaders(change: HeaderChange): () => void;
+  /** The same for what is sent. */
+  changeRequestHeaders(change: RequestHeaderChange): () => void;
+  /** Hears of each request that ended. */
+  watchOutcomes(listener: OutcomeListener): () => void;
   /** Serves a private scheme, in place of an earlier handler. */
   serve(scheme: string, handler: SchemeHandler): () => void;
-  /** Until this is called, the platform's own rules hold. */
+  /**
+   * Until this is called, the platform's own rules hold. From then on no page gets a device, and none a picture of the
+   * screen.
+   */
   decidePermissions(rules: PermissionRules): void;
-  /** All but those from the addresses that are wanted. Where to save them the system asks the person. */
-  refuseDownloads(isWanted?: (address: string) => boolean): void;
+  /** Until this is called, every download goes on. Where to save it the system asks the person. */
+  decideDownloads(isWanted: (download: PageDownload) => boolean): void;
+  /** The page's next download from this address goes on, whatever is decided. Answers what takes that back. */
+  passDownloadOnce(pageId: number, address: string): () => void;
+  defaultUserAgent(): string;
+  present(identity: BrowserIdentity): void;
+  /** Rules of the engine's own, such as `socks5://127.0.0.1:9`. */
+  sendThrough(proxy: string): void;
+  /** Forgets what pages stored, what was cached and who is signed in. What fails is ignored. */
+  wipe(): Promise<void>;
 }
 
 export type OwnedSession = Pick<
   typeof session.defaultSession,
-  'webRequest' | 'protocol' | 'setPermissionCheckHandler' | 'setPermissionRequestHandler' | 'on'
+  | 'webRequest'
+  | 'protocol'
+  | 'setPermissionCheckHandler'
+  | 'setPermissionRequestHandler'
+  | 'setDevicePermissionHandler'
+  | 'setDisplayMediaRequestHandler'
+  | 'setSpellCheckerEnabled'
+  | 'setUserAgent'
+  | 'getUserAgent'
+  | 'setProxy'
+  | 'clearStorageData'
+  | 'clearCache'
+  | 'clearAuthCache'
+  | 'on'
 >;
 
 const owners = new WeakMap<OwnedSession, Partition>();
@@ -61,7 +111,11 @@ export function partitionOf(session: OwnedSession): Partition {
 function createPartition(session: OwnedSession): Partition {
   const filters = new Set<RequestFilter>();
   const changes = new Set<HeaderChange>();
+  const sentChanges = new Set<RequestHeaderChange>();
+  const listeners = new Set<OutcomeListener>();
   const handlers = new Map<string, SchemeHandler>();
+  const passes = new Set<{ pageId: number; address: string }>();
+  let isWanted: ((download: PageDownload) => boolean) | null = null;
 
   /** Listeners cost time with each request: they exist only while somebody needs them. */
   function listed<T>(set: Set<T>, member: T, listen: (isNeeded: boolean) => void) {
@@ -90,9 +144,40 @@ function createPartition(session: OwnedSession): Partition {
         : null,
     );
 
+  const rewriteRequestHeaders = (isNeeded: boolean) =>
+    session.webRequest.onBeforeSendHeaders(
+      isNeeded
+        ? (request, callback) => {
+            let headers = request.requestHeaders;
+            for (const change of sentChanges) headers = change(request, headers);
+            callback({ requestHeaders: headers });
+          }
+        : null,
+    );
+
+  const tellOutcome = (request: PageRequest, outcome: RequestOutcome) => {
+    for (const listener of listeners) listener(request, outcome);
+  };
+  const listenToOutcomes = (isNeeded: boolean) => {
+    session.webRequest.onCompleted(isNeeded ? request => tellOutcome(request, { status: request.statusCode }) : null);
+    session.webRequest.onErrorOccurred(isNeeded ? request => tellOutcome(request, { error: request.error }) : null);
+  };
+
+  session.on('will-download', (event, item, page) => {
+    const address = item.getURL();
+    const pageId = page?.id ?? null;
+    const pass = [...passes].find(one => one.pageId === pageId && one.address === address);
+    if (pass) passes.delete(pass);
+    else if (isWanted?.({ address, name: item.getFilename(), bytes: item.getTotalBytes(), pageId }) === false) {
+      event.preventDefault();
+    }
+  });
+
   return {
     blockRequests: isBlocked => listed(filters, isBlocked, filterRequests),
     changeHeaders: change => listed(changes, change, rewriteHeaders),
+    changeRequestHeaders: change => listed(sentChanges, change, rewriteRequestHeaders),
+    watchOutcomes: listener => listed(listeners, listener, listenToOutcomes),
     serve(scheme, handler) {
       if (!handlers.has(scheme)) {
         session.protocol.handle(scheme, async request => {
@@ -118,11 +203,23 @@ function createPartition(session: OwnedSession): Partition {
           answer(false);
         }
       });
+      session.setDevicePermissionHandler(() => false);
+      // The platform takes null as a refusal, which its types do not say.
+      session.setDisplayMediaRequestHandler((_request, answer) => answer(null as unknown as Electron.Streams));
     },
-    refuseDownloads(isWanted = () => false) {
-      session.on('will-download', (event, item) => {
-        if (!isWanted(item.getURL())) event.preventDefault();
-      });
+    decideDownloads(decide) {
+      isWanted = decide;
+    },
+    passDownloadOnce(pageId, address) {
+      const pass = { pageId, address };
+      passes.add(pass);
+      return () => void passes.delete(pass);
+    },
+    defaultUserAgent: () => session.getUserAgent(),
+    present: ({ userAgent, acceptLanguages }) => session.setUserAgent(userAgent, acceptLanguages),
+    sendThrough: proxy => void session.setProxy({ proxyRules: proxy }),
+    async wipe() {
+      await Promise.allSettled([session.clearStorageData(), session.clearCache(), session.clearAuthCache()]);
     },
   };
 }

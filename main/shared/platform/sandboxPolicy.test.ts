@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { enforceSandboxedWebPreferences, HARDENED_WEB_PREFERENCES, processSandboxState } from './sandboxPolicy.ts';
+import {
+  createSandboxedChildView,
+  enforceSandboxedWebPreferences,
+  HARDENED_WEB_PREFERENCES,
+  processSandboxState,
+  sandboxDisablingSwitch,
+} from './sandboxPolicy.ts';
 
 test('preferences are hardened, and a wish for less creates nothing', () => {
   assert.deepEqual(enforceSandboxedWebPreferences({ preload: '/p.js', sandbox: true, webviewTag: undefined }, 'main'), {
@@ -22,4 +28,25 @@ test('the sandbox state of a process is read from the metrics', () => {
   const states = [1, 2, 3, 4].map(pid => processSandboxState(metrics, pid));
   assert.deepEqual(states, ['sandboxed', 'unsandboxed', 'unreported', 'missing']);
   assert.equal(processSandboxState(null, 1), 'missing');
+});
+
+test('a view is made only with hardened preferences, and nothing shows behind its page', () => {
+  const made: object[] = [];
+  const create = (preferences: object) => {
+    const view = { preferences, color: '', setBackgroundColor: (color: string) => void (view.color = color) };
+    made.push(view);
+    return view;
+  };
+  const view = createSandboxedChildView(create, { partition: 'one' }, 'a view');
+  assert.deepEqual([view.preferences, view.color], [{ partition: 'one', ...HARDENED_WEB_PREFERENCES }, '#00000000']);
+  assert.throws(
+    () => createSandboxedChildView(create, { sandbox: false }, 'a view'),
+    /^SandboxPolicyViolation: a view/,
+  );
+  assert.equal(made.length, 1);
+});
+
+test('a switch that takes the sandbox away is found', () => {
+  assert.equal(sandboxDisablingSwitch({ hasSwitch: name => name === 'no-sandbox' }), 'no-sandbox');
+  assert.equal(sandboxDisablingSwitch({ hasSwitch: () => false }), null);
 });

@@ -35,6 +35,32 @@ export function enforceSandboxedWebPreferences<P extends object>(
   return { ...preferences, ...HARDENED_WEB_PREFERENCES };
 }
 
+/** Views show what lies below them until their owner gives them a colour. */
+export const CHILD_VIEW_DEFAULT_BACKGROUND = '#00000000';
+
+/** The one way to a view: without hardened preferences none is made. */
+export function createSandboxedChildView<P extends object, V extends { setBackgroundColor(color: string): void }>(
+  create: (preferences: P & typeof HARDENED_WEB_PREFERENCES) => V,
+  preferences: P,
+  label: string,
+): V {
+  const view = create(enforceSandboxedWebPreferences(preferences, label));
+  view.setBackgroundColor(CHILD_VIEW_DEFAULT_BACKGROUND);
+  return view;
+}
+
+/** Switches of the command line that take the sandbox from every page. */
+export const SANDBOX_DISABLING_SWITCHES = ['no-sandbox'] as const;
+
+/** The first such switch, also one that code added. A command line that cannot be read counts as clean. */
+export function sandboxDisablingSwitch(commandLine: { hasSwitch(name: string): boolean }): string | null {
+  try {
+    return SANDBOX_DISABLING_SWITCHES.find(name => commandLine.hasSwitch(name)) ?? null;
+  } catch {
+    return null;
+  }
+}
+
 export type ProcessSandboxState = 'missing' | 'sandboxed' | 'unsandboxed' | 'unreported';
 
 /** What the system says of one process. `metrics` is the platform's list; anything else counts as empty. */

@@ -1,0 +1,66 @@
+import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
+import type { Log } from '../../../shared/log.ts';
+import { type OwnedSession, type PageRequest, type Partition, partitionOf } from '../platform/partition.ts';
+
+/** One kind of page that is not trusted. All that differs between them stands in such a row. */
+export interface UntrustedPartition {
+  /** In memory, unless it begins with `persist:`. Shared with nothing else. */
+  name: string;
+  /** Asked for each request as things stand at that moment. All others are refused. */
+  admits(request: PageRequest): boolean;
+  /** The log's line about a refused request, if it deserves one. It never names the address. */
+  refusal?: string;
+  /** Sends everything that way, such as to a proxy that is not there. */
+  proxy?: string;
+}
+
+export interface HardenedPartition<Session extends OwnedSession> extends Partition {
+  /** For the preferences of the views. */
+  readonly session: Session;
+  /** Before the next page opens there: waits for a wipe that still runs. */
+  ready(): Promise<void>;
+}
+
+export interface PartitionMaker<Session extends OwnedSession> {
+  /** Without a cache of requests, unless it is kept on disk. */
+  createSession(name: string): Session;
+  isPackaged: boolean;
+  log: Pick<Log, 'info'>;
+  clock?: Clock;
+}
+
+const WIPE_HOLDS_OPEN_MS = 2000;
+
+/**
+ * Refuses permissions, devices, pictures of the screen and downloads, and all requests that its row does not admit. Keep
+ * what it answers: a second one of the same name would test each request twice.
+ */
+export function hardenPartition<Session extends OwnedSession>(
+  row: UntrustedPartition,
+  { createSession, isPackaged, log, clock = systemClock }: PartitionMaker<Session>,
+): HardenedPartition<Session> {
+  const session = createSession(row.name);
+  const partition = partitionOf(session);
+  partition.decidePermissions({ check: () => false, request: () => false });
+  partition.decideDownloads(() => false);
+  session.setSpellCheckerEnabled(false);
+  if (row.proxy) partition.sendThrough(row.proxy);
+  partition.blockRequests(request => {
+    // The developer tools load their own pages within the partition that they look at.
+    if (!isPackaged && request.url.startsWith('devtools:')) return false;
+    if (row.admits(request)) return false;
+    if (row.refusal) log.info(row.refusal);
+    return true;
+  });
+
+  let wiping: Promise<void> = Promise.resolve();
+  return {
+    ...partition,
+    session,
+    wipe() {
+      wiping = Promise.all([wiping, partition.wipe()]).then(() => {});
+      return wiping;
+    },
+    ready: () => Promise.race([wiping, pause(clock, WIPE_HOLDS_OPEN_MS)]),
+  };
+}

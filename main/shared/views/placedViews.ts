@@ -1,0 +1,78 @@
+import type { WebContentsView } from 'electron';
+import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
+import { Latest } from '../../../shared/latest.ts';
+import type { ViewPlacedAnswer, ViewPlacement } from '../../../window-contract/requests/views.ts';
+import { fittedBounds, type ViewHeight, type ViewHost } from './viewHost.ts';
+
+export interface PlacedView {
+  place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
+}
+
+/** The views that pages keep a place for, by the id under which their subject opened them. */
+export function createPlacedViews() {
+  const views = new Map<string, PlacedView>();
+  return {
+    /** Answers what takes it back. A newer view of the same id replaces the older one. */
+    offer(id: string, view: PlacedView): () => void {
+      views.set(id, view);
+      return () => void (views.get(id) === view && views.delete(id));
+    },
+    handlers: {
+      'view:place': async (_event: unknown, id: string, placement: ViewPlacement): Promise<ViewPlacedAnswer> =>
+        (await views.get(id)?.place(placement)) ?? { success: false },
+    },
+  };
+}
+
+export type PlacedViews = ReturnType<typeof createPlacedViews>;
+
+export interface PlacementOptions {
+  view: WebContentsView;
+  host(): ViewHost | null;
+  height?: ViewHeight;
+  /** False for a view whose content the window's own page must never hold. */
+  givesSnapshot?: boolean;
+  clock?: Clock;
+}
+
+/** A dialog must not wait long for the picture of what it covers. */
+const SNAPSHOT_WITHIN_MS = 400;
+const SNAPSHOT_QUALITY = 70;
+
+/** Keeps a view where the window's page has room for it. A view out of the window goes on. */
+export function placementOf(options: PlacementOptions): PlacedView {
+  const { view, host, height, givesSnapshot = true, clock = systemClock } = options;
+  const newest = new Latest();
+  let drawn = '';
+
+  /** Null when it takes too long or fails: the place then stays empty under the dialog. */
+  async function snapshot(): Promise<string | undefined> {
+    const taken = view.webContents
+      .capturePage()
+      .then(picture => (picture.isEmpty() ? undefined : dataUrlOf(picture.toJPEG(SNAPSHOT_QUALITY))))
+      .catch(() => undefined);
+    return Promise.race([taken, pause(clock, SNAPSHOT_WITHIN_MS).then(() => undefined)]);
+  }
+
+  return {
+    async place({ bounds, isShown, isObscured }) {
+      const turn = newest.next();
+      const window = host();
+      if (!window || window.isDestroyed() || view.webContents.isDestroyed()) return { success: false };
+      const fitted = fittedBounds(bounds, window.getContentBounds());
+      if (fitted && JSON.stringify(fitted) !== drawn) {
+        view.setBounds(fitted);
+        drawn = JSON.stringify(fitted);
+      }
+      if (fitted && isShown && !isObscured) {
+        window.addBrowserView(view, height);
+        return { success: true };
+      }
+      const picture = fitted && isShown && givesSnapshot ? await snapshot() : undefined;
+      if (turn.current) window.removeBrowserView(view);
+      return { success: fitted !== null, ...(picture && { snapshot: picture }) };
+    },
+  };
+}
+
+const dataUrlOf = (jpeg: Buffer) => `data:image/jpeg;base64,${jpeg.toString('base64')}`;

@@ -1,0 +1,48 @@
+/** The one place where views and their partitions come from the platform. */
+import { app, session, WebContentsView } from 'electron';
+import { logger } from '../platform/logger.ts';
+import { createSandboxedChildView } from '../platform/sandboxPolicy.ts';
+import { mainWindow } from '../processWide.wiring.ts';
+import { hardenPartition, type UntrustedPartition } from './hardenedPartition.ts';
+import { createPlacedViews } from './placedViews.ts';
+import { viewHostOf } from './viewHost.ts';
+import { type PageRules, watchPage } from './watchedPage.ts';
+
+const log = logger.of('views');
+
+/** The views that the main window's page keeps a place for. */
+export const placedViews = createPlacedViews();
+export const mainViewHost = () => viewHostOf(mainWindow());
+
+/** Only what is kept on disk has a cache of requests. */
+export const createViewSession = (partition: string) =>
+  session.fromPartition(partition, { cache: partition.startsWith('persist:') });
+
+export const openPartition = (row: UntrustedPartition) =>
+  hardenPartition(row, { createSession: createViewSession, isPackaged: app.isPackaged, log });
+
+export type ViewPartition = ReturnType<typeof openPartition>;
+
+/** What every page of others is denied beyond the hardened set. */
+const UNTRUSTED_PREFERENCES = {
+  plugins: false,
+  spellcheck: false,
+  disableDialogs: true,
+  safeDialogs: true,
+  experimentalFeatures: false,
+  autoplayPolicy: 'document-user-activation-required',
+} as const;
+
+/** An empty view. `label` names it where its preferences are refused. */
+export const createView = (preferences: Electron.WebPreferences, label: string): WebContentsView =>
+  createSandboxedChildView(
+    webPreferences => new WebContentsView({ webPreferences }),
+    { ...UNTRUSTED_PREFERENCES, devTools: !app.isPackaged, ...preferences },
+    label,
+  );
+
+/** An empty view whose page is watched from its first moment. */
+export function openView(preferences: Electron.WebPreferences, label: string, rules: PageRules) {
+  const view = createView(preferences, label);
+  return { view, page: watchPage(view.webContents, rules, { isPackaged: app.isPackaged }) };
+}
