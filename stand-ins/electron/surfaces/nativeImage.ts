@@ -1,7 +1,5 @@
 import { type Bitmap, cropBitmap, isReasonableSize, resizeBitmap } from './image/bitmap.ts';
-import { decodeJpeg, isJpeg } from './image/jpegDecoder.ts';
-import { encodeJpeg } from './image/jpegEncoder.ts';
-import { decodePng, encodePng, isPng } from './image/png.ts';
+import { decodePicture, encodeJpeg, encodePng } from './image/codec.ts';
 
 export class NativeImage {
   readonly #bitmap: Bitmap | null;
@@ -56,12 +54,8 @@ export const nativeImage = {
   /** Bytes that hold no picture give an empty image. */
   createFromBuffer(buffer: Buffer, options: Electron.CreateFromBufferOptions = {}): NativeImage {
     const bytes = Buffer.from(buffer.buffer, buffer.byteOffset, buffer.byteLength);
-    try {
-      if (isPng(bytes)) return new NativeImage(decodePng(bytes));
-      if (isJpeg(bytes)) return new NativeImage(decodeJpeg(bytes));
-    } catch {
-      return new NativeImage(null);
-    }
+    const picture = decodePicture(bytes);
+    if (picture) return new NativeImage(picture);
     const { width = 0, height = 0 } = options;
     if (!isReasonableSize(width, height) || bytes.length < width * height * 4) return new NativeImage(null);
     return nativeImage.createFromBitmap(bytes.subarray(0, width * height * 4), { width, height });
