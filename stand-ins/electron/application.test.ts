@@ -64,7 +64,10 @@ test('the main process decides where a page may go, what it may load, ask for an
         say('asked', permission, details.requestingUrl);
         answer(false);
       });
-      own.on('will-download', (event, item) => say('download', item.getFilename()));
+      own.on('will-download', (event, item) => {
+        say('download', item.getFilename());
+        if (item.getFilename() === 'file') event.preventDefault();
+      });
       const { webContents } = new BrowserWindow({ webPreferences: { session: own } });
       webContents.on('will-navigate', event => {
         say('navigate', event.url);

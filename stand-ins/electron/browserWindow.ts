@@ -5,6 +5,8 @@ import { inOwnWindow, Layer } from './page/place.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
 import { sessionOf } from './session/session.ts';
 import { start } from './session/settings.ts';
+import { record } from './surfaces/calls.ts';
+import type { NativeImage } from './surfaces/nativeImage.ts';
 import { screen } from './surfaces/screen.ts';
 import { ContentView } from './views/view.ts';
 import { WindowPage } from './views/windowPage.ts';
@@ -36,6 +38,8 @@ export interface WindowEvents {
   'session-end': [event: PlatformEvent];
 }
 
+/** No window holds so many. */
+const ABOVE_VIEWS = 1000;
 const DEFAULT_SIZE = { width: 800, height: 600 };
 let lastId = 0;
 let isReady = () => false;
@@ -51,6 +55,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   readonly contentView: ContentView;
   /** What fills the window, where views can lie over its page. */
   readonly #page: WindowPage | null;
+  /** A child without a frame lies in the window of its parent, so that it can be seen through. */
+  readonly #layer: Layer | null = null;
+  #isClickThrough = false;
+  #isProtected = false;
   readonly #options: BrowserWindowConstructorOptions;
   readonly #parent: BrowserWindow | null;
   /** For the stand-in itself: the child windows. */
@@ -75,11 +83,13 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
     const preferences = options.webPreferences ?? {};
     const session = sessionOf(preferences);
+    const below = options.frame === false && this.#parent ? this.#parent.#page : null;
     // Windows of other partitions hold no views, and start sooner without.
-    this.#page = session.partition === '' ? new WindowPage(this.#bounds) : null;
-    const place = this.#page ? new Layer(this.#page, session, true) : inOwnWindow(session, this.#bounds);
-    if (place instanceof Layer) place.put({ bounds: null, order: 0, isClickThrough: false });
-    this.webContents = new WebContents(preferences, session, place);
+    this.#page = session.partition === '' && !below ? new WindowPage(this.#bounds) : null;
+    const layer = below ? new Layer(below, session, false) : this.#page && new Layer(this.#page, session, true);
+    if (below) this.#layer = layer;
+    else layer?.put({ bounds: null, order: 0, isClickThrough: false });
+    this.webContents = new WebContents(preferences, session, layer ?? inOwnWindow(session, this.#bounds));
     this.contentView = new ContentView(this.#page);
     this.webContents.on('destroyed', () => this.#end());
     this.webContents.on('will-prevent-unload', event =>
@@ -216,6 +226,34 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#moveTo(wanted);
   }
 
+  /** Clicks go to what lies below. */
+  setIgnoreMouseEvents(ignore: boolean, options: Electron.IgnoreMouseEventsOptions = {}) {
+    record('BrowserWindow.setIgnoreMouseEvents', this, ignore, options);
+    this.#isClickThrough = ignore;
+    this.#drawBounds();
+  }
+
+  setAlwaysOnTop(flag: boolean, level?: string) {
+    record('BrowserWindow.setAlwaysOnTop', this, flag, level);
+  }
+
+  setVisibleOnAllWorkspaces(visible: boolean, options: Electron.VisibleOnAllWorkspacesOptions = {}) {
+    record('BrowserWindow.setVisibleOnAllWorkspaces', this, visible, options);
+  }
+
+  /** Pictures of the screen leave the window out. */
+  setContentProtection(enable: boolean) {
+    record('BrowserWindow.setContentProtection', this, enable);
+    this.#isProtected = enable;
+  }
+
+  /** For the stand-in itself: what a picture of the screen holds of this window. */
+  async seen(): Promise<{ bounds: Rectangle; picture: NativeImage } | null> {
+    if (!this.isVisible() || this.#isProtected || this.#layer) return null;
+    const picture = this.#page ? await this.#page.picture() : await this.webContents.capturePage();
+    return { bounds: this.getBounds(), picture };
+  }
+
   setContentSize(width: number, height: number) {
     this.setBounds({ width, height });
   }
@@ -265,13 +303,19 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     if (before.width !== bounds.width || before.height !== bounds.height) this.emit('resize');
   }
 
-  #drawBounds() {
+  #drawBounds(): void {
     const { x: left, y: top, width, height } = this.#bounds;
-    if (!start.headless) return this.#setBrowserWindow({ left, top, width, height });
-    if (this.#page) return this.#page.resize(width, height);
-    this.webContents.tell(session =>
-      session.tell('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false }),
-    );
+    if (this.#layer) {
+      const origin = this.#parent!.getContentBounds();
+      const bounds = { x: left - origin.x, y: top - origin.y, width, height };
+      const order = this.isVisible() ? ABOVE_VIEWS + this.id : -1;
+      this.#layer.put({ bounds, order, isClickThrough: this.#isClickThrough });
+      return;
+    }
+    const size = { width, height, deviceScaleFactor: 0, mobile: false };
+    if (!start.headless) this.#setBrowserWindow({ left, top, width, height });
+    else if (this.#page) this.#page.resize(width, height);
+    else this.webContents.tell(session => session.tell('Emulation.setDeviceMetricsOverride', size));
   }
 
   /** With a screen the person moves, sizes and chooses the browser's own window. */
@@ -296,7 +340,11 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.webContents.tell(session => session.tell('Emulation.setDefaultBackgroundColorOverride', { color }));
   }
 
-  #setBrowserWindow(bounds: Protocol.Browser.Bounds) {
+  #setBrowserWindow(bounds: Protocol.Browser.Bounds): void {
+    if (this.#layer) {
+      this.#drawBounds();
+      return;
+    }
     this.webContents.tell(async () => {
       const { windowId } = await browser().send('Browser.getWindowForTarget', { targetId: await this.#targetId() });
       browser().tell('Browser.setWindowBounds', { windowId, bounds });

@@ -6,6 +6,7 @@ import { session } from './session/session.ts';
 
 export { app } from './app.ts';
 export { BrowserWindow, type BrowserWindowConstructorOptions } from './browserWindow.ts';
+export { desktopCapturer } from './desktopCapturer.ts';
 export { ipcMain } from './ipcMain.ts';
 export { session } from './session/session.ts';
 export * from './surfaces/index.ts';

@@ -1,6 +1,7 @@
 import type {} from 'electron';
 import type { AppEvents, app } from './app.ts';
 import type { BrowserWindow, WindowEvents } from './browserWindow.ts';
+import type { desktopCapturer } from './desktopCapturer.ts';
 import type { protocol, session } from './index.ts';
 import type { ipcMain } from './ipcMain.ts';
 import type { DebuggerEvents } from './page/debugger.ts';
@@ -32,7 +33,7 @@ type UnknownEvents<Names, Whole> = Names extends string
 export type OfferedMembers = [
   None<Unknown<typeof app, Electron.App, 'begin'>>,
   None<UnknownEvents<keyof AppEvents, Electron.App>>,
-  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family'>>,
+  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family' | 'seen'>>,
   None<Unknown<typeof BrowserWindow, typeof Electron.BrowserWindow>>,
   None<UnknownEvents<keyof WindowEvents, Electron.BrowserWindow>>,
   None<Unknown<WebContents, Electron.WebContents, OfPage>>,
@@ -47,6 +48,7 @@ export type OfferedMembers = [
   None<UnknownEvents<keyof SessionEvents, Electron.Session>>,
   None<Unknown<WebRequest, Electron.WebRequest, OfRequests>>,
   None<Unknown<typeof session, typeof Electron.Session & { defaultSession: unknown }>>,
+  None<Unknown<typeof desktopCapturer, Electron.DesktopCapturer>>,
   None<Unknown<typeof protocol, Electron.Protocol>>,
   None<Unknown<typeof ipcMain, Electron.IpcMain, 'receive'>>,
   None<Unknown<IpcRenderer, Electron.IpcRenderer>>,

@@ -17,7 +17,7 @@ const colour = (name: string) =>
 const application = (code: string) =>
   smallApplication({
     'main.mjs': `
-      import { app, BrowserWindow, WebContentsView } from 'electron';
+      import { app, BrowserWindow, desktopCapturer, WebContentsView } from 'electron';
       const say = (...words) => console.log(words.join(' '));
       const until = (page, title) => new Promise(resolve => {
         const look = () => page.getTitle() === title && resolve();
@@ -126,25 +126,27 @@ test('the application speaks the protocol of a page, hears its input and loads w
     await page.executeJavaScript('1');
     say('heard', ...heard);
     await page.loadURL('${at}/two');
-    await page.executeJavaScript('history.pushState({}, "", "/three")');
     const { navigationHistory: history } = page;
-    await new Promise(resolve => page.once('did-navigate-in-page', resolve));
+    const moved = new Promise(resolve => page.once('did-navigate-in-page', resolve));
+    await page.executeJavaScript('history.pushState({}, "", "/three")');
+    await moved;
     say(history.canGoBack(), history.canGoForward(), history.length());
+    const returned = new Promise(resolve => page.once('did-finish-load', resolve));
     history.goToOffset(-2);
-    await new Promise(resolve => page.once('did-finish-load', resolve));
+    await returned;
     say('back at', page.getURL().replace('${at}', ''), history.canGoBack(), history.canGoForward());
     const times = [];
     page.session.on('will-download', (event, item) => {
       say('download', item.getFilename(), item.getTotalBytes());
       if (times.push(1) === 1) event.preventDefault();
     });
+    const refused = new Promise(resolve => page.session.once('will-download', resolve));
     await page.executeJavaScript('document.querySelector("a").click()', true);
-    await new Promise(resolve => page.session.once('will-download', resolve));
+    await refused;
     page.downloadURL('${at}/table.csv');
     await until(window.webContents, 'saved');
-    page.close();
-    await new Promise(resolve => page.once('destroyed', resolve));
-    app.exit();`);
+    page.once('destroyed', () => app.exit());
+    page.close();`);
   await using running = await launch({ main });
   const table = join(running.folder, 'table.csv');
   await running.electron.answerSaveDialog(table);
@@ -164,5 +166,54 @@ test('the application speaks the protocol of a page, hears its input and loads w
     'download table.csv 3',
     'download table.csv 3',
     'detached target closed false',
+  ]);
+});
+
+test('a frameless child lies over the views, lets clicks through or takes them, and screens show what is not protected', async () => {
+  const main = application(`
+    window.setBounds({ x: 100, y: 50 });
+    window.contentView.addChildView(red);
+    const page = ${JSON.stringify(page(`<title>shield</title><body style="height:100vh;background:#0f08" onclick="document.title='taken'">`))};
+    const shield = new BrowserWindow({
+      parent: window, frame: false, transparent: true, show: false, focusable: false, x: 200, y: 150, width: 200, height: 200,
+    });
+    await shield.loadURL(page);
+    shield.setIgnoreMouseEvents(true, { forward: true });
+    shield.showInactive();
+    say('through');
+    await until(red.webContents, 'clicked red');
+    shield.setIgnoreMouseEvents(false);
+    say('shielded');
+    await until(shield.webContents, 'taken');
+    const look = async () => {
+      const sources = await desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1440, height: 1440 } });
+      const at = ({ thumbnail }, x, y) => thumbnail.crop({ x, y, width: 1, height: 1 }).toBitmap().subarray(0, 3).join();
+      return sources.map(it => [it.display_id, ...Object.values(it.thumbnail.getSize()), at(it, 120, 60), at(it, 250, 200)].join(' '));
+    };
+    say(...(await look()));
+    window.setContentProtection(true);
+    say(...(await look()));
+    shield.destroy();
+    say('children', window.getChildWindows().length);
+    app.exit();`);
+  await using running = await launch({ main });
+  const { electron } = running;
+  await electron.set({
+    displays: [
+      { id: 7, bounds: { x: 0, y: 0, width: 1440, height: 900 } },
+      { id: 8, bounds: { x: 1440, y: 0, width: 720, height: 450 } },
+    ],
+  });
+  await running.waitForOutput('through');
+  await electron.clickWindow({ x: 150, y: 150 });
+  await running.waitForOutput('shielded');
+  await electron.clickWindow({ x: 150, y: 150 });
+  assert.equal(await running.ended, 0);
+  assert.deepEqual(running.output().trim().split('\n'), [
+    'through',
+    'shielded',
+    '7 1440 900 255,255,255 0,136,119 8 1440 900 72,72,72 72,72,72',
+    '7 1440 900 72,72,72 72,72,72 8 1440 900 72,72,72 72,72,72',
+    'children 0',
   ]);
 });

@@ -74,10 +74,10 @@ export class WebContents extends PageCommands {
       hearsInput: () => this.listenerCount('input-event') > 0,
       watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),
-      navigated: (frame, facts) => {
+      navigated: (frame, facts, session) => {
         if (frame !== this.mainFrame || this.#isLeaving) return;
         this.#isCrashed = false;
-        this.tell(session => this.navigationHistory.read(session));
+        void this.navigationHistory.read(session);
         this.#load.committed(facts.unreachableUrl !== undefined);
       },
       navigatedInside: frame =>

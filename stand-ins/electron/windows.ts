@@ -16,6 +16,8 @@ export const windows = {
   observe: (by: WindowsObserver) => void (observer = by),
   all: () => [...open].sort((a, b) => a.id - b.id),
   focused: () => focused,
+  /** From the lowest to the one in front. */
+  stacked: () => [...open],
 
   add: (window: BrowserWindow) => void open.push(window),
 

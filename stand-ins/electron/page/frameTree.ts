@@ -13,7 +13,7 @@ const text = structuredText();
 let lastFrameNumber = 0;
 
 export interface FrameEvents {
-  navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame']): void;
+  navigated(frame: WebFrameMain, facts: EventOf<'Page.frameNavigated'>['frame'], session: ProtocolSession): void;
   navigatedInside(frame: WebFrameMain): void;
   heard(frame: WebFrameMain, from: PreloadLine, message: FromPage): void;
   watched: Parameters<typeof watchPage>[2];
@@ -97,7 +97,7 @@ export class FrameTree {
       const frame = frameOwners.get(facts.id)?.frame;
       if (!frame) return;
       frame.navigated((facts.unreachableUrl ?? facts.url) + (facts.urlFragment ?? ''), facts.name);
-      this.#events.navigated(frame, facts);
+      this.#events.navigated(frame, facts, session);
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const frame = frameOwners.get(frameId)?.frame;

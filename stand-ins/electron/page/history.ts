@@ -13,9 +13,11 @@ export class NavigationHistory {
     this.#tell = tell;
   }
 
-  /** For the stand-in itself. */
-  async read(session: ProtocolSession) {
-    const { entries, currentIndex } = await session.send('Page.getNavigationHistory');
+  /** For the stand-in itself. Never fails: a page that has gone keeps what was known. */
+  async read(session: ProtocolSession): Promise<void> {
+    const answer = await session.send('Page.getNavigationHistory').catch(() => null);
+    if (!answer) return;
+    const { entries, currentIndex } = answer;
     const first = entries.findIndex(({ url }) => !url.startsWith(FIRST_ADDRESS));
     this.#entries = first < 0 ? [] : entries.slice(first);
     this.#index = currentIndex - Math.max(0, first);

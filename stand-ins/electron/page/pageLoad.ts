@@ -45,9 +45,11 @@ export class PageLoad {
       this.isLoading = true;
       this.#page.emit('did-start-loading');
     });
-    session.on('Page.frameStoppedLoading', ({ frameId }) => isMain(frameId) && this.#stopped());
+    // Whoever hears that a page is there asks at once whether there is a way back, which the browser knows a little later.
+    const later = (work: () => void) => void this.#page.navigationHistory.read(session).then(work);
+    session.on('Page.frameStoppedLoading', ({ frameId }) => isMain(frameId) && later(() => this.#stopped()));
     session.on('Page.domContentEventFired', () => this.#page.emit('dom-ready'));
-    session.on('Page.loadEventFired', () => this.#finished());
+    session.on('Page.loadEventFired', () => later(() => this.#finished()));
   }
 
   async to(url: string): Promise<void> {

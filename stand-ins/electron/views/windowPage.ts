@@ -3,6 +3,7 @@ import { browser, connection } from '../chromium/running.ts';
 import { FIRST_ADDRESS } from '../page/history.ts';
 import { start } from '../session/settings.ts';
 import { takeFirstWindow } from '../startBrowser.ts';
+import { type NativeImage, nativeImage } from '../surfaces/nativeImage.ts';
 import { type GuestPlace, type Layers, layersOfWindow } from './layers.ts';
 
 /**
@@ -57,10 +58,7 @@ export class WindowPage {
   }
 
   /** The window as a person sees it, with all that lies in it. */
-  static async front(): Promise<ProtocolSession> {
-    const { session } = await (await WindowPage.forViews()).opened;
-    return session;
-  }
+  static front = async (): Promise<ProtocolSession> => (await (await WindowPage.forViews()).opened).session;
 
   async #open({ width, height }: { width: number; height: number }) {
     const first = takeFirstWindow();
@@ -123,6 +121,12 @@ export class WindowPage {
       awaitPromise: true,
     });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+  }
+
+  async picture(): Promise<NativeImage> {
+    const { session } = await this.opened;
+    const { data } = await session.send('Page.captureScreenshot', { format: 'png' });
+    return nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
   }
 
   /** The window has no bars that count, so its page gets the size that the application asks for. */
