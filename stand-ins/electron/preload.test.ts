@@ -115,3 +115,40 @@ test('the main process knows which frame speaks, and an answer reaches only who 
     ['/index.html', 'app://renderer/index.html', null, true],
   ]);
 });
+
+test('a page reaches other private schemes by frames, scripts and fetch', async () => {
+  const main = smallApplication({
+    'main.mjs': `
+      import { app, BrowserWindow, protocol, session } from 'electron';
+      const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true };
+      protocol.registerSchemesAsPrivileged([{ scheme: 'app', privileges }, { scheme: 'made-up', privileges }]);
+      app.whenReady().then(() => {
+        const { protocol } = session.defaultSession;
+        const answer = (type, text) => new Response(text, {
+          headers: {
+            'Content-Type': type,
+            'Access-Control-Allow-Origin': '*',
+            'Content-Security-Policy': "default-src 'self' made-up:; frame-src made-up:",
+          },
+        });
+        protocol.handle('app', () => answer('text/html', '<!doctype html><title>App</title>'));
+        protocol.handle('made-up', ({ url }) => url.endsWith('.js')
+          ? answer('text/javascript', 'window.ran = true')
+          : answer('text/html', url));
+        new BrowserWindow().loadURL('app://renderer/index.html');
+      });`,
+  });
+  await using running = await launch({ main });
+  const found = await running.page.evaluate(async () => {
+    const add = (element: HTMLIFrameElement | HTMLScriptElement, address: string) =>
+      new Promise(resolve => {
+        element.onload = resolve;
+        element.setAttribute('src', address);
+        document.body.append(element);
+      });
+    await add(document.createElement('iframe'), 'made-up://one/frame');
+    await add(document.createElement('script'), 'made-up://two/script.js');
+    return ['ran' in window, await (await fetch('made-up://three/file')).text()];
+  });
+  assert.deepEqual(found, [true, 'made-up://three/file']);
+});

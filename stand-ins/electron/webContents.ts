@@ -109,13 +109,23 @@ export class WebContents extends PageCommands {
     drawTheme(session);
     await Promise.all([
       this.#frames.attach(session),
-      watchPersonKeys(session, input => hasPerson() && this.emit('before-input-event', platformEvent(), input)),
+      watchPersonKeys(session, {
+        before: input => !hasPerson() || this.#hearsKey(input),
+        // The window's own page is what people mostly type into: there the browser alone handles every key.
+        areHeld: hasPerson() && this.place.isView && this.listenerCount('before-input-event') > 0,
+      }),
       userAgent().then(text =>
         session.send('Emulation.setUserAgentOverride', this.session.identity ?? { userAgent: text }),
       ),
       this.#preferences.javascript === false && session.send('Emulation.setScriptExecutionDisabled', { value: true }),
     ]);
     return session;
+  }
+
+  #hearsKey(input: Electron.Input): boolean {
+    const event = platformEvent();
+    this.emit('before-input-event', event, input);
+    return !event.defaultPrevented;
   }
 
   #hear(frame: WebFrameMain, from: PreloadLine, message: FromPage) {

@@ -19,6 +19,8 @@ export interface PagePlace {
   contextId(): Promise<string | undefined>;
   /** Whether the browser itself asks a page before it goes. */
   readonly asksBeforeUnload: boolean;
+  /** It lies over another page. */
+  readonly isView: boolean;
 }
 
 /** Starts soonest, but nothing can lie over it. */
@@ -26,6 +28,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
   let targetId = '';
   return {
     asksBeforeUnload: true,
+    isView: false,
     contextId: () => session.contextId(),
     async open() {
       const browserContextId = await session.contextId();
@@ -53,6 +56,10 @@ export class Layer implements PagePlace {
     this.window = Promise.resolve(window);
     this.#session = session;
     this.#isWhole = isWhole;
+  }
+
+  get isView(): boolean {
+    return !this.#isWhole;
   }
 
   async open(heard: (report: LayerReport) => void): Promise<string> {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import type { Session as ProtocolSession } from '../chromium/connection.ts';
+import { privateSchemes, TOP_LEVEL } from '../session/schemes.ts';
 import { type FromWatcher, pageWatcher, permissionRequests } from './pageWatcher.ts';
+import { privateAddresses } from './privateAddresses.ts';
 
 const WORLD = 'page watcher';
 
@@ -33,6 +35,7 @@ export async function watchPage(
   await Promise.all([
     session.send('Runtime.addBinding', { name: binding, executionContextName: WORLD }),
     addScript(`(${permissionRequests})('${secret}')`),
+    addScript(`(${privateAddresses})(${JSON.stringify(privateSchemes())}, '${TOP_LEVEL}')`),
     addScript(`(${pageWatcher})('${binding}', '${secret}', ${reportsInput})`, WORLD),
   ]);
 }

@@ -11,7 +11,7 @@ export interface Privileges {
 }
 
 const registered = new Map<string, Privileges>();
-const TOP_LEVEL = '.test';
+export const TOP_LEVEL = '.test';
 /** A page that is laid into a window may not load files, so they have such an address too. */
 const DISK = 'https://disk.file.test';
 
@@ -28,6 +28,7 @@ export function registerScheme(scheme: string, privileges: Electron.Privileges =
 }
 
 export const privilegesOf = (scheme: string) => registered.get(scheme);
+export const privateSchemes = () => [...registered.keys()];
 export const isPrivateScheme = (scheme: string) => registered.has(scheme);
 
 const schemeOf = (address: string) => /^([a-z][a-z0-9+.-]*):/i.exec(address)?.[1]?.toLowerCase() ?? '';

@@ -109,7 +109,7 @@ test('keys typed into a page of the application reach its menu, keys that the pa
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
   const session = connection.session(sessionId);
   const heard: string[] = [];
-  await watchPersonKeys(session, input => heard.push(input.key));
+  await watchPersonKeys(session, { before: ({ key }) => heard.push(key) > 0, areHeld: false });
   const clicked = new Promise<void>(resolve => {
     Menu.setApplicationMenu(Menu.buildFromTemplate([{ label: 'Help', accelerator: 'Alt+H', click: () => resolve() }]));
   });
@@ -118,6 +118,28 @@ test('keys typed into a page of the application reach its menu, keys that the pa
   await session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'h', code: 'KeyH', modifiers: 1 });
   await clicked;
   assert.deepEqual(heard, ['h']);
+});
+
+test('the application keeps a key from a page, and the others arrive in their order', async () => {
+  const { browser } = connection;
+  const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const session = connection.session(sessionId);
+  const run = async (expression: string) =>
+    (await session.send('Runtime.evaluate', { expression, awaitPromise: true })).result.value;
+  await watchPersonKeys(session, { before: ({ key }) => key !== 'x', areHeld: true });
+  await run(`document.body.innerHTML = '<input id=field>'; field.focus()`);
+  for (const text of 'fixed') {
+    const key = {
+      key: text,
+      code: `Key${text.toUpperCase()}`,
+      windowsVirtualKeyCode: text.toUpperCase().charCodeAt(0),
+    };
+    session.tell('Input.dispatchKeyEvent', { type: 'keyDown', text, ...key });
+    session.tell('Input.dispatchKeyEvent', { type: 'keyUp', ...key });
+  }
+  const typed = `new Promise(done => { const look = () => field.value.endsWith('d') ? done(field.value) : setTimeout(look, 10); look(); })`;
+  assert.equal(await run(typed), 'fied');
 });
 
 test('the clipboard is the one that pages share: their copy replaces what was there', async () => {

@@ -1,36 +1,87 @@
+import type { Protocol } from 'devtools-protocol';
 import type { Session } from '../chromium/connection.ts';
 import { pressAccelerator } from './menu.ts';
 import { openMenuBar } from './menuBar.ts';
 
 const WORLD = 'stand-in keys';
 const BINDING = 'standInKey';
+const PASS = 'passStandInKey';
 
-type Phase = 'before' | 'after';
+type Phase = 'held' | 'before' | 'after';
+
+interface ReportedKey {
+  phase: Phase;
+  input: Electron.Input;
+  keyCode: number;
+}
+
+export interface PersonKeys {
+  /** Hears every key as it comes. False keeps it from a page whose keys are held. */
+  before(input: Electron.Input): boolean;
+  /** Whether keys wait for that answer: the page then gets them from this process. */
+  areHeld: boolean;
+}
 
 /**
  * The browser does not report what a person types into its own windows, so each page of the application does, from a
- * world that the page cannot reach. `before` hears every key as it comes. Keys that the page leaves alone go to the
- * application menu; F10 opens the small page with all menus.
+ * world that the page cannot reach. Keys that the page leaves alone go to the application menu; F10 opens the small page
+ * with all menus.
  */
-export async function watchPersonKeys(session: Session, before: (input: Electron.Input) => void = () => {}) {
-  session.on('Runtime.bindingCalled', ({ name, payload }) => {
+export async function watchPersonKeys(
+  session: Session,
+  { before, areHeld }: PersonKeys = { before: () => true, areHeld: false },
+) {
+  // One after the other, or fast typing would change its order.
+  let passed: Promise<unknown> = Promise.resolve();
+  session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
     if (name !== BINDING) return;
-    const { phase, input } = JSON.parse(payload) as { phase: Phase; input: Electron.Input };
+    const { phase, input, keyCode } = JSON.parse(payload) as ReportedKey;
     if (phase === 'before') before(input);
-    else if (!pressAccelerator(input) && input.type === 'keyDown' && input.key === 'F10') void openMenuBar();
+    else if (phase === 'held') {
+      if (!before(input)) return;
+      const expression = `${PASS}(${JSON.stringify(input.type + input.code)})`;
+      passed = passed
+        .then(() => session.send('Runtime.evaluate', { expression, contextId }))
+        .then(() => session.tell('Input.dispatchKeyEvent', eventOf(input, keyCode)))
+        .catch(() => {});
+    } else if (!pressAccelerator(input) && input.type === 'keyDown' && input.key === 'F10') void openMenuBar();
   });
   await session.send('Runtime.enable');
   await session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
   await session.send('Page.enable');
   await session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${reportKeys})(${JSON.stringify(BINDING)})`,
+    source: `(${reportKeys})(${JSON.stringify(BINDING)}, ${JSON.stringify(PASS)}, ${areHeld})`,
     worldName: WORLD,
     runImmediately: true,
   });
 }
 
-function reportKeys(binding: string) {
+/** What the system would do with such a key in a text, which the browser leaves out for keys that come from here. */
+const editing: Record<string, string> = { a: 'selectAll', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' };
+
+function eventOf(input: Electron.Input, keyCode: number): Protocol.Input.DispatchKeyEventRequest {
+  const { type, key, code, alt, control, meta, shift, location, isAutoRepeat } = input;
+  const isDown = type === 'keyDown';
+  const isCommand = control || meta || alt;
+  const text = isDown && !isCommand ? (key.length === 1 ? key : key === 'Enter' ? '\r' : '') : '';
+  const command = isDown && (control || meta) && !alt ? editing[key.toLowerCase()] : undefined;
+  return {
+    type: !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown',
+    key,
+    code,
+    windowsVirtualKeyCode: keyCode,
+    modifiers: (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0),
+    location,
+    autoRepeat: isAutoRepeat,
+    ...(text && { text }),
+    ...(command && { commands: [command] }),
+  };
+}
+
+function reportKeys(binding: string, pass: string, areHeld: boolean) {
   const report = (window as unknown as Record<string, (text: string) => void>)[binding]!;
+  const passing: string[] = [];
+  Object.defineProperty(window, pass, { value: (id: string) => void passing.push(id) });
   const listen = (event: KeyboardEvent) => {
     // Only the browser's own events are a person's: a page can make others.
     if (!event.isTrusted) return;
@@ -46,8 +97,17 @@ function reportKeys(binding: string) {
       location,
       modifiers: Object.entries(held).flatMap(([name, on]) => (on ? name : [])),
     };
-    const send = (phase: string) => report(JSON.stringify({ phase, input }));
-    send('before');
+    const send = (phase: string) => report(JSON.stringify({ phase, input, keyCode: event.keyCode }));
+    // What an input method writes comes as a whole, and cannot be held.
+    if (areHeld && !isComposing && event.keyCode !== 229) {
+      const at = passing.indexOf(input.type + code);
+      if (at < 0) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return send('held');
+      }
+      passing.splice(at, 1);
+    } else send('before');
     setTimeout(() => !event.defaultPrevented && send('after'));
   };
   window.addEventListener('keydown', listen, true);
