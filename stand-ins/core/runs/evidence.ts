@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
-import { encodePng } from '../../electron/surfaces/image/png.ts';
+import { encodePng } from '../../electron/surfaces/image/codec.ts';
 import { ok, Reply, refuse } from '../server/handlers.ts';
 import type { Run } from './run.ts';
 import { SCREENSHOT_SIZE } from './script.ts';
