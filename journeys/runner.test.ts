@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict';
+import { mkdirSync } from 'node:fs';
 import { test } from 'node:test';
+import { setSwitches } from '../stand-ins/runner/switches.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -28,4 +30,18 @@ test('the settings show that the Local Runner runs, and it goes on when the appl
   await after.page.waitForText('Running');
   const status = await runner(after.page);
   assert.deepEqual([status.pid, status.adopted], [pid, true]);
+});
+
+test('who answers on its socket without the key is not worked with, until the person starts it again', async () => {
+  await using desk = await setUpDesk();
+  mkdirSync(desk.runnerFolder, { recursive: true, mode: 0o700 });
+  setSwitches(desk.runnerFolder, { wrongProof: true });
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await openThisComputer(page);
+  await page.waitForText('runner_host_proof_invalid');
+  setSwitches(desk.runnerFolder, {});
+  await page.click({ role: 'button', name: 'Start' });
+  await page.waitForText('Running');
 });

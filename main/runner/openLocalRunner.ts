@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { RUNNER_BROWSER_FRAMES_PATH } from '../../core-contracts/browser/browserFramePushContracts.ts';
 import type { LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import { type Clock, pause, systemClock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
@@ -13,7 +14,11 @@ import type { Quit } from '../shared/window/services.ts';
 import { RunnerEventIntake } from './connection/eventIntake.ts';
 import { createLocalRunnerPairing, type PairingStorage } from './connection/hostPairing.ts';
 import { call } from './connection/operation.ts';
-import { requireConnection } from './connection/runnerLink.ts';
+import {
+  LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE,
+  LOCAL_RUNNER_NODE_EVIDENCE_FEATURE,
+  requireConnection,
+} from './connection/runnerLink.ts';
 import { readRunnerTokenFile } from './connection/tokenFile.ts';
 import { createJsonFileHostStore } from './folders/hostStore.ts';
 import { type ApprovalKeySyncOptions, createApprovalKeySync } from './host/approvalKeySync.ts';
@@ -29,6 +34,7 @@ import { type InstallDeps, resolveLocalRunnerInstall } from './install/install.t
 import { LOCAL_RUNNER_DIR_NAME, prepareLocalRunnerPaths } from './install/privatePaths.ts';
 import { isSwitchedOn, runnerSwitchVariables } from './install/runnerSwitches.ts';
 import { openRunnerServices, type RunnerServicesHub, type RunnerServicesPlatform } from './openRunnerServices.ts';
+import { createDeviceLocalRequests } from './requests/deviceLocal.ts';
 
 /** What it asks of the application around the hub. */
 export interface LocalRunnerPlatform
@@ -76,6 +82,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   const build = { isPackaged, hasConversionSet: bundledFileConvertDir(platform) !== null };
   const store = createJsonFileHostStore(join(userData, 'local-runner-host.json'), log);
   const settings = createHostSettings({ store, env, build });
+  const lifecycles = createListeners<[lifecycle: string]>();
   const status = createHostStatus({
     host: () => host,
     settings,
@@ -86,6 +93,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     transport,
     automation: platform.automation,
     emit(told) {
+      lifecycles.tell(told.lifecycle);
       hub.sendToRenderer('localRunner:status', told);
       platform.setTrayLine(trayLineOf(told, () => void host.restart()));
     },
@@ -204,11 +212,23 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     'localRunner:setLocalModel': (_event: unknown, model: unknown) => config.setLocalModel(model),
   };
 
+  const announces = (feature: string) => host.current()?.hello.capabilities.includes(feature) === true;
+
   return {
     handlers: { ...handlers, ...services.handlers },
     services,
     /** Pictures of the browser's pages, for who watches from elsewhere. Core's answer comes back as it is. */
     pushBrowserFrames: (body: unknown) => services.relay.post(RUNNER_BROWSER_FRAMES_PATH, body, FRAME_PUSH_TIMEOUT_MS),
+    /** Hears with each status how the Runner is. */
+    onLocalRunnerStatus: lifecycles.add,
+    /** Whether an answer from the in-app browser may say what kind of page it is. */
+    supportsBrowserPageFacts: () => announces(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE),
+    /** Where pictures of the desktop's steps are kept, in the place of Core. */
+    desktopControlEvidence: {
+      available: () => announces(LOCAL_RUNNER_NODE_EVIDENCE_FEATURE),
+      put: services.putEvidence,
+    },
+    deviceLocalRequest: createDeviceLocalRequests(host, host.timings.healthTimeoutMs),
     /** For the services that work through the Runner. */
     host,
     intake,

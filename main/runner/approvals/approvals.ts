@@ -30,7 +30,7 @@ import {
 import { isRunnerDigest } from '../../../core-contracts/runner/forms.ts';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import type { Log } from '../../../shared/log.ts';
-import { own } from '../../../shared/reading/read.ts';
+import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import type { RowHandlers } from '../connection/eventIntake.ts';
 import { hostError } from '../connection/hostError.ts';
@@ -77,6 +77,14 @@ const DENIED: Readonly<Partial<Record<string, ApprovalDeniedReason>>> = {
   native_dialog_cancelled: 'native_dialog_cancelled',
   automation_context: 'automation_context',
 };
+
+/** By its ids alone: the rest of such a request may hold anything. */
+export function describeUnreadableApproval(params: unknown): string {
+  const { approvalId, kind } = isRecord(params) ? params : {};
+  const id = typeof approvalId === 'string' && /^[A-Za-z0-9_.:-]{1,128}$/.test(approvalId) ? approvalId : 'invalid id';
+  const named = typeof kind === 'string' && /^[a-z][a-z0-9_]{0,63}$/.test(kind) ? kind : 'invalid kind';
+  return `approval ${id}, kind ${named}`;
+}
 
 export function createLocalApprovals(options: ApprovalsOptions) {
   const { link, records, reviews, scopes, policies, confirmer, deviceName, taskTitle, emit, log } = options;
@@ -217,8 +225,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     'approval.request'({ local: payload, runId }, { afterHistory }) {
       const request = readApprovalRequest({ runId, ...payload });
       if (!request) {
-        const [id, kind] = [own(payload, 'approvalId'), own(payload, 'kind')].map(value => String(value).slice(0, 64));
-        log.warn(`A Local Runner approval request could not be read (${id}, ${kind}).`);
+        log.warn(`A Local Runner approval request could not be read: ${describeUnreadableApproval(payload)}.`);
         return;
       }
       const token = localRunnerSshSecretTokenOf(payload) ?? localRunnerVpnSecretTokenOf(payload);

@@ -44,5 +44,10 @@ export function requireConnection(link: Pick<RunnerLink, 'current'>): RunnerConn
   return connection;
 }
 
+/** It understands what a page is, beside what was done in it. */
+export const LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE = 'browser.page_facts.v1'; // assumed
+/** It keeps pictures of what was done here, which then never leave this computer. */
+export const LOCAL_RUNNER_NODE_EVIDENCE_FEATURE = 'evidence.node_get.v1';
+
 export const hasFeature = ({ hello, unsupported }: RunnerConnection, feature: string): boolean =>
   hello.capabilities.includes(feature) && !unsupported.has(feature);

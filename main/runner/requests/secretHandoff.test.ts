@@ -4,6 +4,7 @@ import type { LocalApprovalRequest } from '../../../core-contracts/runner/approv
 import type { HostResponseV1 } from '../../../core-contracts/runner/hostRequest.ts';
 import { recordingLog } from '../../../shared/log.ts';
 import type { RunnerConnection } from '../connection/runnerLink.ts';
+import { createDeviceLocalRequests } from './deviceLocal.ts';
 import { createSecretHandoff } from './secretHandoff.ts';
 import { createVpnStartGate } from './vpnStartGate.ts';
 
@@ -138,4 +139,22 @@ test('a VPN becomes a service only for a connection that was approved within the
   assert.equal(await start({ ...request(4), args: { ...args, program: '/usr/../x' } }), 'app_invalid_input');
   assert.equal(await start({ ...request(4), args: { ...args, more: 1 } }), 'app_invalid_input');
   assert.equal(await start({ ...request(4), requestId: 'a b' }), null);
+});
+
+test('only the three methods for documents that stay here are passed on', async () => {
+  const asked: string[] = [];
+  const rpc = {
+    async request(method: string) {
+      asked.push(method);
+      if (method.endsWith('query')) throw Object.assign(new Error(), { code: 'device_local_handle_unknown' });
+      return { refId: 1 };
+    },
+  };
+  const request = createDeviceLocalRequests({ current: () => ({ rpc }) as unknown as RunnerConnection }, 1);
+  assert.deepEqual(await request('documents.localHandle.register', {}), { ok: true, value: { refId: 1 } });
+  assert.equal(codeOf(await request('documents.localHandle.query', {})), 'device_local_handle_unknown');
+  assert.equal(codeOf(await request('files.read', {})), 'device_local_method_invalid');
+  assert.equal(asked.length, 2);
+  const alone = createDeviceLocalRequests({ current: () => null }, 1);
+  assert.equal(codeOf(await alone('documents.localHandle.revoke', {})), 'runner_unavailable');
 });
