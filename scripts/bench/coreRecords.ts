@@ -17,6 +17,9 @@ const WARM_UP = 5;
 const hex = (at: number) => at.toString(16).padStart(32, '0');
 const time = '2026-01-01T00:00:00.000Z';
 
+const OUTPUT =
+  'The town was founded beside the river, where two trade routes met. Its market hall, rebuilt after the great fire, still stands; the archive keeps the plans, the guild books and the letters of the council. Most visitors come in summer, when the boats run and the gardens behind the old wall are open.';
+
 /** A record of each kind as Core sends it, with its reader. */
 const kinds: [make: (at: number) => object, read: (value: unknown) => unknown][] = [
   [
@@ -33,6 +36,7 @@ const kinds: [make: (at: number) => object, read: (value: unknown) => unknown][]
     at => ({
       ...{ toolName: 'web_search', callId: `agent_tool_call_${hex(at)}`, status: 'succeeded', ok: true },
       ...{ summary: `Found ${at} pages about the history of the town.`, latencyMs: 812, outputChars: 4_096 },
+      outputPreview: OUTPUT,
       citations: [{ id: 'c1', title: 'The town', url: 'https://a.example/town' }],
       budget: { maxChars: 20_000, usedChars: 4_096, remainingChars: 15_904 },
     }),

@@ -99,20 +99,20 @@ function capabilitiesOf(sent: unknown): { capabilities: string[]; capabilityFlag
   return { capabilities: enabled.map(([name]) => name), capabilityFlags: value };
 }
 
-const namedEntries = (value: unknown): [string, unknown][] =>
-  Object.entries(recordOf(value)).flatMap(([key, entry]) => {
-    const name = key.trim().toLowerCase();
-    return name === '' ? [] : [[name, entry]];
-  });
+/** What each entry says of the capability that it is named after, in any letter case. */
+function byCapability<T>(value: unknown, read: (entry: unknown, capability: string) => T): Record<string, T> {
+  const entries = recordOf(value);
+  const result: Record<string, T> = {};
+  for (const key of Object.keys(entries)) {
+    const capability = key.trim().toLowerCase();
+    if (capability !== '' && capability !== '__proto__') result[capability] = read(entries[key], capability);
+  }
+  return result;
+}
 const tierWord = firstGiven('tier status');
 
-const capabilityTiers = (value: unknown): Record<string, DeviceCapabilityExecutionTier> =>
-  Object.fromEntries(
-    namedEntries(value).map(([name, entry]) => [
-      name,
-      normalizeDeviceCapabilityExecutionTier(isRecord(entry) ? tierWord(entry) : entry),
-    ]),
-  );
+const capabilityTiers = (value: unknown) =>
+  byCapability(value, entry => normalizeDeviceCapabilityExecutionTier(isRecord(entry) ? tierWord(entry) : entry));
 
 const detail = members({
   tier: tierWord,
@@ -138,21 +138,21 @@ function capabilityDetails(
   tiers: Readonly<Record<string, DeviceCapabilityExecutionTier>>,
   executorMode: DeviceRegistryExecutorMode,
 ): Record<string, CapabilityDetail> {
-  const noted = Object.entries(tiers).map(([capability, tier]): [string, CapabilityDetail] => [
-    capability,
-    { capability, tier, executorMode, metadata: {} },
-  ]);
-  const told = namedEntries(value).flatMap(([capability, entry]): [string, CapabilityDetail][] => {
-    if (!isRecord(entry) && Object.hasOwn(tiers, capability)) return [];
+  const noted = byCapability(
+    tiers,
+    (_, capability): CapabilityDetail => ({ capability, tier: tiers[capability]!, executorMode, metadata: {} }),
+  );
+  const told = byCapability(value, (entry, capability): CapabilityDetail => {
+    const known = Object.hasOwn(noted, capability) ? noted[capability] : undefined;
+    if (known && !isRecord(entry)) return known;
     const { tier, executorMode: mode, ...others } = detail(entry);
-    const known = Object.hasOwn(tiers, capability) ? tiers[capability] : undefined;
     const own = {
-      tier: normalizeDeviceCapabilityExecutionTier(tier ?? known),
+      tier: normalizeDeviceCapabilityExecutionTier(tier ?? known?.tier),
       executorMode: mode === undefined ? executorMode : normalizeDeviceRegistryExecutorMode(mode),
     };
-    return [[capability, { capability, ...own, ...others }]];
+    return { capability, ...own, ...others };
   });
-  return Object.fromEntries([...noted, ...told]);
+  return { ...noted, ...told };
 }
 
 const flag = (names: string) => firstUsable(names, deviceTruth);
