@@ -30,7 +30,7 @@ export function RunnerCard() {
                 </Button>
               )}
             </CardRow>
-            {detail && GIVEN_UP.includes(lifecycle) && (
+            {detail && detail !== 'user_restart' && GIVEN_UP.includes(lifecycle) && (
               <Notice kind="warning" {...(reasons[detail] === undefined && { code: detail })}>
                 {reasons[detail] ?? lifecycles[lifecycle]}
               </Notice>

@@ -208,8 +208,11 @@ export class LocalRunnerHost implements RunnerLink {
     });
   }
 
-  /** At once, and for good. A Runner that the next start can take up again goes on when the application is restarted. */
-  shutdownForQuit({ signal: given, keepAlive, keepOnSignal }: QuitChoice): void {
+  /**
+   * At once, and for good. A Runner that the next start can take up again goes on when the application is restarted.
+   * Resolves when all that is to be sent was sent.
+   */
+  async shutdownForQuit({ signal: given, keepAlive, keepOnSignal }: QuitChoice): Promise<void> {
     if (this.#hasQuit) return;
     this.#hasQuit = true;
     this.#interrupt();
@@ -239,7 +242,7 @@ export class LocalRunnerHost implements RunnerLink {
     rpc?.notify('runner.shutdown', { reason: 'app_quit' });
     rpc?.close();
     if (this.#process) this.#process.terminate();
-    else if (this.#adopted) void this.#oldRunner()?.signalForeignRunner(this.#adopted.pid, 'adopted');
+    else if (this.#adopted) await this.#oldRunner()?.signalForeignRunner(this.#adopted.pid, 'adopted');
   }
 
   reattachableNextSession(): boolean {
