@@ -32,7 +32,7 @@ function failureCode(status: number | undefined, code: string): SignInFailureCod
   return status === undefined ? 'signin_network' : 'signin_service_error';
 }
 
-export class HttpStepError extends Error {
+class HttpStepError extends Error {
   readonly status: number;
   declare readonly code?: string;
   constructor(message: string, status: number, code?: unknown) {

@@ -83,7 +83,7 @@ export class AssistantAttachmentValidationError extends Error {
 
 const memberOf = (draft: unknown, key: keyof AssistantRunAttachmentDraft): unknown =>
   isRecord(draft) ? own(draft, key) : undefined;
-export const isMarkdownPart = (draft: unknown): boolean =>
+const isMarkdownPart = (draft: unknown): boolean =>
   memberOf(draft, 'assistantAttachmentKind') === MARKDOWN_ATTACHMENT_KIND;
 export const isVideoAttachmentStaged = (draft: unknown): boolean =>
   memberOf(draft, 'assistantAttachmentKind') === VIDEO_ATTACHMENT_KIND;

@@ -26,7 +26,7 @@ function splitUtf8(bytes: Uint8Array, max: number): Uint8Array[] {
   return pieces;
 }
 
-export const longMarkdownText = (parts: number): string =>
+const longMarkdownText = (parts: number): string =>
   `[Long Markdown attached in ${parts} Core-managed part${parts === 1 ? '' : 's'}.]`;
 
 /** The run's text, and the parts that go beside it. */

@@ -23,7 +23,7 @@ export function installClientContractFetch(target: { fetch: Fetch }, isTarget: (
 }
 
 /** Headers in any form that a request takes, as pairs in the caller's own spelling. */
-export function headerPairs(headers: RequestInit['headers']): [string, string][] {
+function headerPairs(headers: RequestInit['headers']): [string, string][] {
   if (!headers) return [];
   if (headers instanceof Headers) return [...headers];
   const pairs = Symbol.iterator in headers ? [...(headers as Iterable<[string, string]>)] : Object.entries(headers);

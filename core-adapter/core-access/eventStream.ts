@@ -4,7 +4,7 @@ import { parsedJson } from '../../shared/json.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 import type { Fetch } from './clientContractFetch.ts';
 
-export const EVENT_STREAM_SILENCE_MS = 60_000;
+const EVENT_STREAM_SILENCE_MS = 60_000;
 export const EVENT_STREAM_MESSAGE_LIMIT = 8 * 1024 * 1024;
 const REFUSAL_LIMIT = 64 * 1024;
 

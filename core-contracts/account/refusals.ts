@@ -1,6 +1,6 @@
 /** Why Core refuses a password or a new account. */ // Core's contract
-export const SIGN_IN_REFUSAL_CODES = ['auth_credentials_invalid', 'auth_account_disabled'] as const;
-export const SIGN_UP_REFUSAL_CODES = [
+const SIGN_IN_REFUSAL_CODES = ['auth_credentials_invalid', 'auth_account_disabled'] as const;
+const SIGN_UP_REFUSAL_CODES = [
   'signup_closed',
   'signup_email_invalid',
   'signup_email_taken',

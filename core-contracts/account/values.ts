@@ -6,7 +6,7 @@ export const DESKTOP_PRODUCT_FORMS = [
   'veskbrell_desktop_windows',
   'veskbrell_desktop_shell',
 ] as const;
-export const WEB_PRODUCT_FORMS = ['veskbrell_web', 'veskbrell_web_workbench'] as const;
+const WEB_PRODUCT_FORMS = ['veskbrell_web', 'veskbrell_web_workbench'] as const;
 /** Where a person writes to the assistant with all that a large screen offers. */
 export const ASSISTANT_PRODUCT_FORMS = [...WEB_PRODUCT_FORMS, ...DESKTOP_PRODUCT_FORMS] as const;
 export const PRODUCT_FORMS = [

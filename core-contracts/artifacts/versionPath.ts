@@ -6,7 +6,7 @@ export type ArtifactPathForm = keyof typeof ROOTS;
 const encode = (id: string) => encodeURIComponent(id.toWellFormed());
 
 /** Where a version of an artifact is served, or what belongs to it: `rest` begins with a slash. */
-export const artifactVersionPath = (
+const artifactVersionPath = (
   form: ArtifactPathForm,
   { artifactId, artifactVersionId }: { artifactId: string; artifactVersionId: string },
   rest = '',

@@ -40,7 +40,7 @@ export const ASSISTANT_PROJECT_EDIT_OPERATION = 'project.edit';
 export const ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID = 'provider.project_edit.started'; // Core's contract
 
 export const ASSISTANT_KERNEL_ROUTE = 'kernel';
-export const ASSISTANT_KERNEL_OPERATION = 'kernel.run';
+const ASSISTANT_KERNEL_OPERATION = 'kernel.run';
 
 export const ADDITIVE_ROUTES = {
   document: {

@@ -57,7 +57,7 @@ function eventsOfRun(answer: { run: AssistantRunV1; events: readonly AssistantRu
     }
   }
 }
-export const CARD_BEFORE_VERSION = 'Assistant artifact card must reference an earlier committed version fact.';
+const CARD_BEFORE_VERSION = 'Assistant artifact card must reference an earlier committed version fact.';
 
 export const AssistantRunGetResponseV1 = exact({ ok: is(true), run: AssistantRunV1 });
 export const AssistantRunCreateResponseV1 = rules(

@@ -5,7 +5,7 @@ import { assistantRunId } from './events.ts';
 
 /** The most that a draft's document takes, in bytes. */
 export const WEBPAGE_DRAFT_MAX_BYTES = 512_000;
-export const webpageDraftId = id('webpage_draft');
+const webpageDraftId = id('webpage_draft');
 
 export const AssistantWebpageDraftReferenceV1 = asSent(
   record({

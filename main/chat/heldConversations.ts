@@ -80,4 +80,4 @@ export function createHeldConversations({ send, clock }: { send: SendEvent; cloc
   };
 }
 
-export const AUTHENTICATION_CHANGED = 'Authentication changed. Please retry.';
+const AUTHENTICATION_CHANGED = 'Authentication changed. Please retry.';

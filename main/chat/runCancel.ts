@@ -42,7 +42,7 @@ export interface ReconciledRun {
 }
 
 /** Attachments of a run that never came to be are still at Core. */
-export class AttachmentCleanupError extends Error {
+class AttachmentCleanupError extends Error {
   override readonly name = 'AttachmentCleanupError';
   readonly remainingRefs: AttachmentReference[];
 

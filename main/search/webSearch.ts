@@ -29,8 +29,7 @@ export const textOf = (record: JsonRecord, key: string): string => {
 };
 
 /** A foreign page names whatever it likes; only the web is ever offered. */
-export const isWebAddress = (value: string): boolean =>
-  URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
+const isWebAddress = (value: string): boolean => URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
 
 function result(title: string, url: string | undefined, snippet: string): WebSearchResult {
   return { title, ...(url !== undefined && isWebAddress(url) && { url }), snippet };

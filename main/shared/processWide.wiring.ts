@@ -48,7 +48,7 @@ export function setMainWindow(created: MainWindow): void {
 
 /** Null before it exists and once it is gone. */
 export const mainWindow = () => (main && !main.window.isDestroyed() ? main.window : null);
-export const mainWindowSandbox = () => main?.sandbox ?? null;
+const mainWindowSandbox = () => main?.sandbox ?? null;
 
 /** The language that the window reported decides over that of the menus and boxes. */
 export function followLanguageOf(store: { get(key: string): unknown }): void {

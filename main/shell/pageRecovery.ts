@@ -2,7 +2,7 @@ import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 
 /** A page may be busy for a while; the platform reports one that hangs after some seconds of silence already. */
-export const HANG_PATIENCE_MS = 10_000;
+const HANG_PATIENCE_MS = 10_000;
 
 export interface PageRecoveryOptions {
   reload(): void;

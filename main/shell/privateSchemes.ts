@@ -1,5 +1,5 @@
 /** Each scheme has just what its pages need, and none may pass by a content policy. */
-export const PRIVATE_SCHEMES: Electron.CustomScheme[] = [
+const PRIVATE_SCHEMES: Electron.CustomScheme[] = [
   /** The window's own pages. */
   { scheme: 'app', privileges: { standard: true, secure: true, supportFetchAPI: true } },
   /** Core's UI libraries. */

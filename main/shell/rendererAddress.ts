@@ -1,5 +1,5 @@
 /** The window's own pages are always served under this address. */
-export const RENDERER_ORIGIN = 'app://renderer';
+const RENDERER_ORIGIN = 'app://renderer';
 export const RENDERER_INDEX_URL = `${RENDERER_ORIGIN}/index.html`;
 
 /** The development server named by the environment: a loopback `http` origin, and only in an unpackaged build. */

@@ -1,7 +1,7 @@
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 
-export const START_WATCHDOG_MS = 45_000;
+const START_WATCHDOG_MS = 45_000;
 
 export interface StartWatchdogOptions {
   /** Loads the pages again, in the same window. */

@@ -6,7 +6,7 @@ import { canonical, count, int, oneOf, time } from '../../../shared/reading/valu
 import { tolerant } from '../../fact-forms/forms.ts';
 
 /** One kind of frame under the names that it has had. */
-export const ASSISTANT_RUN_DRAFT_DELTA_FRAME_TYPES = [
+const ASSISTANT_RUN_DRAFT_DELTA_FRAME_TYPES = [
   RUN_FRAME_TYPES.draftDelta,
   RUN_FRAME_TYPES.webpageDraftDelta,
   RUN_FRAME_TYPES.webpageDraftProgress,
@@ -29,8 +29,6 @@ export const readAssistantRunDraftDeltaFrame = tolerant(frame);
 
 const draftLive = record(live);
 export type AssistantRunWebpageDraftLive = Readonly<Read<typeof draftLive>>;
-/** The same record as the window is told of it. */
-export const readAssistantRunWebpageDraftLive = tolerant(draftLive);
 
 /** The page's record after one more frame; the very same one after an older or a repeated frame. */
 export function applyAssistantRunDraftDeltaFrame(

@@ -7,7 +7,7 @@ import {
 import { or, orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { canonical, count, is, oneOf } from '../../../shared/reading/values.ts';
 
-export const ASSISTANT_RUN_REPLY_SEGMENT_FRAME_TYPE = RUN_FRAME_TYPES.replySegment;
+const ASSISTANT_RUN_REPLY_SEGMENT_FRAME_TYPE = RUN_FRAME_TYPES.replySegment;
 
 const id = canonical(512);
 const frame = record({

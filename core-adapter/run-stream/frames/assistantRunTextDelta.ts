@@ -4,7 +4,7 @@ import { type Read, record } from '../../../shared/reading/read.ts';
 import { canonical, is, text } from '../../../shared/reading/values.ts';
 import { tolerant } from '../../fact-forms/forms.ts';
 
-export const ASSISTANT_RUN_DELTA_FRAME_TYPE = RUN_FRAME_TYPES.delta;
+const ASSISTANT_RUN_DELTA_FRAME_TYPE = RUN_FRAME_TYPES.delta;
 
 const id = canonical(512);
 const frame = record({

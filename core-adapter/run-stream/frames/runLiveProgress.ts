@@ -5,7 +5,7 @@ import { canonical, is } from '../../../shared/reading/values.ts';
 import { tolerant } from '../../fact-forms/forms.ts';
 import { jsonWithin } from '../../ui-components/specs/forms.ts';
 
-export const ASSISTANT_RUN_LIVE_PROGRESS_FRAME_TYPE = RUN_FRAME_TYPES.liveProgress;
+const ASSISTANT_RUN_LIVE_PROGRESS_FRAME_TYPE = RUN_FRAME_TYPES.liveProgress;
 
 const MAX_SIZE = 64 * 1024;
 const MAX_DEPTH = 32;

@@ -14,9 +14,9 @@ const SECRET_KEYS = new Set(
 );
 
 /** Stands for a state that no sign-in can have. */
-export const INVALID_STATE = '!invalid';
+const INVALID_STATE = '!invalid';
 
-export const SIGN_IN_PROVIDERS = ['google', 'microsoft', 'apple'] as const;
+const SIGN_IN_PROVIDERS = ['google', 'microsoft', 'apple'] as const;
 export type SignInProvider = (typeof SIGN_IN_PROVIDERS)[number];
 export const isSignInProvider = (value: unknown): value is SignInProvider =>
   (SIGN_IN_PROVIDERS as readonly unknown[]).includes(value);

@@ -25,7 +25,7 @@ export interface MenuFacts {
 const separator: MenuItem = { type: 'separator' };
 
 /** Every item has a text of its own: the platform's are English only. */
-export function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuItem[] {
+function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuItem[] {
   const { zh, platform, isPackaged, sshAgent, sections } = facts;
   const isMac = platform === 'darwin';
   const say = (chinese: string, english: string) => (zh ? chinese : english);

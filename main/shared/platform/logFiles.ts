@@ -2,7 +2,7 @@ import fs from 'node:fs/promises';
 import { join } from 'node:path';
 
 export const LOG_FILE_MAX_BYTES = 5 * 1024 * 1024;
-export const LOG_KEPT_DAYS = 7;
+const LOG_KEPT_DAYS = 7;
 const DAY_MS = 86_400_000;
 const LOG_FILE = /^vesk-brell-(\d{4}-\d{2}-\d{2})(?:\.([1-9]\d{0,5}))?\.log$/;
 
@@ -16,7 +16,7 @@ export function readLogFileName(name: string): LogFileName | null {
   return day ? { day, number: Number(number ?? 0) } : null;
 }
 
-export const logFileName = ({ day, number }: LogFileName) => `vesk-brell-${day}${number ? `.${number}` : ''}.log`;
+const logFileName = ({ day, number }: LogFileName) => `vesk-brell-${day}${number ? `.${number}` : ''}.log`;
 
 export type LogFileCalls = Pick<typeof fs, 'appendFile' | 'chmod' | 'mkdir' | 'readdir' | 'rm' | 'stat'>;
 

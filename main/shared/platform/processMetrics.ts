@@ -33,7 +33,7 @@ export function createProcessMetrics(options: ProcessMetricsOptions): () => Proc
  * A sandboxed process has a filter on its system calls and a process namespace of its own. The filter alone proves
  * nothing: in a container every process has one.
  */
-export function isSandboxedByKernel(status: string): boolean {
+function isSandboxedByKernel(status: string): boolean {
   const field = (name: string) => status.match(new RegExp(`^${name}:\\s*(.*)$`, 'm'))?.[1]?.trim() ?? '';
   return field('Seccomp') === '2' && field('NSpid').split(/\s+/).length > 1;
 }

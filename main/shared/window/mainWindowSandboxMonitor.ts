@@ -6,8 +6,8 @@ import type { SandboxVerdict } from './trustedSender.ts';
 
 export { SANDBOX_ATTESTATION_CHANNEL } from '../../../window-contract/events.ts';
 
-export const ATTESTATION_MAX_MS = 5000;
-export const PROCESS_CHECK_MAX_MS = 2000;
+const ATTESTATION_MAX_MS = 5000;
+const PROCESS_CHECK_MAX_MS = 2000;
 const PROCESS_CHECK_EVERY_MS = 100;
 const PROCESS_TYPE_CHARS = 32;
 

@@ -35,7 +35,7 @@ export interface VerifiedSenderOptions<Event extends IpcSenderEvent> {
 }
 
 /** A little longer than the self-check may take. */
-export const SENDER_VERDICT_MAX_WAIT_MS = 7000;
+const SENDER_VERDICT_MAX_WAIT_MS = 7000;
 
 /**
  * Adds the window's sandbox self-check. The page asks as soon as it runs, before that check can have ended: such a
