@@ -47,6 +47,8 @@ test('the person’s own models follow Core’s, and one that does not read cost
     read({ options: [{ ...own, modelId: 7 }, ...many] }).options.length,
     VESKBRELL_USER_MODEL_OPTIONS_LIMIT - 1,
   );
+  const { options: chosen } = read({ autoOrchestrator: 'auto', mediaDelegates: { image: 'a/1' } });
+  assert.deepEqual(idsOf(chosen), ['maker/core'], 'what no page uses may have any form');
   assert.throws(() => read({ options: [{ ...core, modelId: 7 }] }), /modelSelection\.options\.0\.modelId/);
   assert.throws(() => read({ options: null }), /options/);
 });

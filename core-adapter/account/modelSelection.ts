@@ -83,10 +83,11 @@ const optionsAnswer = record({
     ...ofEitherPlace,
     options: coreOptions,
     userOptions: or(from('options', userOptions), []),
+    // Nothing here needs these two, and their form is a guess: the models can be chosen without them.
     /** Chooses a model for each step of a run. */
-    autoOrchestrator: record({ ...named, ...effort }),
+    autoOrchestrator: ifReads(record({ ...named, ...effort })), // assumed
     /** Who makes images and videos for a model that cannot. */
-    mediaDelegates: list(record({ kind: modelKind, modelId: catalogModelId })),
+    mediaDelegates: or(readable(record({ kind: modelKind, modelId: catalogModelId })), []), // assumed
     mediaCatalog: or(readable(mediaModel, { look: MEDIA_CATALOG_LIMIT }), []),
     catalogSchemaVersion: ifReads(is(VESKBRELL_MODEL_CATALOG_SCHEMA_VERSION)),
     modelPolicyModes: ifReads(someOf(VESKBRELL_MODEL_POLICY_MODES)),
