@@ -77,6 +77,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
           </>
         )}
       </div>
+      {isLast && work && <work.KernelChoices chatId={chatId} runId={runId} />}
       {isLast && isOver && <FollowUps chatId={chatId} message={message} />}
       {dialog}
     </article>

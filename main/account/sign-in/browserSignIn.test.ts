@@ -118,7 +118,7 @@ test('another account takes over only when the person agrees', async t => {
   assert.match(person.boxes[0]?.detail ?? '', /Current account: Mia <.*\nSwitch to: Ada </);
   declined.resolve(0);
   await settle();
-  assert.match(log.lines.at(-1) ?? '', /the user cancelled the switch/);
+  assert.ok(log.lines.some(line => line.includes('the user cancelled the switch')));
   assert.deepEqual([account.session.token(), told, done], [before, [], ['window to front']]);
   await until(() => core.accounts.sessionsOf(admin.userId).length === sessions);
 

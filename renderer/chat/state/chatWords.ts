@@ -117,6 +117,10 @@ export const chatWords = {
     zh: '需要在云端读取你的文件，请先同意。',
     en: 'Your file has to be read in the cloud. It needs your consent.',
   },
+  tryAnotherWay: { zh: '换个方法', en: 'Try another way' },
+  keepAsItIs: { zh: '保留现在的结果', en: 'Keep it as it is' },
+  stopHere: { zh: '到此为止', en: 'Stop here' },
+  followPlan: { zh: '按这个计划做', en: 'Go ahead with this plan' },
   loginHere: { zh: '在这台电脑上登录', en: 'Sign in on this computer' },
   loginNot: { zh: '不登录，继续', en: 'Go on without signing in' },
   notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
@@ -168,6 +172,16 @@ export const chatWords = {
     zh: (from: number, to: number) => `第 ${from}–${to} 行`,
     en: (from: number, to: number) => `Lines ${from}–${to}`,
   },
+  noFaults: { zh: '已检查，没有发现错误', en: 'Checked: no errors found' },
+  errors: {
+    zh: (count: number) => `${count} 个错误`,
+    en: (count: number) => (count === 1 ? '1 error' : `${count} errors`),
+  },
+  warnings: {
+    zh: (count: number) => `${count} 个警告`,
+    en: (count: number) => (count === 1 ? '1 warning' : `${count} warnings`),
+  },
+  atLine: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `line ${line}` },
   confirmOn: {
     zh: (device: string) => `等待在“${device}”上确认`,
     en: (device: string) => `To be confirmed on ${device}`,
@@ -191,6 +205,12 @@ export const chatWords = {
     zh: (count: number) => `修改了 ${count} 个文件`,
     en: (count: number) => (count === 1 ? 'Changed 1 file' : `Changed ${count} files`),
   },
+  filesPlanned: {
+    zh: (count: number) => `计划修改 ${count} 个文件，没有写入`,
+    en: (count: number) => (count === 1 ? 'Planned to change 1 file' : `Planned to change ${count} files`),
+  },
+  documentNotMade: { zh: '文档没有完成', en: 'The document wasn’t finished' },
+  notSaved: { zh: '你没有让它写入文件夹。', en: 'You didn’t let it write this to the folder.' },
   changeRejected: { zh: '你拒绝了修改', en: 'You declined the change' },
   changeChecked: { zh: '检查修改', en: 'Checked the change' },
 

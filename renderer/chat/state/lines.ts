@@ -24,6 +24,10 @@ export const TOOL_TITLES = {
   file: 'toolFile',
 } as const satisfies Record<AssistantRunToolKind, keyof ChatWords>;
 
+/** Core's own title, unless it is an English one in a Chinese window: our words say less, but in the right language. */
+export const coreTitle = (title: string | null | undefined, language: Language): string | undefined =>
+  title && (language !== 'zh' || /\p{Script=Han}/u.test(title)) ? title : undefined;
+
 /** An address as people say it. */
 export const siteOf = (url: string) => url.replace(/^https?:\/\/(?:www\.)?/i, '').replace(/\/$/, '');
 

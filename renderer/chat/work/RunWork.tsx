@@ -10,6 +10,8 @@ import { workEntries } from './entries.ts';
 import { useKernelRecords } from './kernelRecords.ts';
 import { Work } from './Work.tsx';
 
+export { KernelChoices } from './KernelChoices.tsx';
+
 /** A plain answer has about this many events. */
 const PLAIN_EVENTS = 12;
 /** Whether a run of earlier days may have done more than answer; its events are read only when somebody asks. */

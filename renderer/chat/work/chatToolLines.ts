@@ -5,7 +5,7 @@ import {
 } from '../../../core-adapter/conversation-facts/progress/chatToolSteps.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
-import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { coreTitle, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 
 const STATUSES = { started: 'running', completed: 'done', failed: 'failed', cancelled: 'cancelled' } as const;
 
@@ -39,7 +39,10 @@ export function chatToolEntries(
       view: {
         type: 'line',
         icon: isSearch ? 'web' : 'document',
-        title: localizedTitle?.[language] ?? publicTitle ?? (isSearch ? t.toolSearch : t.toolAttachment),
+        title:
+          localizedTitle?.[language] ??
+          coreTitle(publicTitle, language) ??
+          (isSearch ? t.toolSearch : t.toolAttachment),
         about: tool.query ?? tool.attachmentLabel ?? undefined,
         details: [
           ...textDetail(localizedDetail?.[language] ?? publicDetail),

@@ -41,7 +41,7 @@ test('steps and words stand in the order in which they came', async () => {
       [
         'I read the function and run its tests.',
         'Read a file | src/sum.ts | done',
-        'Ran the tests | npm test | done',
+        'Ran the tests | npm test | failed',
         'An empty list has no first number. I give it one.',
         'Changed a file | src/sum.ts | done',
       ],
@@ -173,4 +173,27 @@ test('a passage of which nobody said where it comes from is marked', () => {
   assert.deepEqual(said(own), ['the model', 'Source not registered']);
   const whole = readMessageContentProvenance({ v: 1, segments: [{ ...segment, range: [0, content.length] }] });
   assert.deepEqual(said(whole!), ['the model']);
+});
+
+test('a kernel run that waits shows its question and its plan, unless the reply has asked already', async () => {
+  const { live } = await played('/kernel');
+  const plane = readAssistantRunKernelReadPlane((await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload)!;
+  const waiting = (pause: object, reply = '') =>
+    workEntries(live, reply, speech, readAssistantRunKernelReadPlane({ ...plane, ok: true, reminders: [], pause }))
+      .slice(-1)
+      .map(told);
+  const asks = { reason: 'clarification_required', detail: { question: 'Keep the old file?' } };
+  assert.deepEqual(waiting(asks), ['Keep the old file?']);
+  assert.notDeepEqual(waiting(asks, 'Done so far. Keep the old file?'), ['Keep the old file?']);
+  const plan = { kind: 'plan', summary: 'Two steps', steps: ['Read', 'Write'] };
+  assert.deepEqual(waiting({ reason: 'confirmation_required', detail: plan }), ['Two steps | waiting']);
+});
+
+test('what a stopped run had only planned is not told as done', async () => {
+  const { live } = await played('/project');
+  const { events } = live.run!;
+  const at = events.findLastIndex(({ payload }) => (payload as { stepId?: string }).stepId === 'project.edit.plan');
+  const run = { ...live.run!, status: 'cancelled' as const, events: events.slice(0, at + 1) };
+  const lines = workEntries({ ...live, run }, '', speech).map(told);
+  assert.deepEqual(lines, ['Planned to change 2 files | +14 −1 | cancelled']);
 });

@@ -38,7 +38,11 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
     if (call !== undefined && !places.has(call)) places.set(call, seq);
   }
   return summarizeAssistantRunToolSteps(runId, events).map(tool => {
-    const status: RunTimelineStatus = isOver && !tool.settled ? 'cancelled' : TOOL_STATUSES[tool.status];
+    const { exitCode, timedOut } = tool.command ?? {};
+    // The tool did its part, and the tests that it ran failed all the same.
+    const isBad = tool.status === 'completed' && (Boolean(exitCode) || timedOut === true);
+    const status: RunTimelineStatus =
+      isOver && !tool.settled ? 'cancelled' : isBad ? 'failed' : TOOL_STATUSES[tool.status];
     return workEntry({
       key: tool.toolCallId,
       kind: tool.kind === 'command' || tool.kind === 'file' ? tool.kind : 'observe',
@@ -111,8 +115,8 @@ export function workEntries(
     ...chatToolEntries(events, isOver, speech),
     ...researchEntries(runId, events, isOver, speech),
     ...taskEntries(runId, events, isOver, speech),
-    ...kernelEntries(kernel, speech),
-    ...routeEntries(events, speech),
+    ...kernelEntries(kernel, reply, speech),
+    ...routeEntries(events, isOver, speech),
     ...noteEntries(events, speech),
     ...saidEntries(live, reply),
     ...asideEntries(asides, isOver, speech.t),

@@ -38,7 +38,26 @@ function detailsOf(call: AssistantRunKernelToolCall, { language }: Speech): Line
   ];
 }
 
-export function kernelEntries(plane: AssistantRunKernelReadPlane | null, speech: Speech): WorkEntry[] {
+/** What the run wants to know before it goes on, and what it means to do then. */
+function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string): WorkEntry[] {
+  const { question, plan } = pause ?? {};
+  const last = { kind: 'reflection', status: 'waiting', seq: null } as const;
+  return [
+    ...(plan
+      ? [
+          workEntry({
+            ...{ ...last, key: 'kernel.plan' },
+            view: { type: 'line', icon: 'task', title: plan.summary, details: plan.steps.flatMap(textDetail) },
+          }),
+        ]
+      : []),
+    ...(question && !reply.includes(question)
+      ? [workEntry({ ...last, key: 'kernel.question', view: { type: 'said', text: question, isGrowing: false } })]
+      : []),
+  ];
+}
+
+export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: string, speech: Speech): WorkEntry[] {
   if (!plane) return [];
   const { t, language } = speech;
   const { toolCalls, systemLines, closure, terminal } = plane;
@@ -76,5 +95,5 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, speech:
     const view = title && ({ type: 'line', icon: 'note', title, details: [] } as const);
     return view ? [workEntry({ ...place, kind: 'reflection', status: 'done', view })] : [];
   });
-  return [...calls, ...notes];
+  return [...calls, ...notes, ...pauseEntries(plane, reply)];
 }

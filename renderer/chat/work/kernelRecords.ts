@@ -12,6 +12,8 @@ import { session } from '../../state/stores.ts';
 import { isRunning, type LiveRun } from '../state/liveRun.ts';
 
 const AGAIN_MS = 2_000;
+/** After its end, for records that could not be read, or that do not know of the end yet. */
+const MOST_TRIES = 6;
 
 const records = createStore<ReadonlyMap<string, AssistantRunKernelReadPlane>>(new Map());
 session.onIdentity(() => records.set(new Map()));
@@ -21,7 +23,11 @@ async function read(runId: string) {
   const answer = await ask(api.assistantRun.getKernelToolCalls(runId));
   const plane = isRefusal(answer) ? null : readAssistantRunKernelReadPlane(answer.payload);
   if (!plane || session.get().identity !== identity) return;
-  records.set(held => (sameJson(held.get(runId), plane) ? held : new Map(held).set(runId, plane)));
+  records.set(held => {
+    const known = held.get(runId);
+    const isOlder = known?.terminal === true && !plane.terminal;
+    return isOlder || sameJson(known, plane) ? held : new Map(held).set(runId, plane);
+  });
 }
 
 /** The records of a run, which change while it goes on. Null where there are none, or Core does not give them. */
@@ -32,10 +38,22 @@ export function useKernelRecords(live: LiveRun | undefined, isWanted: boolean): 
   const goesOn = live !== undefined && isRunning(live);
   useEffect(() => {
     if (!isAsked) return;
-    void read(runId);
-    if (!goesOn) return;
-    const timer = setInterval(() => void read(runId), AGAIN_MS);
-    return () => clearInterval(timer);
+    let timer = 0;
+    let isHere = true;
+    const follow = async (tries: number) => {
+      await read(runId);
+      const isComplete = !goesOn && (records.get().get(runId)?.terminal === true || tries >= MOST_TRIES);
+      if (isHere && !isComplete) timer = Number(setTimeout(follow, AGAIN_MS * 2 ** tries, goesOn ? 0 : tries + 1));
+    };
+    void follow(0);
+    return () => {
+      isHere = false;
+      clearTimeout(timer);
+    };
   }, [runId, isAsked, goesOn]);
-  return useStore(records, held => held.get(runId)) ?? null;
+  return useHeldKernelRecords(runId);
 }
+
+/** For who shows them beside those that read them. */
+export const useHeldKernelRecords = (runId: string): AssistantRunKernelReadPlane | null =>
+  useStore(records, held => held.get(runId)) ?? null;

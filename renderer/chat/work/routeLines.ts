@@ -1,4 +1,5 @@
 /** Lines for the runs that do more than answer: on the desktop, in a document, in a project. */
+import { deviceProjectEditWriteStateText } from '../../../core-adapter/artifacts/deviceProjectEditWriteState.ts';
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import {
@@ -36,7 +37,7 @@ const STATUSES: Readonly<Record<string, RunTimelineStatus>> = {
 };
 const statusOf = (status: string | null | undefined) => STATUSES[status ?? 'planned'] ?? 'done';
 
-function desktopEntries(events: Events, { t, language }: Speech): WorkEntry[] {
+function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech): WorkEntry[] {
   const summary = summarizeAssistantRunDesktop(events);
   if (!summary) return [];
   const planSeq = seqOf(events, 'desktop.plan');
@@ -53,7 +54,7 @@ function desktopEntries(events: Events, { t, language }: Speech): WorkEntry[] {
       return workEntry({
         key,
         kind: 'step',
-        status: statusOf(latest?.status),
+        status: cutOff(statusOf(latest?.status), isOver),
         seq: seqOf(events, 'desktop.step', ordinal) ?? planSeq,
         segment: ordinal,
         view: {
@@ -80,43 +81,63 @@ function checkedGoal({ plan }: AssistantRunDesktopSummary, t: Speech['t']): Work
   return [workEntry({ key: 'desktop.goal', kind: 'observe', status: passed ? 'done' : 'failed', seq: null, view })];
 }
 
-function documentEntries(events: Events, { t }: Speech): WorkEntry[] {
+/** What a run that is over still called running was cut off. */
+const cutOff = (status: RunTimelineStatus, isOver: boolean): RunTimelineStatus =>
+  isOver && (status === 'running' || status === 'pending' || status === 'waiting') ? 'cancelled' : status;
+
+function documentEntries(events: Events, isOver: boolean, { t }: Speech): WorkEntry[] {
   const { outline, render } = summarizeAssistantRunDocument(events) ?? {};
   const line = (stepId: string, status: string, title: string, about?: string | null): WorkEntry =>
     workEntry({
       key: stepId,
       kind: 'step',
-      status: statusOf(status),
+      status: cutOff(statusOf(status), isOver),
       seq: seqOf(events, stepId),
       view: { type: 'line', icon: 'document', title, about: about ?? undefined, details: [] },
     });
   const { sectionCount } = outline ?? {};
   const { pageCount } = render?.summary ?? {};
+  const isMade = render && cutOff(statusOf(render.status), isOver) !== 'cancelled';
   return [
     ...(outline
       ? [line('document.outline', outline.status, t.documentPlanned, sectionCount ? t.sections(sectionCount) : null)]
       : []),
-    ...(render ? [line('document.render', render.status, t.documentMade, pageCount ? t.pages(pageCount) : null)] : []),
+    ...(render
+      ? [
+          line(
+            'document.render',
+            render.status,
+            isMade ? t.documentMade : t.documentNotMade,
+            pageCount ? t.pages(pageCount) : null,
+          ),
+        ]
+      : []),
   ];
 }
 
-function projectEntries(events: Events, { t }: Speech): WorkEntry[] {
+function projectEntries(events: Events, isOver: boolean, { t, language }: Speech): WorkEntry[] {
   const edit = summarizeAssistantRunProjectEdit(events);
   if (!edit) return [];
-  const { files, lineTotals, stages, rejected } = edit;
+  const { files, lineTotals, stages } = edit;
   const entries: WorkEntry[] = [];
   if (files?.length) {
-    const isSaved = stages['project.edit.commit'] ?? stages['project.edit.local_sync'];
+    const { 'project.edit.commit': commit, 'project.edit.local_sync': sync } = stages;
+    const saved = commit ?? sync;
+    // Core has the edit; to write it to the folder as well is a second question.
+    const isCommitted = commit?.status === 'completed';
+    const rejected = edit.rejected && !isCommitted;
+    const status = rejected ? 'cancelled' : cutOff(saved ? statusOf(saved.status) : 'running', isOver);
+    const isWritten = status === 'done' || status === 'running';
     entries.push(
       workEntry({
         key: 'project.edit',
         kind: 'file',
-        status: rejected ? 'cancelled' : isSaved ? statusOf(isSaved.status) : 'running',
+        status,
         seq: seqOf(events, 'project.edit.plan'),
         view: {
           type: 'line',
           icon: 'file',
-          title: rejected ? t.changeRejected : t.filesChanged(files.length),
+          title: rejected ? t.changeRejected : isWritten ? t.filesChanged(files.length) : t.filesPlanned(files.length),
           about: lineTotals ? `+${lineTotals.added} −${lineTotals.removed}` : undefined,
           details: [
             ...files.map(file => ({
@@ -125,7 +146,8 @@ function projectEntries(events: Events, { t }: Speech): WorkEntry[] {
               added: file.addedLines,
               removed: file.removedLines,
             })),
-            ...textDetail(stages['project.edit.local_sync']?.localSync?.summary),
+            ...textDetail(edit.rejected && isCommitted ? t.notSaved : sync?.localSync?.summary),
+            ...textDetail(deviceProjectEditWriteStateText(sync?.localSync?.writeState)?.[language]),
           ],
         },
       }),
@@ -141,7 +163,7 @@ function projectEntries(events: Events, { t }: Speech): WorkEntry[] {
       workEntry({
         key: 'project.edit.verify',
         kind: 'command',
-        status: check.status === 'started' ? 'running' : isGood ? 'done' : 'failed',
+        status: check.status === 'started' ? cutOff('running', isOver) : isGood ? 'done' : 'failed',
         seq: seqOf(events, 'project.edit.verify'),
         view: {
           type: 'line',
@@ -156,8 +178,8 @@ function projectEntries(events: Events, { t }: Speech): WorkEntry[] {
   return entries;
 }
 
-export const routeEntries = (events: Events, speech: Speech): WorkEntry[] => [
-  ...desktopEntries(events, speech),
-  ...documentEntries(events, speech),
-  ...projectEntries(events, speech),
+export const routeEntries = (events: Events, isOver: boolean, speech: Speech): WorkEntry[] => [
+  ...desktopEntries(events, isOver, speech),
+  ...documentEntries(events, isOver, speech),
+  ...projectEntries(events, isOver, speech),
 ];

@@ -12,6 +12,7 @@ import {
 import { assistantRunToolDataPolicyText } from '../../../core-adapter/run-step-facts/toolDataPolicy.ts';
 import {
   type ChatWords,
+  coreTitle,
   type Line,
   type LineDetail,
   type Speech,
@@ -61,11 +62,13 @@ function webDetails({ web }: AssistantRunToolActivity, t: ChatWords): LineDetail
 /** What Core says of how it went, where that is more than that it worked. */
 function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech): LineDetail[] {
   const { browserAction = null, dataPolicy = null, previewProbe, reasonCode, resultCode, approval, status } = tool;
+  const { screenshot } = tool;
   const texts = [
     assistantRunBrowserActionOutcomeText(browserAction),
     assistantRunToolDataPolicyText(dataPolicy),
     previewProbe && appPreviewProbeText(previewProbe),
     appPreviewFailureText(reasonCode),
+    screenshot?.reason === reasonCode ? null : appPreviewFailureText(screenshot?.reason),
     status === 'failed' ? appControlErrorText(resultCode) : null,
   ].flatMap(words => textDetail(words?.[language]));
   const confirm = status === 'awaiting_confirmation' && approval ? t.confirmOn(approval.deviceName) : null;
@@ -73,26 +76,41 @@ function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech)
   return [...texts, ...textDetail(confirm), ...textDetail(status === 'failed' && !known ? resultCode : null)];
 }
 
+/** What the device found in the files that it has just written. */
+function feedbackDetails({ feedback }: AssistantRunToolActivity, t: ChatWords): LineDetail[] {
+  if (!feedback?.available) return [];
+  const faulty = feedback.files.filter(({ errors, warnings }) => errors + warnings > 0);
+  if (faulty.length === 0) return feedback.checks.syntax === 'passed' ? textDetail(t.noFaults) : [];
+  return faulty.flatMap(({ label, errors, warnings, firstError }) => {
+    const found = [errors > 0 && t.errors(errors), warnings > 0 && t.warnings(warnings)].filter(Boolean).join(', ');
+    const place = firstError ? ` (${t.atLine(firstError.line)})` : '';
+    return textDetail(`${label ? `${label}: ` : ''}${found}${place}`);
+  });
+}
+
 export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
   const { t, language } = speech;
   const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
-  const about = aboutOf(tool);
+  const subject = aboutOf(tool);
+  const errors = tool.feedback?.files.reduce((sum, file) => sum + file.errors, 0) ?? 0;
+  const about = errors > 0 ? [subject, t.errors(errors)].filter(Boolean).join(' · ') : subject;
   const path = target && target.kind !== 'url' ? target.label : publicDetail;
   const hasLines = file && (file.addedLines !== null || file.removedLines !== null);
   const range = readEvidence?.range;
   return {
     type: 'line',
     icon: kind,
-    title: publicTitle ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]],
+    title: coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]],
     about,
     details: [
-      ...textDetail(publicDetail !== about && !hasLines ? publicDetail : null),
+      ...textDetail(publicDetail !== subject && !hasLines ? publicDetail : null),
       ...commandDetails(tool, t),
       ...webDetails(tool, t),
       ...(hasLines && path
         ? [{ type: 'file' as const, path, added: file.addedLines, removed: file.removedLines }]
         : []),
       ...textDetail(range && t.lines(range.from, range.to)),
+      ...feedbackDetails(tool, t),
       ...outcomeDetails(tool, speech),
     ],
   };
