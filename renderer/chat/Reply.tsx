@@ -9,7 +9,7 @@ import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
-import { liveReply } from './state/liveRun.ts';
+import { goesOnBehind, liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
 import { chats, sending } from './state/stores.ts';
@@ -69,6 +69,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
           !held.turn?.waitingUser && <StatusLine live={held} />
         ) : (
           <>
+            {held && goesOnBehind(held) && <StatusLine live={held} />}
             {run?.status === 'cancelled' && <span className="Reply-stopped">{t.stopped}</span>}
             <div className="Reply-actions">
               {!isBlank(text) && <CopyButton text={() => text} label={t.copyMessage} />}

@@ -100,6 +100,35 @@ test('what a stopped answer had written is read again after a restart', async ()
   assert.equal(liveReply(chats.of('c').runs.get('r')!), 'Half an');
 });
 
+test('what a run is at is asked for after a restart, and while its subtasks go on behind the reply', async () => {
+  const line = (state: string, rev: number) => ({
+    ...{ runId: 'r', state, rev, text: { zh: state, en: state }, fallbackText: state },
+  });
+  const lines = [line('running', 0), line('running', 1), line('delivered_background', 2), line('completed', 3)];
+  const { clock, chats, tellRun, fake } = await opened({
+    'run:statusLineRead': () => ({
+      success: true,
+      payload: { ok: true, runId: 'r', terminal: false, statusLine: lines.shift() },
+    }),
+  });
+  const shown = () => chats.of('c').runs.get('r')?.statusLine?.state;
+  tellRun();
+  await chats.load('c');
+  await settle();
+  assert.equal(shown(), 'running');
+  fake.emit('chat:statusLine', {
+    sessionId: 'c',
+    runId: 'r',
+    statusLine: { ...chats.of('c').runs.get('r')!.statusLine!, state: 'delivered_background' },
+  });
+  tellRun({ pending: false, status: 'succeeded' });
+  assert.equal(shown(), 'delivered_background');
+  await clock.advance(10_000);
+  assert.equal(shown(), 'delivered_background');
+  await clock.advance(10_000);
+  assert.deepEqual([shown(), lines.length, clock.waiting], [undefined, 0, 0]);
+});
+
 test('a chat that does not load is tried again, and one whose run is lost is read again', async () => {
   let isDown = true;
   const { clock, fake, chats, tellRun, loads } = await opened({

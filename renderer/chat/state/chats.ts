@@ -7,6 +7,7 @@ import {
   emptyChatSessionProjection,
 } from '../../../core-adapter/conversation-facts/messages/messageStability.ts';
 import { readAllTextSegments } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
+import { readRunStatusLineReadResponse } from '../../../core-adapter/run-stream/frames/statusLine.ts';
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { EventPayloads } from '../../../window-contract/eventPayloads.ts';
@@ -14,9 +15,21 @@ import type { WindowMessage } from '../../../window-contract/requests/chat.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { type Chat, type ChatMessage, EMPTY_CHAT, unwrittenReplies } from './chatState.ts';
-import { foldRunEvent, type LiveRun, newLiveRun, RUN_CHANNELS, type RunChannel, withReadSegments } from './liveRun.ts';
+import {
+  foldRunEvent,
+  goesOnBehind,
+  isRunning,
+  type LiveRun,
+  newLiveRun,
+  RUN_CHANNELS,
+  type RunChannel,
+  withReadSegments,
+  withReadStatusLine,
+} from './liveRun.ts';
 
 const RETRY_MS = [2_000, 4_000, 8_000, 16_000, 30_000] as const;
+/** How often Core is asked about what goes on after a reply, which no stream tells. */
+const STATUS_EVERY_MS = 10_000;
 /** How many pages of events are read at most to show what a run did. */
 const EVENT_PAGES = 5;
 
@@ -39,6 +52,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
   /** The chat that somebody looks at: only that one is tried again by itself. */
   let open: string | null = null;
   let cancelRetry: Cancel = () => {};
+  let cancelWatching: Cancel | null = null;
   let failures = 0;
   const asked = new Set<string>();
 
@@ -104,10 +118,35 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     if (channel === 'runtime:run') {
       const told = payload as EventPayloads['runtime:run'];
       place(told);
-      if (!told.run.pending) change(sessionId, () => ({ isStopping: false }));
+      if (!told.run.pending) {
+        change(sessionId, () => ({ isStopping: false }));
+        watchBackground(sessionId);
+      }
     }
     // Nobody follows the run any more, but it may go on: whoever reads the chat again picks it up.
     if (channel === 'chat:error' && (payload as EventPayloads['chat:error']).lost) retryLater(sessionId);
+  }
+
+  /** What the run is at now. */
+  async function readStatusLine(id: string, runId: string): Promise<void> {
+    const by = identity;
+    const answer = await ask(api.run.statusLineRead({ runId }));
+    const read = isRefusal(answer) ? null : readRunStatusLineReadResponse(answer.payload);
+    if (by !== identity || !isOpened(id)) return;
+    const { statusLine } = read?.runId === runId ? read : {};
+    const isOfUse = statusLine && (of(id).runs.has(runId) || goesOnBehind({ statusLine }));
+    if (isOfUse) changeRun(id, runId, held => withReadStatusLine(held, statusLine));
+    watchBackground(id);
+  }
+
+  function watchBackground(id: string) {
+    if (id !== open || cancelWatching) return;
+    const behind = [...of(id).runs.values()].findLast(run => !isRunning(run) && goesOnBehind(run));
+    if (!behind) return;
+    cancelWatching = clock.after(STATUS_EVERY_MS, () => {
+      cancelWatching = null;
+      void readStatusLine(id, behind.runId);
+    });
   }
 
   function retryLater(id: string) {
@@ -137,6 +176,11 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     take(id, unwrittenReplies(of(id).messages));
     change(id, () => ({ isLoading: false, isLoaded: true, failure: null }));
     onRead(id, of(id).messages, unsent);
+    const { runs, messages } = of(id);
+    const newest = messages.findLast(({ runId }) => runId)?.runId;
+    for (const run of runs.values()) if (isRunning(run) && !run.statusLine) void readStatusLine(id, run.runId);
+    // Its subtasks may still run.
+    if (newest && !runs.has(newest)) void readStatusLine(id, newest);
   }
 
   async function loadOlder(id: string): Promise<void> {
@@ -216,6 +260,8 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       if (!of(id).isSending) void load(id);
       return () => {
         cancelRetry();
+        cancelWatching?.();
+        cancelWatching = null;
         open = null;
       };
     },

@@ -78,6 +78,16 @@ function mergedRun(held: PresentedAssistantRun | null, told: PresentedAssistantR
   return Object.defineProperty(merged, 'events', { get: () => (listed ??= events.toArray()) });
 }
 
+/** It has delivered its reply, and its subtasks still run. */
+export const goesOnBehind = ({ statusLine }: Pick<LiveRun, 'statusLine'>): boolean =>
+  statusLine?.state === 'delivered_background';
+
+/** With the line that Core gave when it was asked for it: no frame brings the one of before this page. */
+export function withReadStatusLine(held: LiveRun, statusLine: NonNullable<LiveRun['statusLine']>): LiveRun {
+  if ((held.statusLine?.rev ?? 0) > (statusLine.rev ?? 0)) return held;
+  return { ...held, statusLine: isRunning(held) || goesOnBehind({ statusLine }) ? statusLine : null };
+}
+
 type Folds = { readonly [Channel in keyof EventPayloads]?: (held: LiveRun, payload: Payload<Channel>) => LiveRun };
 
 const folds = {
@@ -87,7 +97,8 @@ const folds = {
     // A run that is told again after it was lost is followed again.
     if (run.pending) return { ...held, run, events, wasSeen: true, outage: held.outage?.lost ? null : held.outage };
     const turn = held.turn && { ...held.turn, drafts: [], waitingUser: null };
-    return { ...held, run, events, turn, steps: [], statusLine: null, progress: null, outage: null };
+    const statusLine = goesOnBehind(held) ? held.statusLine : null;
+    return { ...held, run, events, turn, steps: [], statusLine, progress: null, outage: null };
   },
   'chat:textSegments'(held, update) {
     const segments = applyAssistantRunTextSegmentsUpdate(held.segments, update);

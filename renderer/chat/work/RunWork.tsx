@@ -28,7 +28,7 @@ export interface RunWorkProps {
 export function RunWork({ chatId, message, live }: RunWorkProps) {
   const { content = '', durableRun } = message;
   const runId = message.runId ?? '';
-  const known = live ?? (durableRun && { ...newLiveRun(runId), run: durableRun });
+  const known = live?.run ? live : durableRun && { ...newLiveRun(runId), run: durableRun };
   const [isOpen, setOpen] = useState(false);
   const kernel = useKernelRecords(known, live?.wasSeen || isOpen);
   const entries = useEntries(known, content, kernel);
