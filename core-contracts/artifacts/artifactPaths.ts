@@ -8,8 +8,8 @@ export const ARTIFACT_SCOPED_PREVIEW_ROUTE_TEMPLATE = '/api/artifacts/{artifactI
 export const ARTIFACT_SCOPED_DOWNLOAD_ROUTE_TEMPLATE = '/api/artifacts/{artifactId}/download';
 /** Files of the machine that made the artifact, which nobody else can reach. */
 export const DISALLOWED_ARTIFACT_PREVIEW_PATH_MARKERS: readonly string[] = Object.freeze([
-  'file:',
-  'sandbox:',
+  'file://',
+  'sandbox:/',
   '/mnt/data/',
 ]);
 export const ARTIFACT_PREVIEW_PATH_CANDIDATE_ORDER = Object.freeze([

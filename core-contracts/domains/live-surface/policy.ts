@@ -17,7 +17,7 @@ import { type JsonRecord, or } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { liveTruth } from '../../truths.ts';
 
-const eventKind = vocabulary({
+const EVENT_KINDS = {
   task_started: 'task_begin',
   task_completed: 'task_done',
   task_failed: 'task_error',
@@ -36,8 +36,10 @@ const eventKind = vocabulary({
   surface_paused: 'paused',
   surface_resumed: 'resumed',
   surface_terminated: 'terminated closed',
-});
-export const normalizeLiveSurfaceEventKind = or(eventKind, 'unknown');
+} as const;
+export type LiveSurfaceEventKind = keyof typeof EVENT_KINDS;
+export const LIVE_SURFACE_EVENT_KINDS = Object.freeze(Object.keys(EVENT_KINDS) as LiveSurfaceEventKind[]);
+export const normalizeLiveSurfaceEventKind = or(vocabulary(EVENT_KINDS), 'unknown');
 
 export const normalizeLiveSurfaceLifecyclePhase = or(
   vocabulary({

@@ -6,6 +6,18 @@ import { PRODUCTS } from '../registries/productForms.ts';
 
 const name = code(160);
 
+/** What a device is asked to do; a newer Core may name more. */
+export const DeviceNodeCapabilityV1 = name;
+export const DeviceNodeTaskLifecycleV1 = oneOf([
+  'queued',
+  'leased',
+  'running',
+  'succeeded',
+  'failed',
+  'cancelled',
+  'expired',
+]); // Core's contract
+
 export const DeviceNodeTaskV1 = exact({
   type: is('device_node.task.v1'),
   taskId: identifier,
@@ -13,11 +25,11 @@ export const DeviceNodeTaskV1 = exact({
   contextId: id('context'),
   product: oneOf(PRODUCTS),
   nodeId: name,
-  capability: name,
+  capability: DeviceNodeCapabilityV1,
   argumentsDigest: digest,
   authorizationVersion: like(/^device-authorization-v\d+$/),
   confirmationId: name,
-  lifecycle: oneOf(['queued', 'leased', 'running', 'succeeded', 'failed', 'cancelled', 'expired']), // Core's contract
+  lifecycle: DeviceNodeTaskLifecycleV1,
   generation: count,
   fence: count,
   expiresAt: time,

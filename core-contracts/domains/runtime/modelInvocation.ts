@@ -5,12 +5,14 @@ import { RuntimeModelSelectionBindingV1 } from '../../account/modelSelection.ts'
 import { CATALOG_MODEL_ID } from '../../account/modelValues.ts';
 import { canonicalText } from '../../artifacts/forms.ts';
 
+export const RuntimeModelInvocationOutputV1 = object;
+
 export const RuntimeModelInvocationV1 = rules(
   exact({
     type: is('runtime.model_invocation.v1'),
     runtime: RuntimeModelSelectionBindingV1,
     lifecycle: is('succeeded'),
-    output: object,
+    output: RuntimeModelInvocationOutputV1,
     selectedModelId: like(CATALOG_MODEL_ID),
     decisionSource: oneOf(['core_managed', 'user_picked']),
     receiptId: id('provider_receipt'),

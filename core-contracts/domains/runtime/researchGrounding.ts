@@ -61,13 +61,14 @@ export const ResearchGroundingBindingV1 = exact({
   artifactVersionId: nullable(name),
 });
 
+export const ResearchGroundingLifecycleV1 = oneOf(RESEARCH_LIFECYCLES);
 export const ResearchGroundingSessionV1 = exact({
   type: is('research_grounding.session.v1'),
   researchId,
   contextId: id('context'),
   product: oneOf(PRODUCTS),
   binding: ResearchGroundingBindingV1,
-  lifecycle: oneOf(RESEARCH_LIFECYCLES),
+  lifecycle: ResearchGroundingLifecycleV1,
   questionDigest: digest,
   sourceCount: count,
   claimCount: count,
