@@ -11,5 +11,5 @@ test('the same value has one text', () => {
     // By code unit, never by language, and numbers are names like others.
     [{ 10: 0, 9: 0, ä: 0, a: 0, Z: 0 }, '{"10":0,"9":0,"Z":0,"a":0,"ä":0}'],
   ];
-  for (const [value, text] of cases) assert.equal(canonicalJson(value), text);
+  for (const [value, text] of cases) assert.equal(canonicalJson(value), text, JSON.stringify(value));
 });

@@ -86,5 +86,5 @@ test('the version is the first valid argument', () => {
     [[`${flag}1;2`, `${flag}${'1'.repeat(65)}`, `${flag}2.0`], '2.0'],
     [[flag], null],
   ];
-  for (const [argv, version] of rows) assert.equal(appVersionFromArgv(argv), version);
+  for (const [argv, version] of rows) assert.equal(appVersionFromArgv(argv), version, JSON.stringify(argv));
 });

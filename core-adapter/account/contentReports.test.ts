@@ -18,5 +18,5 @@ test('a report holds what it is about and why, and nothing else that a page sent
     [report],
     null,
   ];
-  for (const body of refused) assert.equal(contentReportBody(body), null);
+  for (const body of refused) assert.equal(contentReportBody(body), null, JSON.stringify(body));
 });

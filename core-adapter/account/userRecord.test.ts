@@ -28,8 +28,8 @@ test('a user gets one form, whatever Core knows of them', () => {
     ],
     [{}, { email: '', name: '', username: '', tier: 'free', plan: 'free' }],
   ];
-  for (const [sent, read] of cases) assert.deepEqual(normalizeUserInfo(sent), read);
-  for (const none of [null, undefined, 'ann', 7]) assert.equal(normalizeUserInfo(none), none);
+  for (const [sent, read] of cases) assert.deepEqual(normalizeUserInfo(sent), read, JSON.stringify(sent));
+  for (const none of [null, undefined, 'ann', 7]) assert.equal(normalizeUserInfo(none), none, JSON.stringify(none));
   assert.deepEqual([' Gold ', null, 'pro'].map(normalizeProductTierValue), ['gold', 'free', 'pro']);
 });
 

@@ -31,7 +31,8 @@ test('a difference is named by its place, and never by content', () => {
     [{ a: { b: { c: { d: 1 } } } }, { a: { b: { c: { d: 2 } } } }, ['part.a.b.c']],
     [{ 'secret/plan.txt': 1 }, { 'secret/plan.txt': 2 }, ['part']],
   ];
-  for (const [held, incoming, fields] of table) assert.deepEqual(differingFields(held, incoming, 'part'), fields);
+  for (const [held, incoming, fields] of table)
+    assert.deepEqual(differingFields(held, incoming, 'part'), fields, JSON.stringify(held));
   const wide = (value: number) => Object.fromEntries(many.map(name => [name, value]));
   const into = ['version'];
   assert.equal(differingFields(wide(1), wide(2), 'files', into), into);

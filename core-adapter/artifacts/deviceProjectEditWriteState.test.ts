@@ -26,7 +26,7 @@ test('a write state reads only when all of it agrees', () => {
     { ...partial, files: [] },
     { ...partial, files: [{ ...file, path: 'src/a copy ' }] },
   ];
-  for (const value of good) assert.deepEqual(readDeviceProjectEditWriteState(value), value);
+  for (const value of good) assert.deepEqual(readDeviceProjectEditWriteState(value), value, JSON.stringify(value));
   const refused = [
     { ...none, knownFileCount: 1 },
     { ...none, complete: false },
@@ -41,7 +41,7 @@ test('a write state reads only when all of it agrees', () => {
     { ...unknown, complete: true, unknownReasons: [] },
     { ...unknown, rollback: partial.rollback },
   ];
-  for (const value of refused) assert.equal(readDeviceProjectEditWriteState(value), null);
+  for (const value of refused) assert.equal(readDeviceProjectEditWriteState(value), null, JSON.stringify(value));
 });
 
 test('the explanation never makes more of a write state than it says', () => {

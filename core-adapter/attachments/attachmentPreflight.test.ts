@@ -59,7 +59,8 @@ test('limits that keep to the contract', () => {
     [{ ...withVideo, classes: { ...classes, video: { ...video, more: 1 } } }, 'video'],
     [{ ...withVideo, classes: { ...classes, video: { ...video, mimeTypes: ['video/avi'] } } }, 'video'],
   ];
-  for (const [of, part] of alone) assert.equal(readAssistantAttachmentLimits({ ...published, ...of })?.[part], null);
+  for (const [of, part] of alone)
+    assert.equal(readAssistantAttachmentLimits({ ...published, ...of })?.[part], null, JSON.stringify(of));
 
   const types = Array.from({ length: 97 }, (_, at) => `text/${at}`);
   const text = (mimeTypes: unknown[]) => ({ ...published, classes: { ...classes, text: sizeClass(mimeTypes) } });
@@ -145,7 +146,8 @@ test('classes, reading ceilings and sizes in words', () => {
     ['user_file_attachment', 'image/webp', 'image'],
     ['other', 'image/webp', null],
   ];
-  for (const [kind, type, found] of cases) assert.equal(assistantAttachmentSizeClassFor(kind, type), found);
+  for (const [kind, type, found] of cases)
+    assert.equal(assistantAttachmentSizeClassFor(kind, type), found, JSON.stringify(kind));
   const types = ['application/pdf', 'image/tiff', 'text/plain', 'application/zip'];
   assert.deepEqual(
     types.map(type => assistantAttachmentReadCeilingBytes(type, limits)),

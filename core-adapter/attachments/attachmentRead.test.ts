@@ -40,5 +40,5 @@ test('the code of a failed read, wherever it stands', () => {
     ['code', null],
     [null, null],
   ];
-  for (const [error, code] of cases) assert.equal(attachmentReadErrorCode(error), code);
+  for (const [error, code] of cases) assert.equal(attachmentReadErrorCode(error), code, JSON.stringify(error));
 });

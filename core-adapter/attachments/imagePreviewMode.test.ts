@@ -21,7 +21,8 @@ test('only an image that may be shown at once is', () => {
     [image('v').preview.capability, 'isolated'],
     [null, 'isolated'],
   ];
-  for (const [capability, mode] of table) assert.equal(readAssistantImagePreviewMode(capability), mode);
+  for (const [capability, mode] of table)
+    assert.equal(readAssistantImagePreviewMode(capability), mode, JSON.stringify(capability));
 });
 
 test('a mode is taken off a version and put back', () => {

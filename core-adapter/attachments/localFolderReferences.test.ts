@@ -34,7 +34,7 @@ test('folders are shown once each, by names that tell them apart', () => {
     [[folder({ name: 'a'.repeat(300) })], [`${'a'.repeat(252)}…`]],
     [[folder({ name: '夹'.repeat(100) })], [`${'夹'.repeat(84)}…`]],
   ];
-  for (const [drafts, expected] of cases) assert.deepEqual(labels(...drafts), expected);
+  for (const [drafts, expected] of cases) assert.deepEqual(labels(...drafts), expected, JSON.stringify(drafts));
 });
 
 test('what the text says of folders is read back', () => {

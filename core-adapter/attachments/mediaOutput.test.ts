@@ -30,7 +30,7 @@ const transform = {
 const edit = { ...transform, tool: 'image.edit', executionMode: 'image_model', operation: 'upscale' };
 
 test('a fact about media reads whole or not at all', () => {
-  for (const fact of [probe, convert, skill, transform, edit]) assert.deepEqual(read(fact), fact);
+  for (const fact of [probe, convert, skill, transform, edit]) assert.deepEqual(read(fact), fact, JSON.stringify(fact));
   const refused: object[] = [
     { ...probe, later: 1 },
     { ...probe, input: null },

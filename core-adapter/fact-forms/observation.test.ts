@@ -28,5 +28,5 @@ test('a step is read by its id, phase, status, envelope and payload', () => {
     { ...event({}), createdAt: undefined },
     null,
   ];
-  for (const input of refused) assert.equal(same(input), null);
+  for (const input of refused) assert.equal(same(input), null, JSON.stringify(input));
 });

@@ -83,7 +83,7 @@ test('provider starts of the newer routes are accepted as they came', () => {
     [parseAssistantRunProjectEditProviderStartedEvent, started(projectEdit, { order: 7, provider: null }), true],
     [parseAssistantRunProjectEditProviderStartedEvent, started(projectEdit, { status: 'done' }), false],
   ];
-  for (const [read, input, accepted] of cases) assert.equal(read(input), accepted ? input : null);
+  for (const [read, input, accepted] of cases) assert.equal(read(input), accepted ? input : null, JSON.stringify(read));
 });
 
 test('the pinned contract reads the fact that stands in for a newer one', () => {

@@ -60,7 +60,8 @@ test('a confirmation is taken whole or not at all', () => {
     { kind: 'device_task' },
     { expiresAt: 'soon' },
   ];
-  for (const more of broken) assert.equal(readPlan({ confirmation: { ...planBlock, ...more } }).confirmation, null);
+  for (const more of broken)
+    assert.equal(readPlan({ confirmation: { ...planBlock, ...more } }).confirmation, null, JSON.stringify(more));
 
   const { kind: __, ...step } = stepBlock;
   assert.deepEqual(readStep({ confirmation: stepBlock }).confirmation, step);

@@ -9,7 +9,8 @@ import {
 
 /** Which changes a fact bears, and which cost it whole. */
 function check(read: (value: unknown) => unknown, fact: object, readable: object[], refused: object[]) {
-  for (const more of [{}, ...readable]) assert.deepEqual(read({ ...fact, ...more }), { ...fact, ...more });
+  for (const more of [{}, ...readable])
+    assert.deepEqual(read({ ...fact, ...more }), { ...fact, ...more }, JSON.stringify(more));
   for (const more of [...refused, { more: 1 }]) {
     assert.equal(read({ ...fact, ...more }), null, JSON.stringify(more));
   }

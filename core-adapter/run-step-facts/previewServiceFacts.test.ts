@@ -69,7 +69,8 @@ test('a proposed service whose facts contradict each other is refused', () => {
     { ...failed, failureCode: 7 },
     { ...failed, decision: { path } },
   ];
-  for (const payload of refused) assert.equal(readAssistantRunPreviewServiceProposed(payload), null);
+  for (const payload of refused)
+    assert.equal(readAssistantRunPreviewServiceProposed(payload), null, JSON.stringify(payload));
 });
 
 test('what cannot be shown of a proposed service is left out', () => {
@@ -117,7 +118,8 @@ test('an entry that opens directly', () => {
     { fileOpen: { ...fileOpen, more: 1 } },
     { fileOpen: { ...fileOpen, consoleErrors: 100_001 } },
   ];
-  for (const change of refused) assert.equal(readAssistantRunPreviewServiceNotNeeded({ ...direct, ...change }), null);
+  for (const change of refused)
+    assert.equal(readAssistantRunPreviewServiceNotNeeded({ ...direct, ...change }), null, JSON.stringify(change));
 });
 
 test("the run's state keeps the values of a readable fact as they were sent", () => {

@@ -53,7 +53,8 @@ test('a list of files loses what does not read', () => {
     [[{ path: 'a', change: 'constructor' }], [file('a')]],
     [[{ path: '../a', relativePath: 'b', addedLines: 3, byteLength: -1 }], [file('b', { addedLines: 3 })]],
   ];
-  for (const [changes, files] of cases) assert.deepEqual(stage('plan', { changes }).files, files);
+  for (const [changes, files] of cases)
+    assert.deepEqual(stage('plan', { changes }).files, files, JSON.stringify(changes));
   assert.deepEqual(stage('plan', { files: [{ path: 'older' }] }).files, [file('older')]);
 });
 
@@ -128,7 +129,8 @@ test('the summary keeps the latest fact of each stage', () => {
     [{ status: 'completed', runtimeBindingId: 'b', runtimeLifecycle: 'failed' }, 'failed'],
     [{ status: 'failed' }, 'failed'],
   ];
-  for (const [fact, state] of previews) assert.equal(run(['preview', fact])?.preview?.state, state);
+  for (const [fact, state] of previews)
+    assert.equal(run(['preview', fact])?.preview?.state, state, JSON.stringify(fact));
   assert.equal(run(['plan'])?.preview, null);
 
   const rejections: [string, object, boolean][] = [
@@ -137,7 +139,8 @@ test('the summary keeps the latest fact of each stage', () => {
     ['stage', { decision: 'rejected' }, true],
     ['commit', { safeCode: 'project_edit_rejected' }, true],
   ];
-  for (const [name, fact, rejected] of rejections) assert.equal(run([name, fact])?.rejected, rejected);
+  for (const [name, fact, rejected] of rejections)
+    assert.equal(run([name, fact])?.rejected, rejected, JSON.stringify(name));
 
   const counted = run(['plan', { changes: [{ path: 'a', addedLines: 3 }] }], ['commit', { status: 'completed' }]);
   assert.deepEqual(counted?.lineTotals, { added: 3, removed: 0 });

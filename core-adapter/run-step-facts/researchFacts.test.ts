@@ -38,7 +38,8 @@ test('a research step keeps what reads of it', () => {
     [step('plan', { status: 'dreaming' }), null],
     [step('dream'), null],
   ];
-  for (const [payload, read] of cases) assert.deepEqual(readAssistantRunResearchStep(payload), read);
+  for (const [payload, read] of cases)
+    assert.deepEqual(readAssistantRunResearchStep(payload), read, JSON.stringify(payload));
 
   const found = [
     { url: 'ftp://example.com' },

@@ -35,7 +35,7 @@ test('an observation of who decided reads whole or not at all', () => {
     decider({ mode: 'jev', primary: 'jev' }),
     decider({ mode: 'jev', fallbackReason: 'jev_timeout' }),
   ];
-  for (const value of good) assert.equal(parseAssistantRouteDecider(value), value);
+  for (const value of good) assert.equal(parseAssistantRouteDecider(value), value, JSON.stringify(value));
   const refused = [
     decider({ primary: 'jev' }),
     decider({ mode: 'jev' }),
@@ -49,7 +49,7 @@ test('an observation of who decided reads whole or not at all', () => {
     decider({ newer: 1 }),
     null,
   ];
-  for (const value of refused) assert.equal(parseAssistantRouteDecider(value), null);
+  for (const value of refused) assert.equal(parseAssistantRouteDecider(value), null, JSON.stringify(value));
 });
 
 test('a decider is dropped alone or held, and the input stays as it was', () => {
@@ -110,7 +110,7 @@ test("Core's own rule keeps the route it moved away from", () => {
     { rule: 'local_reference_routing', outcome: 'bind_required', from, reason: 'reselect' },
     { rule: 'followup_resume', outcome: 'resume', from, resumedRunId: 'run-1' },
   ];
-  for (const rule of good) assert.deepEqual(readAssistantRouteRule({ ...rule, newer: 1 }), rule);
+  for (const rule of good) assert.deepEqual(readAssistantRouteRule({ ...rule, newer: 1 }), rule, JSON.stringify(rule));
   const refused = [
     { rule: 'bound_project_generation', outcome: 'override', reason: 'x' },
     { rule: 'local_reference_routing', outcome: 'project_override', from, reason: 'reselect' },
@@ -118,7 +118,7 @@ test("Core's own rule keeps the route it moved away from", () => {
     { rule: 'followup_resume', outcome: 'resume', from },
     { rule: 'single_file_mode', outcome: 'kept', from, reason: 'menu' },
   ];
-  for (const rule of refused) assert.equal(readAssistantRouteRule(rule), null);
+  for (const rule of refused) assert.equal(readAssistantRouteRule(rule), null, JSON.stringify(rule));
 });
 
 test('an unknown source fails the decision', () => {

@@ -66,7 +66,7 @@ test('a policy id tells the network of a command only where this build knows it'
     ['deny', null],
     [7, null],
   ];
-  for (const [id, network] of cases) assert.equal(assistantRunToolNetworkOfPolicyId(id), network);
+  for (const [id, network] of cases) assert.equal(assistantRunToolNetworkOfPolicyId(id), network, JSON.stringify(id));
 });
 
 type Reader = (value: unknown) => unknown;
@@ -155,7 +155,8 @@ test('the other facts of a call stand or fall whole', () => {
     ],
   ];
   for (const [read, good, readable, refused] of cases) {
-    for (const more of [{}, ...readable]) assert.deepEqual(read({ ...good, ...more }), { ...good, ...more });
+    for (const more of [{}, ...readable])
+      assert.deepEqual(read({ ...good, ...more }), { ...good, ...more }, JSON.stringify(more));
     for (const more of refused) assert.equal(read({ ...good, ...more }), null, JSON.stringify(more));
   }
   const source = { kind: 'chat_attachment', attachmentId: `assistant_attachment_${hex}` };
@@ -182,7 +183,8 @@ test('the lines of a file that were read come as pairs', () => {
     { coverage: { ...fact.coverage, read: [{ from: 0, to: 1 }] } },
     { coverage: { ...fact.coverage, read: Array(1_001).fill({ from: 1, to: 1 }) } },
   ];
-  for (const more of refused) assert.equal(readAssistantRunToolReadCoverage({ ...fact, ...more }), null);
+  for (const more of refused)
+    assert.equal(readAssistantRunToolReadCoverage({ ...fact, ...more }), null, JSON.stringify(more));
 });
 
 test('a probe without an answer says why, and a good one answered', () => {

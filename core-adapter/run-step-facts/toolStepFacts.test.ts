@@ -58,7 +58,8 @@ test('only a settled step that wrote files keeps feedback on them', () => {
     [{ stepId: 'tool.project.delete_file' }, undefined],
     [{ feedback: { ...stepFeedback, newer: 1 } }, undefined],
   ];
-  for (const [more, kept] of cases) assert.deepEqual(readAssistantRunToolStep({ ...write, ...more })?.feedback, kept);
+  for (const [more, kept] of cases)
+    assert.deepEqual(readAssistantRunToolStep({ ...write, ...more })?.feedback, kept, JSON.stringify(more));
 });
 
 test('a call is drawn as one of a family', () => {
@@ -74,7 +75,8 @@ test('a call is drawn as one of a family', () => {
     ['tool.app.runs.list', {}, 'app'],
     ['tool.document.read', {}, 'file'],
   ];
-  for (const [stepId, facts, kind] of cases) assert.equal(assistantRunToolKind(stepId, facts), kind);
+  for (const [stepId, facts, kind] of cases)
+    assert.equal(assistantRunToolKind(stepId, facts), kind, JSON.stringify(stepId));
 });
 
 test('only a whole origin makes a call a remote one', () => {
@@ -85,7 +87,8 @@ test('only a whole origin makes a call a remote one', () => {
     [{ surface: 'ios', viaRelay: true, more: 1 }, false],
     [null, false],
   ];
-  for (const [origin, remote] of cases) assert.equal(isAssistantRunRemoteOrigin({ origin }), remote);
+  for (const [origin, remote] of cases)
+    assert.equal(isAssistantRunRemoteOrigin({ origin }), remote, JSON.stringify(origin));
 });
 
 test('a refusal by the data policy says whether reading would have been allowed', () => {

@@ -20,7 +20,8 @@ test('the item of the wheel that a message came from', () => {
   const watch = { templateId: 'sys_watch', version: 1, action: 'watch' };
   const routine = { templateId: 'sys_routine', version: 2, action: 'routine', routine: { schedule } };
   const ask = { templateId: userTemplate, version: 1, action: 'ask_vesk' };
-  for (const good of [watch, routine, ask]) assert.deepEqual(normalizeAssistantRunIntentStrict(good), good);
+  for (const good of [watch, routine, ask])
+    assert.deepEqual(normalizeAssistantRunIntentStrict(good), good, JSON.stringify(good));
   for (const bad of [
     { ...ask, templateId: 'sys_ask_vesk' },
     { ...ask, templateId: 'sys_watch' },
@@ -120,6 +121,7 @@ test('what a message goes on from, and its text', () => {
   for (const none of [[], [{ ...message, messageId: 'a b' }], Array(9).fill(message), message])
     assert.equal(refs(none), null);
   assert.equal(normalizeAssistantRunResumeRunId('r'.repeat(160))?.length, 160);
-  for (const bad of ['r'.repeat(161), '', 'a/b', 7]) assert.equal(normalizeAssistantRunResumeRunId(bad), null);
+  for (const bad of ['r'.repeat(161), '', 'a/b', 7])
+    assert.equal(normalizeAssistantRunResumeRunId(bad), null, JSON.stringify(bad));
   assert.deepEqual([' \u3000Hi\u00a0\ufeff\n', '  ', 7].map(canonicalAssistantRunUserText), ['Hi', '', '']);
 });

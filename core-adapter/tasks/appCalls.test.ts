@@ -135,7 +135,8 @@ test('the paths of remote calls lead to a known tool of a device, and wait no lo
   const poll = `/api/local-runner/nodes/${node}/control/calls/c1`;
   assert.equal(appRemoteControlCallPath(node, 'c1'), poll);
   assert.equal(appRemoteControlCallPath(node, 'c1', 0), `${poll}?waitMs=0`);
-  for (const wait of [-1, 0.5, 25_001, '5', null]) assert.equal(appRemoteControlCallPath(node, 'c1', wait), null);
+  for (const wait of [-1, 0.5, 25_001, '5', null])
+    assert.equal(appRemoteControlCallPath(node, 'c1', wait), null, JSON.stringify(wait));
   assert.equal(appRemoteControlCallPath(node, '..'), null);
 });
 

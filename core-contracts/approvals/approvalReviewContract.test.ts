@@ -36,7 +36,7 @@ test('a review is read whole or not at all', () => {
     { ...review, object: 'x'.repeat(8001) },
     { ...review, binding: { ...review.binding, bindingDigest: 'B'.repeat(64) } },
   ];
-  for (const value of unreadable) assert.equal(parseApprovalReview(value), null);
+  for (const value of unreadable) assert.equal(parseApprovalReview(value), null, JSON.stringify(value));
   assert.equal(parseApprovalReviewResponse(null), null);
 });
 
@@ -92,5 +92,6 @@ test('only a whole signature of a device counts', () => {
     { signature: `${'s'.repeat(86)}===` },
     { reviewDigest: null },
   ];
-  for (const other of others) assert.equal(isNativeApprovalSignature({ ...signature, ...other }), false);
+  for (const other of others)
+    assert.equal(isNativeApprovalSignature({ ...signature, ...other }), false, JSON.stringify(other));
 });

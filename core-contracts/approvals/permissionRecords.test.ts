@@ -77,5 +77,5 @@ test('only events that ask for consent ask the user', () => {
     [{ type, consentKinds: ['mic'], id: 'g' }, undefined],
     ['text', undefined],
   ];
-  for (const [value, expected] of rows) assert.equal(consentEvent(value)?.guidanceId, expected);
+  for (const [value, expected] of rows) assert.equal(consentEvent(value)?.guidanceId, expected, JSON.stringify(value));
 });

@@ -62,7 +62,8 @@ test('the page writes its six preferences in their own form, and no other key', 
   ]) {
     assert.equal(store.has(key), false, key);
   }
-  for (const input of [null, [{ theme: 'dark' }], 'dark']) assert.deepEqual(handleSaveSettings(input), settings);
+  for (const input of [null, [{ theme: 'dark' }], 'dark'])
+    assert.deepEqual(handleSaveSettings(input), settings, JSON.stringify(input));
 });
 
 test('the login item is what the system says it is', () => {

@@ -56,5 +56,6 @@ test('an instance of its own has a folder of its own', () => {
     [{ VESKBRELL_USER_DATA_DIR: '/tmp/x', VESKBRELL_INSTANCE_NAME: 'beta' }, '/tmp/x'],
     [{ VESKBRELL_USER_DATA_DIR: 'relative' }, '/data/app'],
   ];
-  for (const [env, folder] of cases) assert.equal(instanceUserDataFolder(env, '/data/app', silentLog), folder);
+  for (const [env, folder] of cases)
+    assert.equal(instanceUserDataFolder(env, '/data/app', silentLog), folder, JSON.stringify(env));
 });

@@ -51,7 +51,7 @@ test('the context menu offers what can be done at that place', () => {
       ['the', 'tea', 'separator', 'Cut', 'Copy', 'Paste', 'Select All'],
     ],
   ];
-  for (const [at, expected] of cases) assert.deepEqual(labels(at), expected);
+  for (const [at, expected] of cases) assert.deepEqual(labels(at), expected, JSON.stringify(at));
   assert.deepEqual(labels({ selectionText: 'a' }, true), ['复制']);
   assert.equal(menu({ isEditable: true }).find(item => item.label === 'Paste')?.enabled, false);
   for (const item of menu({ linkURL: 'https://a.test/', hasImageContents: true }))

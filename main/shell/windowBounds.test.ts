@@ -25,7 +25,7 @@ test('the window opens where it was, unless no screen shows its title bar any mo
     ],
     [undefined, { ...MAIN_WINDOW_DEFAULT_SIZE, maximized: false }],
   ];
-  for (const [kept, expected] of cases) assert.deepEqual(openingBounds(kept, screens), expected);
+  for (const [kept, expected] of cases) assert.deepEqual(openingBounds(kept, screens), expected, JSON.stringify(kept));
 });
 
 test('a place is saved once after its last change, and at once when the window closes', async () => {

@@ -52,7 +52,7 @@ test("a run's model policy", () => {
     { ...snapshot, modelId: undefined, source: 'core_auto' },
     { ...snapshot, mode: 'constructor' },
   ];
-  for (const value of refused) assert.equal(read(value), null);
+  for (const value of refused) assert.equal(read(value), null, JSON.stringify(value));
 });
 
 const used = {

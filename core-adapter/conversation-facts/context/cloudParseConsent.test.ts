@@ -27,7 +27,8 @@ test('a question is read whole or not at all', () => {
     { consent: { ...consent, path: consent.path.replace(/a{32}/, 'b'.repeat(32)) } },
     { consent: { ...consent, path: `${consent.path}?x` } },
   ];
-  for (const change of refused) assert.equal(readAssistantRunCloudParseConsentRequired({ ...sent, ...change }), null);
+  for (const change of refused)
+    assert.equal(readAssistantRunCloudParseConsentRequired({ ...sent, ...change }), null, JSON.stringify(change));
 });
 
 test("the user's answer allows no more than was asked", () => {
@@ -62,5 +63,5 @@ test('only an answer to such a question may be sent', () => {
     { ...body, conversationId: 'c'.repeat(513) },
     null,
   ];
-  for (const value of refused) assert.equal(read(value), null);
+  for (const value of refused) assert.equal(read(value), null, JSON.stringify(value));
 });

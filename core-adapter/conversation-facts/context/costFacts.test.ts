@@ -115,7 +115,7 @@ test('the steps about models keep their facts when a field does not read', () =>
   assert.equal(readAssistantRunTerminalCost({ ...cost, phase: 'agent' }), null);
 
   const steps = [payload(callId('a'), { later: 1 }), cost, { stepId: 'model.routed', ...delegation }].map(event);
-  for (const step of steps) assert.equal(readLocalFact(step), step);
+  for (const step of steps) assert.equal(readLocalFact(step), step, JSON.stringify(step));
   assert.equal(parseAssistantRunModelDelegationEvent({ ...steps[2], extra: 1 }), null);
 });
 

@@ -39,7 +39,8 @@ test('a step about grounding is sound as a whole, and only citations of a new ch
     { publicDetail: 'It went well.' },
     { weather: 'fine' },
   ];
-  for (const more of refused) assert.equal(parseAssistantRunGroundingEvent(stepEvent({ ...grounding, ...more })), null);
+  for (const more of refused)
+    assert.equal(parseAssistantRunGroundingEvent(stepEvent({ ...grounding, ...more })), null, JSON.stringify(more));
   assert.equal(parseAssistantRunGroundingEvent({ ...event, ninth: 1 }), null);
 });
 

@@ -163,5 +163,6 @@ test('the source of content is a skill or a tool', () => {
     [`skill:${'a'.repeat(400)}@${digest}`, null],
     [7, null],
   ];
-  for (const [ref, read] of cases) assert.deepEqual(parseContentProvenanceSourceRef(ref), read && { ...read, ref });
+  for (const [ref, read] of cases)
+    assert.deepEqual(parseContentProvenanceSourceRef(ref), read && { ...read, ref }, JSON.stringify(ref));
 });

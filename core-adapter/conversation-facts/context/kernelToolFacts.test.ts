@@ -36,7 +36,7 @@ test('an inspected program file reads whole or not at all', () => {
     { ...failed, state: 'not_macho', reasonCode: 'binary_not_macho', file: null },
     { ...failed, state: 'needs_dependency', reasonCode: 'needs_dependency' },
   ];
-  for (const fact of readable) assert.deepEqual(readAssistantRunBinaryFact(fact), fact);
+  for (const fact of readable) assert.deepEqual(readAssistantRunBinaryFact(fact), fact, JSON.stringify(fact));
 
   const { message: _, ...silent } = inspected;
   const refused: object[] = [
@@ -72,5 +72,6 @@ test('one bad entry costs the list of missing programs', () => {
     assert.deepEqual(readAssistantRunDependencyFact({ ...fact, missing }), { ...fact, missing });
   }
   const refused = [Array(17).fill(program), [program, { ...program, name: '-x' }], [{ name: 'x' }], null];
-  for (const missing of refused) assert.equal(readAssistantRunDependencyFact({ ...fact, missing }), null);
+  for (const missing of refused)
+    assert.equal(readAssistantRunDependencyFact({ ...fact, missing }), null, JSON.stringify(missing));
 });

@@ -41,7 +41,8 @@ test('a provenance keeps what reads of it, and only its kind is needed', () => {
   );
   assert.equal(readContentProvenance({ ...sent, kind: 'model' })?.sourceRef, null);
   assert.equal('sourceRef' in readContentProvenance(model)!, false);
-  for (const bad of [null, [], {}, { kind: 'dream' }]) assert.equal(readContentProvenance(bad), null);
+  for (const bad of [null, [], {}, { kind: 'dream' }])
+    assert.equal(readContentProvenance(bad), null, JSON.stringify(bad));
 });
 
 test('the ranges of a message fit its text or are not kept at all', () => {
@@ -117,7 +118,8 @@ test('the step is kept as it came, and a snapshot lists its facts', () => {
     readRunProvenanceSnapshotList(snapshot)?.map(({ target }) => contentProvenanceTargetKey(target)),
     ['message:m', 'event:e', 'closure:'],
   );
-  for (const other of [null, 'x', { ...snapshot, v: 2 }]) assert.equal(readRunProvenanceSnapshotList(other), null);
+  for (const other of [null, 'x', { ...snapshot, v: 2 }])
+    assert.equal(readRunProvenanceSnapshotList(other), null, JSON.stringify(other));
 });
 
 test('a message gets its provenance back', () => {

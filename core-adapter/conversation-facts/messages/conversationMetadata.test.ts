@@ -79,7 +79,7 @@ test('who began a conversation is told unless it was the user', () => {
     [{ kind: 'user' }, undefined],
     ['vesk', undefined],
   ];
-  for (const [sent, read] of cases) assert.deepEqual(parseConversationCreatedBy(sent), read);
+  for (const [sent, read] of cases) assert.deepEqual(parseConversationCreatedBy(sent), read, JSON.stringify(sent));
 
   assert.deepEqual(delegatingVeskOf({ kind: 'vesk', veskId, veskName: ' Ada ' }), {
     veskId,
@@ -113,7 +113,8 @@ test('a dispatch says nothing of an agent that was deleted', () => {
     [{ state: 'sleeping' }, undefined],
     [{ kind: 'user' }, undefined],
   ];
-  for (const [more, expected] of cases) assert.deepEqual(parseConversationVeskDispatch({ ...sent, ...more }), expected);
+  for (const [more, expected] of cases)
+    assert.deepEqual(parseConversationVeskDispatch({ ...sent, ...more }), expected, JSON.stringify(more));
 });
 
 test('the first source that speaks of a fact decides it', () => {
@@ -123,5 +124,6 @@ test('the first source that speaks of a fact decides it', () => {
     [[{ pinned: true }, { pinnedAt: at(1) }], { pinned: true, pinnedAt: ms(1) }],
     [[{ pinned: false, pinnedAt: at(1), lastSeenAt: at(2) }], { lastSeenAt: ms(2) }],
   ];
-  for (const [sources, view] of cases) assert.deepEqual(projectConversationViewState(...sources), view);
+  for (const [sources, view] of cases)
+    assert.deepEqual(projectConversationViewState(...sources), view, JSON.stringify(sources));
 });

@@ -46,7 +46,8 @@ test('a long list shows its end', () => {
   };
   assert.deepEqual(shown(2.7), ['bc', 1]);
   assert.deepEqual(shown(7), ['abc', 0]);
-  for (const none of [0, -1, Number.NaN, Number.POSITIVE_INFINITY]) assert.deepEqual(shown(none), ['', 3]);
+  for (const none of [0, -1, Number.NaN, Number.POSITIVE_INFINITY])
+    assert.deepEqual(shown(none), ['', 3], JSON.stringify(none));
 });
 
 test('older names of fields give way to those of today', () => {
@@ -77,5 +78,5 @@ test('a key stands for a user in a product context', () => {
     { ...signedIn, productContext: null },
     { ...signedIn, productContext: { ...productContext, product: 'other' } },
   ];
-  for (const state of unknown) assert.equal(authScopeKey(state), null);
+  for (const state of unknown) assert.equal(authScopeKey(state), null, JSON.stringify(state));
 });

@@ -53,7 +53,7 @@ test('a retried model call', () => {
     without(retriedStep, 'toolRound'),
     null,
   ];
-  for (const payload of refused) assert.equal(read(payload), null);
+  for (const payload of refused) assert.equal(read(payload), null, JSON.stringify(payload));
 });
 
 test('a control action on a background task', () => {
@@ -66,5 +66,5 @@ test('a control action on a background task', () => {
     without(controlStep, 'status'),
     without(controlStep, 'resultCode'),
   ];
-  for (const payload of refused) assert.equal(read(payload), null);
+  for (const payload of refused) assert.equal(read(payload), null, JSON.stringify(payload));
 });

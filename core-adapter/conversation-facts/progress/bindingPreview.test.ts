@@ -35,7 +35,8 @@ test('a page is ready only when it answered so', () => {
       { ok: false, ...none },
     ],
   ];
-  for (const [probe, read] of cases) assert.deepEqual(readLocalRunnerPreviewReadiness(probe), read);
+  for (const [probe, read] of cases)
+    assert.deepEqual(readLocalRunnerPreviewReadiness(probe), read, JSON.stringify(probe));
 });
 
 test("a folder's preview lies on this computer, at the port that is named", () => {
@@ -64,6 +65,7 @@ test('a preview is asked for a folder, or for a file that is not hidden in it', 
     assert.deepEqual(previewStartForBindingRequest(bindingId, entry), { bindingId });
   assert.deepEqual(previewStartForBindingRequest(bindingId, 'docs/a.html'), { bindingId, entry: 'docs/a.html' });
   const refused = ['/a', 'a//b', 'a/../b', '.env', 'a/.git/config', 'a\\b', 'a/', 'e'.repeat(513), 7];
-  for (const entry of refused) assert.equal(previewStartForBindingRequest(bindingId, entry), null);
+  for (const entry of refused)
+    assert.equal(previewStartForBindingRequest(bindingId, entry), null, JSON.stringify(entry));
   assert.equal(previewStartForBindingRequest('local_root_1'), null);
 });

@@ -24,7 +24,8 @@ test('an incident is whole but for its texts', () => {
     { latest: 'bored' },
     { sourceEventId: ' e7' },
   ];
-  for (const more of refused) assert.equal(readAssistantRunIncident({ ...incident, ...more }), null);
+  for (const more of refused)
+    assert.equal(readAssistantRunIncident({ ...incident, ...more }), null, JSON.stringify(more));
 });
 
 test('its event is kept as it came, also with a time without an offset', () => {

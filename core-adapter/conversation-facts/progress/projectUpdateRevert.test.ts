@@ -39,5 +39,6 @@ test('the Runner says which files went back', () => {
     [{ type: 'project.update.applied' }, null],
     [{ undoRunId: 'r'.repeat(161) }, null],
   ];
-  for (const [more, expected] of cases) assert.deepEqual(readProjectUpdateReverted({ ...sent, ...more }), expected);
+  for (const [more, expected] of cases)
+    assert.deepEqual(readProjectUpdateReverted({ ...sent, ...more }), expected, JSON.stringify(more));
 });

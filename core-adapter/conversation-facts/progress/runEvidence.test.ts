@@ -52,7 +52,7 @@ test('a screenshot is held in one place, and the rest of its facts reads field b
     [{ attachmentId: `assistant_attachment_${hex}` }, null],
     [{}, null],
   ];
-  for (const [sent, read] of cases) assert.deepEqual(readRunTimelineScreenshot(sent), read);
+  for (const [sent, read] of cases) assert.deepEqual(readRunTimelineScreenshot(sent), read, JSON.stringify(sent));
 });
 
 test('the paths of evidence are made for sound ids only', () => {
@@ -63,7 +63,8 @@ test('the paths of evidence are made for sound ids only', () => {
     `/api/chat/runs/r/evidence/${attachmentId}?variant=thumbnail`,
   );
   assert.equal(runEvidenceItemPath('r', localRef, 'huge'), `/api/chat/runs/r/evidence/${localRef}`);
-  for (const runId of ['', 'a/b', '..', 'x'.repeat(513), null]) assert.equal(runEvidencePath(runId), null);
+  for (const runId of ['', 'a/b', '..', 'x'.repeat(513), null])
+    assert.equal(runEvidencePath(runId), null, JSON.stringify(runId));
   assert.equal(runEvidenceItemPath('r', `${localRef}0`), null);
 });
 
@@ -77,7 +78,8 @@ test('a refusal is told by the code of Core, else by its status', () => {
     [99, {}, 'evidence_unavailable'],
     [undefined, undefined, 'evidence_unavailable'],
   ];
-  for (const [status, body, code] of cases) assert.equal(runEvidenceErrorCode(status, body), code);
+  for (const [status, body, code] of cases)
+    assert.equal(runEvidenceErrorCode(status, body), code, JSON.stringify(status));
 });
 
 test("the list of a run's evidence leaves out what does not read", () => {
@@ -137,7 +139,8 @@ test('the Runner is given a screenshot only with all that it needs', () => {
     [{ ...needed, data: 'A'.repeat(most + 1) }, null],
     [{ ...needed, source: 'camera' }, null],
   ];
-  for (const [input, request] of cases) assert.deepEqual(localRunnerEvidencePutRequest(input), request);
+  for (const [input, request] of cases)
+    assert.deepEqual(localRunnerEvidencePutRequest(input), request, JSON.stringify(input));
   assert.equal(localRunnerEvidencePutRequest({ ...needed, data: 'A'.repeat(most) })?.data.length, most);
 });
 

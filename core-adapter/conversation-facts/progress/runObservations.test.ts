@@ -26,7 +26,7 @@ test('the checks of a task are read one by one, up to their number', () => {
     [Array.from({ length: 2 * most + 1 }, () => check), most],
     [[...Array.from({ length: 2 * most }, () => null), check], 0],
   ];
-  for (const [entries, read] of rows) assert.equal(checks(entries), read);
+  for (const [entries, read] of rows) assert.equal(checks(entries), read, JSON.stringify(entries));
   const { met, total, order } = readAssistantRunAgentVerification(sent) ?? {};
   assert.deepEqual([met, total, order], [0, null, null]);
   for (const more of [{ phase: 'tool' }, { taskId: undefined }, { stepKey: 'plan' }, { status: 'started' }]) {

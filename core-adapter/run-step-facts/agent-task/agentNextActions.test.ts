@@ -35,7 +35,7 @@ test('a next action stays below the folder of its task', () => {
     [{ ...preview, command: '/etc/passwd' }, null],
     [{ ...terminal, kind: 'other' }, null],
   ];
-  for (const [value, read] of cases) assert.deepEqual(readAssistantAgentNextAction(value), read);
+  for (const [value, read] of cases) assert.deepEqual(readAssistantAgentNextAction(value), read, JSON.stringify(value));
 });
 
 test('few actions and gaps are kept, each once and short', () => {

@@ -173,7 +173,7 @@ test('Core’s own account of a task', () => {
       plan: 'none',
     }),
   ];
-  for (const body of same) assert.deepEqual(parseAssistantAgentTaskProjection(body), view);
+  for (const body of same) assert.deepEqual(parseAssistantAgentTaskProjection(body), view, JSON.stringify(body));
   const plan = { plannedSteps: 1, completedSteps: 0, remainingSteps: 1 };
   assert.deepEqual(parseAssistantAgentTaskProjection(projection({ plan: { ...plan, newer: 1 } }))?.plan, plan);
   const refused = [
@@ -183,7 +183,7 @@ test('Core’s own account of a task', () => {
     projection({ state: 'resting' }),
     projection({ deadlineAt: null }),
   ];
-  for (const body of refused) assert.equal(parseAssistantAgentTaskProjection(body), null);
+  for (const body of refused) assert.equal(parseAssistantAgentTaskProjection(body), null, JSON.stringify(body));
 });
 
 test('the account joins what the facts told', () => {
@@ -235,7 +235,8 @@ test('an answer to the question about the budget', () => {
       { action: 'cancel', reason: 'too much' },
     ],
   ];
-  for (const [input, sent = input] of answers) assert.deepEqual(assistantAgentTaskBudgetRequest(input), sent);
+  for (const [input, sent = input] of answers)
+    assert.deepEqual(assistantAgentTaskBudgetRequest(input), sent, JSON.stringify(input));
   const refused = [
     ...[0, 1_000_001, 1.5, '5'].map(credits => ({ action: 'extend', credits })),
     { action: 'extend', credits: 1, reason: 'more' },

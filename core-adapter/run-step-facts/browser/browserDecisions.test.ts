@@ -32,7 +32,8 @@ test('a decision reads whole, and a list of them without its bad entries', () =>
     { tool: null },
     { prompt: 'x' },
   ];
-  for (const more of refused) assert.equal(readAssistantRunBrowserDecisionFact({ ...fact, ...more }), null);
+  for (const more of refused)
+    assert.equal(readAssistantRunBrowserDecisionFact({ ...fact, ...more }), null, JSON.stringify(more));
   assert.deepEqual(readAssistantRunBrowserDecisionFacts([fact, null]), [fact]);
   assert.equal(readAssistantRunBrowserDecisionFacts([null]), null);
 });
@@ -75,5 +76,6 @@ test('the settings read when every model of theirs is one', () => {
     { settings: {} },
     { ok: 1 },
   ];
-  for (const more of refused) assert.equal(readBrowserDecisionSettingsView({ ...answer, ...more }), null);
+  for (const more of refused)
+    assert.equal(readBrowserDecisionSettingsView({ ...answer, ...more }), null, JSON.stringify(more));
 });

@@ -48,7 +48,7 @@ test('what Core adds to the plane of a run counts only where it fits', () => {
     { bindingCard: { ...bindingCard, decisionPath: '/v1/chat/runs/../browser-plane' } },
     { bindingCard: { ...bindingCard, title: 'x' } },
   ];
-  for (const more of without) assert.equal(read(more)?.bindingCard, null);
+  for (const more of without) assert.equal(read(more)?.bindingCard, null, JSON.stringify(more));
 
   for (const more of [{ phase: 'tool' }, { safeCode: 'x' }, { plane: 'system' }, { reasonCode: 'x' }]) {
     assert.equal(read(more), null);
@@ -97,5 +97,6 @@ test('the state of a plane stands without its plane, and not without a sound cho
     { ok: false },
     { more: 1 },
   ];
-  for (const more of refused) assert.equal(readBrowserPlaneStateResponse({ ...state, ...more }), null);
+  for (const more of refused)
+    assert.equal(readBrowserPlaneStateResponse({ ...state, ...more }), null, JSON.stringify(more));
 });

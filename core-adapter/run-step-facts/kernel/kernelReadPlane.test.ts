@@ -61,5 +61,5 @@ test('a system line shows only what Core has words for', () => {
 
 test('only the id of a run leads to its records', () => {
   assert.equal(assistantRunKernelReadPlanePath('r1'), '/api/chat/runs/r1/kernel-tool-calls');
-  for (const id of ['', '..', 'r/1', null]) assert.equal(assistantRunKernelReadPlanePath(id), null);
+  for (const id of ['', '..', 'r/1', null]) assert.equal(assistantRunKernelReadPlanePath(id), null, JSON.stringify(id));
 });

@@ -58,7 +58,7 @@ test('a refusal that tells how to go on is read whole', () => {
       { ...fields, ...policy, settingsTarget: null },
     ],
   ];
-  for (const [sent, read] of rows) assert.deepEqual(readAssistantRunKernelRefusal(sent), read);
+  for (const [sent, read] of rows) assert.deepEqual(readAssistantRunKernelRefusal(sent), read, JSON.stringify(sent));
 });
 
 test('what Core would not write is no refusal', () => {

@@ -70,7 +70,8 @@ test('a closure counts what happened', () => {
     { reply: { provenance: 'user' } },
     { reply: null },
   ];
-  for (const more of refused) assert.equal(readAssistantRunKernelClosure({ ...closure, ...more }), null);
+  for (const more of refused)
+    assert.equal(readAssistantRunKernelClosure({ ...closure, ...more }), null, JSON.stringify(more));
 });
 
 test('a paused run says to which route its turn goes', () => {
@@ -83,7 +84,7 @@ test('a paused run says to which route its turn goes', () => {
     { ...handedOver, state: 'failed' },
     { state: 'paused', pauseReason: 'route_handoff_' },
   ] as const;
-  for (const other of others) assert.equal(assistantRunKernelRouteHandoffKey(other), null);
+  for (const other of others) assert.equal(assistantRunKernelRouteHandoffKey(other), null, JSON.stringify(other));
   for (const [en, shown] of [
     [' Moving on ', 'Moving on'],
     ['On {device}', null],

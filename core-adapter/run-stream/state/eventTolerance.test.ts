@@ -181,7 +181,8 @@ test('an answer is read event by event as soon as one event needs it', () => {
   ]) {
     assert.equal(containsHeartbeat({ events: [...plain, newer] }), true, JSON.stringify(newer));
   }
-  for (const body of [null, [], {}, { events: 'none' }]) assert.equal(containsHeartbeat(body), false);
+  for (const body of [null, [], {}, { events: 'none' }])
+    assert.equal(containsHeartbeat(body), false, JSON.stringify(body));
 });
 
 test('an answer gives its run and its events in order, whichever way it is read', () => {

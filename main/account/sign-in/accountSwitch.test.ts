@@ -17,7 +17,7 @@ test('an account is the same only when both sides name it', () => {
     [{ email: '' }, { email: '' }, false],
     [null, null, false],
   ];
-  for (const [a, b, same] of cases) assert.equal(sameAccount(a, b), same);
+  for (const [a, b, same] of cases) assert.equal(sameAccount(a, b), same, JSON.stringify(a));
 });
 
 test('the person reads who is replaced by whom, and may close the box', () => {
@@ -30,7 +30,7 @@ test('the person reads who is replaced by whom, and may close the box', () => {
     [{ email: 'x@b.test', name: 'M'.repeat(999) }, `${'M'.repeat(200)} <x@b.test>`],
     [null, '(account could not be identified)'],
   ];
-  for (const [user, text] of described) assert.equal(describeAccount(user, 'en'), text);
+  for (const [user, text] of described) assert.equal(describeAccount(user, 'en'), text, JSON.stringify(user));
   const english = accountSwitchDialogOptions(mia, ada, 'en-GB');
   assert.match(
     english.detail,

@@ -71,5 +71,5 @@ test('the state and the grant of an administrator travel in the query', () => {
     [`${LINK}#admin_grant=${grant}`, none],
     ['no address', none],
   ];
-  for (const [address, read] of cases) assert.deepEqual(readAdminSsoReturn(address), read);
+  for (const [address, read] of cases) assert.deepEqual(readAdminSsoReturn(address), read, JSON.stringify(address));
 });

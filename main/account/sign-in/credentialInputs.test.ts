@@ -19,7 +19,7 @@ test('codes are taken as people type them', () => {
     [`${' '.repeat(27)}123456`, null],
     [123456, null],
   ];
-  for (const [typed, code] of emailCodes) assert.equal(emailCodeInput(typed), code);
+  for (const [typed, code] of emailCodes) assert.equal(emailCodeInput(typed), code, JSON.stringify(typed));
 
   const inviteCodes: [unknown, string | null][] = [
     [' ABCD-1234 ', 'ABCD-1234'],
@@ -29,7 +29,7 @@ test('codes are taken as people type them', () => {
     ['A'.repeat(48), 'A'.repeat(48)],
     ['A'.repeat(49), null],
   ];
-  for (const [typed, code] of inviteCodes) assert.equal(inviteCodeInput(typed), code);
+  for (const [typed, code] of inviteCodes) assert.equal(inviteCodeInput(typed), code, JSON.stringify(typed));
 });
 
 test('names and passwords are bounded text', () => {
@@ -73,10 +73,10 @@ test('a registration keeps its known, filled fields and nothing else gets in', (
     ['a@b.test', null],
     [[base], null],
   ];
-  for (const [sent, read] of cases) assert.deepEqual(registerCredentialsInput(sent), read);
+  for (const [sent, read] of cases) assert.deepEqual(registerCredentialsInput(sent), read, JSON.stringify(sent));
 });
 
 test('a package may be left open', () => {
-  for (const id of [undefined, null, '', 'pack-1.b_C']) assert.equal(packageIdValid(id), true);
-  for (const id of ['a/b', 'a'.repeat(65), 7, {}]) assert.equal(packageIdValid(id), false);
+  for (const id of [undefined, null, '', 'pack-1.b_C']) assert.equal(packageIdValid(id), true, JSON.stringify(id));
+  for (const id of ['a/b', 'a'.repeat(65), 7, {}]) assert.equal(packageIdValid(id), false, JSON.stringify(id));
 });

@@ -33,7 +33,8 @@ test('both requests name the desktop, and malformed values are never sent', () =
   const model = (deviceModel: string | null) =>
     buildDeviceCodeExchangeRequest({ ...exchange, deviceModel }).init.headers['X-Vesk-Device-Model'];
   assert.equal(model(' Mac mini M4 '), 'Mac mini M4');
-  for (const none of [null, 'M'.repeat(41), 'Mac, mini', '']) assert.equal(model(none), undefined);
+  for (const none of [null, 'M'.repeat(41), 'Mac, mini', ''])
+    assert.equal(model(none), undefined, JSON.stringify(none));
   const refused: [() => unknown, string][] = [
     [() => buildDeviceCodeStartRequest({ ...of, codeChallenge: '', state: 'x' }), 'Sign-in state'],
     [() => buildDeviceCodeStartRequest({ ...of, codeChallenge: 'x' }), 'PKCE challenge'],
@@ -74,5 +75,6 @@ test("Core's answers are read to the letter", () => {
     ['', 'en', 429, 'Too many sign-in attempts. Please try again shortly.'],
     ['constructor', 'zh-TW', 0, '登录没有完成，请从应用内重新登录。'],
   ];
-  for (const [code, locale, status, text] of words) assert.equal(deviceCodeFailureMessage(code, locale, status), text);
+  for (const [code, locale, status, text] of words)
+    assert.equal(deviceCodeFailureMessage(code, locale, status), text, JSON.stringify(code));
 });

@@ -28,7 +28,8 @@ test('a state is taken once, by the callback that brings it', () => {
   assert.match(state, /^[\w-]{43}$/);
   assert.equal(expiresAt, 1_000 + AUTH_CALLBACK_STATE_TTL_MS);
   assert.equal(reason(), 'state_missing');
-  for (const foreign of ['!invalid', 'x'.repeat(43)]) assert.equal(reason(foreign), 'state_unknown');
+  for (const foreign of ['!invalid', 'x'.repeat(43)])
+    assert.equal(reason(foreign), 'state_unknown', JSON.stringify(foreign));
   assert.equal(states.modeOf(state), 'device_code');
   states.markLegacy(state);
   states.markLegacy('unknown');

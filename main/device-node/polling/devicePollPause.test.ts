@@ -23,12 +23,13 @@ test('the poll keeps still while nobody could need it', () => {
     [{ ...hidden, signedIn: false }, 'hidden'],
     [{ ...hidden, pendingCommands: true, signedIn: false }, 'signed-out'],
   ] as const;
-  for (const [facts, reason] of cases) assert.equal(deviceNodePollPauseReasonOf(facts), reason);
+  for (const [facts, reason] of cases) assert.equal(deviceNodePollPauseReasonOf(facts), reason, JSON.stringify(facts));
 });
 
 test('a run is over by any of its last words', () => {
-  for (const status of [' Timed_Out ', 'canceled', 'succeeded']) assert.ok(runStatusIsTerminal(status));
-  for (const status of ['running', 1, null, '']) assert.ok(!runStatusIsTerminal(status));
+  for (const status of [' Timed_Out ', 'canceled', 'succeeded'])
+    assert.ok(runStatusIsTerminal(status), JSON.stringify(status));
+  for (const status of ['running', 1, null, '']) assert.ok(!runStatusIsTerminal(status), JSON.stringify(status));
 });
 
 test('a run that was started in the hidden window keeps the poll going until it ends', () => {

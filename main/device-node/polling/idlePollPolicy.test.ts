@@ -41,5 +41,5 @@ test('of all the waits that Core names, the longest counts', () => {
     [{ retryAfterMs: '5000', pollAfterMs: Number.POSITIVE_INFINITY, poll: [] }, undefined, null],
     [null, undefined, null],
   ];
-  for (const [body, header, hint] of cases) assert.equal(coreIdleHintMs(body, header), hint);
+  for (const [body, header, hint] of cases) assert.equal(coreIdleHintMs(body, header), hint, JSON.stringify(body));
 });

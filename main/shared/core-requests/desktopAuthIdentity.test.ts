@@ -67,7 +67,7 @@ test('the presented token is found in any form of headers', () => {
     [{ Accept: 'x' }, ''],
     [undefined, ''],
   ];
-  for (const [headers, token] of cases) assert.equal(bearerTokenFromHeaders(headers), token);
+  for (const [headers, token] of cases) assert.equal(bearerTokenFromHeaders(headers), token, JSON.stringify(headers));
 });
 
 test('a refusal reads as one line', () => {
@@ -78,7 +78,8 @@ test('a refusal reads as one line', () => {
     [0, { detail: ' two\n lines ' }, 'two lines'],
     [-1, ['list'], 'Request failed'],
   ];
-  for (const [status, data, text] of cases) assert.equal(describeAuthFailurePayload(status, data), text);
+  for (const [status, data, text] of cases)
+    assert.equal(describeAuthFailurePayload(status, data), text, JSON.stringify(status));
   assert.equal(describeUnknownError(new TypeError('')), 'TypeError');
   assert.equal(describeUnknownError({ message: 'from a record' }), 'from a record');
   assert.equal(describeUnknownError(Object.create(null)), 'Error');

@@ -21,9 +21,11 @@ test('a computer is told by its family and chip alone', () => {
     [{ platform: 'linux' }, 'Linux'],
     [{ platform: 'freebsd' }, null],
   ];
-  for (const [facts, model] of cases) assert.equal(coarseDeviceModel({ platform: 'darwin', ...facts }), model);
+  for (const [facts, model] of cases)
+    assert.equal(coarseDeviceModel({ platform: 'darwin', ...facts }), model, JSON.stringify(facts));
   assert.equal(appleChipOf('with an apple m2   max inside'), 'M2 Max');
-  for (const none of ['Apple M123', 'Pineapple M1', 'M1', null]) assert.equal(appleChipOf(none), null);
+  for (const none of ['Apple M123', 'Pineapple M1', 'M1', null])
+    assert.equal(appleChipOf(none), null, JSON.stringify(none));
 });
 
 test('the hardware profile gives two facts, or none', () => {

@@ -44,7 +44,7 @@ test('codes, counts, references and ordinary sentences stay readable', () => {
     'code=ENOENT state: queued',
     'open /Users/jo does/a.txt',
   ];
-  for (const line of lines) assert.equal(redactLogText(line, { homeDir }), line);
+  for (const line of lines) assert.equal(redactLogText(line, { homeDir }), line, JSON.stringify(line));
 });
 
 test('no text makes it slow', () => {

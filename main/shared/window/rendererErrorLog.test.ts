@@ -41,7 +41,7 @@ test('a report keeps bounded facts and file names without their folders', () => 
     ['message', null],
     [null, null],
   ];
-  for (const [sent, kept] of cases) assert.deepEqual(readRendererError(sent), kept);
+  for (const [sent, kept] of cases) assert.deepEqual(readRendererError(sent), kept, JSON.stringify(sent));
 });
 
 test('thirty lines a minute are written, the others are counted', () => {

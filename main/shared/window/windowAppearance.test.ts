@@ -31,5 +31,6 @@ test('menus speak the language of the window, else of the system', () => {
     ['fr', ['en-GB', 'zh-CN'], false],
     [undefined, [], true],
   ];
-  for (const [stored, system, chinese] of cases) assert.equal(menuPrefersChinese(stored, system), chinese);
+  for (const [stored, system, chinese] of cases)
+    assert.equal(menuPrefersChinese(stored, system), chinese, JSON.stringify(stored));
 });
