@@ -22,7 +22,7 @@ import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetch
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { createArtifactCards } from './artifactCards.ts';
-import { createChatSend } from './chatSend.ts';
+import { type ChatSendOptions, createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
@@ -59,6 +59,7 @@ export interface ChatOptions {
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;
+  runTargetFor?: ChatSendOptions['runTargetFor'];
   clock?: Clock;
   fetch?: Fetch;
 }
@@ -116,6 +117,7 @@ export function openChat(options: ChatOptions) {
       }),
     ownerKey: currentAssistantRunOwnerKey,
     inConversation: options.inConversation,
+    runTargetFor: options.runTargetFor ?? (() => null),
     log: log.hub,
   });
 

@@ -26,6 +26,7 @@ import {
   logChatSendFailure,
   realAttachmentCount,
 } from '../attachments/attachmentSendLog.ts';
+import { folderChipPaths } from '../attachments/folderChips.ts';
 import type { PrepareAttachments, PreparedMessage } from '../attachments/sendAttachments.ts';
 import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { type AskBff, durableRunError, neverSent } from '../shared/core-requests/chatRequests.ts';
@@ -59,6 +60,8 @@ export interface ChatSendOptions {
   /** What the conversation's work sends on chat channels carries its id. */
   inConversation<T>(sessionId: string, work: () => T): T;
   nudgeDeviceQueue(): void;
+  /** Where the run works, when its project or a folder of the message is bound on this computer. */
+  runTargetFor(of: { projectId: unknown; folders: readonly string[] }): JsonRecord | null;
   /** Takes the lines about messages that did not become a run. */
   sendFailures?(line: string): void;
   clock: Clock;
@@ -201,7 +204,9 @@ export function createChatSend(options: ChatSendOptions) {
         prepared = await prepare(sending, text, files, given);
       }
       if ('success' in prepared) return prepared;
-      if (!given.aborted) return await start(sending, prepared, chosen);
+      const place = { projectId: own(chosen, 'projectId'), folders: folderChipPaths(files) };
+      const runTarget = own(chosen, 'runTarget') ?? options.runTargetFor(place);
+      if (!given.aborted) return await start(sending, prepared, { ...chosen, runTarget });
       giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
       return stoppedAnswer(given);
     } finally {

@@ -111,6 +111,7 @@ export class IPCManager {
     signer: this.#device.signer,
     uploadedAttachments: this.#uploadedAttachments,
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
+    runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
   });
 
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');

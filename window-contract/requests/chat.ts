@@ -21,6 +21,8 @@ export type Draft = Read<typeof readDraft>;
 export interface ChatSendOptions {
   /** Made once for each message. The message keeps it only when it is sent again after `preflightFailed`. */
   clientMessageId?: string;
+  /** Of the conversation: where its folder is bound on this computer, the run works there. */
+  projectId?: string;
   [runCreateField: string]: unknown;
 }
 

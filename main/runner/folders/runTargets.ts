@@ -30,18 +30,25 @@ export function createRunTargets({ records, agentDispatch }: RunTargetsOptions) 
       : null;
   }
 
+  /** Of a folder that stands in a message. */
+  function runTargetForFolder(folder: string): RunTarget | null {
+    if (!agentDispatch() || !isAbsolute(folder)) return null;
+    const place = realOf(folder);
+    for (const record of records.all()) {
+      const root = record.projectId && records.isOwn(record) ? records.absoluteRootOf(record.displayPath) : null;
+      const target = root && isWithin(realOf(root), place) ? runTargetForProject(record.projectId) : null;
+      if (target) return target;
+    }
+    return null;
+  }
+
   return {
     runTargetForProject,
-    /** Of a folder that stands in a message. */
-    runTargetForFolder(folder: string): RunTarget | null {
-      if (!agentDispatch() || !isAbsolute(folder)) return null;
-      const place = realOf(folder);
-      for (const record of records.all()) {
-        const root = record.projectId && records.isOwn(record) ? records.absoluteRootOf(record.displayPath) : null;
-        const target = root && isWithin(realOf(root), place) ? runTargetForProject(record.projectId) : null;
-        if (target) return target;
-      }
-      return null;
+    runTargetForFolder,
+    /** Of a message: a folder in it says more than the project that it belongs to. */
+    runTargetFor({ projectId, folders }: { projectId: unknown; folders: readonly string[] }): RunTarget | null {
+      const ofFolder = folders.map(runTargetForFolder).find(target => target !== null);
+      return ofFolder ?? runTargetForProject(typeof projectId === 'string' ? projectId : null);
     },
   };
 }

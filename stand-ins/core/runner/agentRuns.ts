@@ -14,9 +14,12 @@ export const nodeIdOf = (deviceId: string): string =>
   `device_node_${createHash('sha256').update(deviceId).digest('hex').slice(0, 32)}`;
 
 /** Lets the folder's computer run what stands in backticks in the message. */
-export function dispatchToDevice({ deviceTasks, records }: Core, { runId, userText, runTarget }: CreateRequest): void {
+export function dispatchToDevice(
+  { deviceTasks, deviceFolders }: Core,
+  { runId, userText, runTarget }: CreateRequest,
+): void {
   const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
-  const folder = records.listed<{ deviceId: string }>('runner-folders').get(String(workspaceBindingId));
+  const folder = deviceFolders.get(String(workspaceBindingId));
   const command = /`([^`]+)`/.exec(userText)?.[1];
   if (!folder || !command) return;
   deviceTasks.handOut({

@@ -16,7 +16,8 @@ import { hex } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import { nodeIdOf } from './agentRuns.ts';
 
-interface Folder {
+/** A folder that is bound on a computer. */
+export interface DeviceFolder {
   userId: string;
   deviceId: string;
   binding: JsonRecord & { bindingId: string; rootId: string; projectId: string; generation: number };
@@ -38,8 +39,7 @@ const summaryOf = (manifest: unknown): JsonRecord | null => {
   return { digest, fileCount, totalBytes, ignoredCount, truncated };
 };
 
-export function runnerFolderHandlers({ devices, records, clock }: Core) {
-  const folders = records.listed<Folder>('runner-folders');
+export function runnerFolderHandlers({ devices, deviceFolders: folders, records, clock }: Core) {
   const settings = records.listed<JsonRecord>('runner-settings');
   const now = () => new Date(clock.now()).toISOString();
 
@@ -56,12 +56,12 @@ export function runnerFolderHandlers({ devices, records, clock }: Core) {
     const folder = folders.get(bindingId);
     return folder?.userId === account.userId && !folder.revokedAt ? folder : null;
   };
-  const shown = ({ binding, manifest, revokedAt }: Folder) => ({
+  const shown = ({ binding, manifest, revokedAt }: DeviceFolder) => ({
     binding: revokedAt ? { ...binding, revokedAt } : binding,
     manifest,
     manifestDigestOnly: true,
   });
-  const conflict = ({ binding }: Folder) =>
+  const conflict = ({ binding }: DeviceFolder) =>
     refuse(409, 'workspace_binding_generation_conflict', 'The folder has another generation.', {
       currentGeneration: binding.generation,
     });
