@@ -135,7 +135,7 @@ export class IPCManager {
     signedHeaders: this.#device.actions.signedHeaders,
     userRequest: this.#userRequests.bffUserJsonRequest,
     remoteStartAccepted() {},
-    closeIfShowing() {},
+    previewView: () => null,
   });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({

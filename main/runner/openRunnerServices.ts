@@ -48,7 +48,7 @@ import { createRecoverability } from './runs/recoverability.ts';
 import { createRunChanges } from './runs/runChanges.ts';
 
 export interface RunnerServicesOptions
-  extends Pick<RunsOptions, 'identity' | 'userRequest' | 'closeIfShowing' | 'remoteStartAccepted'> {
+  extends Pick<RunsOptions, 'identity' | 'userRequest' | 'previewView' | 'remoteStartAccepted'> {
   link: RunnerLink;
   intake: Pick<RunnerEventIntake, 'on'>;
   store: LocalRunnerHostStore;
@@ -117,7 +117,7 @@ export type RunnerServicesHub = Pick<
   | 'isDeskReady'
   | 'userRequest'
   | 'remoteStartAccepted'
-  | 'closeIfShowing'
+  | 'previewView'
   | 'terminal'
 >;
 

@@ -5,6 +5,7 @@ import type { LocalRunnerEvidenceList } from '../../core-adapter/conversation-fa
 import type { ProjectUpdateReverted } from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
 import type { AssistantAgentNextAction } from '../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
 import type { AssistantAgentTaskVerification } from '../../core-adapter/run-step-facts/agent-task/agentTaskStepReaders.ts';
+import type { AppAccessRun } from '../../core-adapter/tasks/appAccess.ts';
 import type { AgentCoreRejection } from '../../core-contracts/runner/runs/agentRunFacts.ts';
 import type { AgentRunClarification } from '../../core-contracts/runner/runs/clarification.ts';
 import type { DeviceAgentRunStatus, LocalAgentRun } from '../../core-contracts/runner/runs/deviceAgentRun.ts';
@@ -16,6 +17,7 @@ import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
 import { guarded, request, unread } from './request.ts';
 import { id, options, path, rootId, word } from './runnerArguments.ts';
+import type { ViewBounds } from './views.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {
   /** Why Core refused the model, while the run waits for it. */
@@ -57,6 +59,29 @@ export interface ProjectPreviewAnswer {
   ready?: LocalRunnerPreviewReadiness;
 }
 
+/** Of the one view that shows them. */
+export interface LocalRunnerPreviewState {
+  status: 'idle' | 'loading' | 'open' | 'error' | 'closed';
+  previewId: string | null;
+  code: string | null;
+  /** Where the page tells it. */
+  history?: { canGoBack: boolean; canGoForward: boolean };
+  /** Escape was pressed in the page. */
+  escape?: true;
+}
+
+/** Calls of this application's own tools. Facts only: never what was given or answered. */
+export interface AppAccessLog {
+  /** Newest first. */
+  runs: AppAccessRun[];
+  local: AppAccessSource;
+  cloud: AppAccessSource & { truncated: boolean };
+}
+export interface AppAccessSource {
+  state: 'ok' | 'failed';
+  code: string | null;
+}
+
 type Evidence = LocalRunnerEvidenceList['items'][number]['evidence'];
 export interface EvidenceOverview {
   /** That of the newest picture first. */
@@ -95,6 +120,21 @@ export const runnerRunRequests = {
     request<[previewId: string], Asked<{ restarted: boolean; port: number | null }>>()(id),
   ),
 
+  'localRunner:openPreview': request<[previewId: string, bounds: ViewBounds], Asked<LocalRunnerPreviewState>>()(
+    id,
+    options,
+  ),
+  /** `opened` is false for the files of a folder: they are shown only here. */
+  'localRunner:openPreviewInBrowser': guarded(request<[previewId: string], Asked<{ opened: boolean }>>()(id)),
+  /** Of a clicked link: what `openPreview` shows then. */
+  'localRunner:openLinkPreview': guarded(request<[url: string], Asked<LocalPreviewFact>>()(word(2_049))),
+  'localRunner:openLinkInBrowser': guarded(
+    request<[url: string, reason?: 'override' | 'embed_failed'], Asked<{ opened: boolean }>>()(word(2_049), word(16)),
+  ),
+
+  /** Of the assistant in this application, wherever it runs. */
+  'localRunner:listAppAccess': request<[], Asked<AppAccessLog>>()(),
+
   'localRunner:listEvidence': request<[runId?: string], Asked<EvidenceOverview>>()(id),
   'localRunner:getEvidence': request<[localRef: string, variant?: 'full' | 'thumbnail'], Asked<EvidenceImage>>()(
     id,
@@ -110,5 +150,6 @@ export const runnerRunRequests = {
 
 export const runnerRunEvents = {
   'localRunner:agent': event<LocalAgentEvent>(),
+  'localRunner:previewState': event<LocalRunnerPreviewState>(),
   'localRunner:processOutput': event<LocalProcessOutputEvent>(),
 };

@@ -6,8 +6,10 @@ import type { RunnerEventIntake } from '../connection/eventIntake.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { RunFolders } from '../folders/runFolders.ts';
+import { createAgentAccessLog } from './agentAccessLog.ts';
 import { type AgentRunsOptions, createAgentRuns } from './agentRuns.ts';
-import { createPreviews, type PreviewsOptions } from './previews.ts';
+import { createPreviewOpener, type OpenPreviewOptions } from './openPreview.ts';
+import { createPreviews } from './previews.ts';
 import { createProcessOutput } from './processOutput.ts';
 import { type RunEventsOptions, runEventRows } from './runEvents.ts';
 import { createRunEvidence } from './runEvidence.ts';
@@ -15,7 +17,7 @@ import { createRunFacts } from './runFacts.ts';
 
 export interface RunsOptions
   extends Pick<AgentRunsOptions, 'identity' | 'userRequest'>,
-    Pick<PreviewsOptions, 'closeIfShowing'>,
+    Pick<OpenPreviewOptions, 'previewView' | 'openExternal'>,
     Pick<RunEventsOptions, 'remoteStartAccepted'> {
   link: RunnerLink;
   intake: Pick<RunnerEventIntake, 'on'>;
@@ -32,8 +34,11 @@ export function openRuns(options: RunsOptions) {
   const { intake } = options;
   const facts = createRunFacts();
   const output = createProcessOutput(options);
-  const previews = createPreviews(options);
+  const closeIfShowing = (previewId: string) => void options.previewView()?.closeIfShowing(previewId);
+  const previews = createPreviews({ ...options, closeIfShowing });
   const evidence = createRunEvidence(options);
+  const opener = createPreviewOpener({ ...options, previews });
+  const listAppAccess = createAgentAccessLog(options);
   const runs = createAgentRuns({ ...options, facts, output, previews });
   intake.on(runEventRows({ ...options, facts, output, previews }));
 
@@ -53,6 +58,12 @@ export function openRuns(options: RunsOptions) {
       'localRunner:startDevServerPreview': previews.startDevServerPreview,
       'localRunner:stopPreview': previews.stopPreview,
       'localRunner:restartPreview': previews.restartPreview,
+
+      'localRunner:openPreview': opener.openPreview,
+      'localRunner:openPreviewInBrowser': opener.openPreviewInBrowser,
+      'localRunner:openLinkPreview': opener.openLinkPreview,
+      'localRunner:openLinkInBrowser': opener.openLinkInBrowser,
+      'localRunner:listAppAccess': () => listAppAccess(),
 
       'localRunner:listEvidence': evidence.listEvidence,
       'localRunner:getEvidence': evidence.getEvidence,

@@ -6,6 +6,7 @@ import { TestClock } from '../../../shared/testClock.ts';
 import { AGENT_RUN_CAPABILITY } from '../../../stand-ins/core/runner/agentRuns.ts';
 import type { LocalAgentEvent } from '../../../window-contract/requests/runnerRuns.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
+import { createAgentAccessLog } from './agentAccessLog.ts';
 import { createProcessOutput } from './processOutput.ts';
 import { createRunFacts } from './runFacts.ts';
 
@@ -88,6 +89,85 @@ test('previews are served, listed without an address, restarted and stopped', as
     const refused = await handlers['localRunner:startDevServerPreview'](null, RUN, argv, String(cwd));
     assert.deepEqual(refused, { ok: false, code: 'preview_request_invalid' });
   }
+});
+
+test('a preview or link opens beside the chat, and in the browser only without the token', async t => {
+  const shown: unknown[] = [];
+  const browsed: string[] = [];
+  const desk = await boundDesk(t, {
+    openExternal: async url => browsed.push(url),
+    previewView: () => ({
+      open({ previewId, port, mode }) {
+        shown.push([port, mode]);
+        return { status: 'loading', previewId, code: null };
+      },
+      closeIfShowing() {},
+    }),
+  });
+  const { binding } = await desk.bind({ 'index.html': 'hello' });
+  const { handlers, services } = desk;
+  const folder = await handlers['localRunner:startPreviewForBinding'](null, binding.workspaceBindingId ?? '', '');
+  assert.ok(folder.ok);
+  const { previewId, port } = folder.value;
+  const inBrowser = (id: string) => handlers['localRunner:openPreviewInBrowser'](null, id);
+  assert.deepEqual(await inBrowser(previewId), { ok: true, value: { opened: false } });
+  const open = (url: string) => handlers['localRunner:openLinkPreview'](null, url);
+  const same = await open(`http://localhost:${port}/a#b`);
+  assert.equal(same.ok && same.value.previewId, previewId);
+  services.previews.targets.clear();
+  await handlers['localRunner:openPreview'](null, previewId, null);
+
+  const first = await open('https://example.com/#there');
+  assert.ok(first.ok);
+  await handlers['localRunner:openPreview'](null, first.value.previewId, null);
+  assert.deepEqual(shown, [
+    [port, 'loopback'],
+    [443, 'web'],
+  ]);
+  await inBrowser(first.value.previewId);
+  assert.deepEqual(browsed, ['https://example.com/']);
+  for (let at = 0; at < 8; at++) await open(`https://example.com/${at}`);
+  assert.deepEqual(await inBrowser(first.value.previewId), { ok: false, code: 'preview_not_found' });
+  for (const url of ['file:///etc/hosts', 'http://me@example.com', 'http://10.0.0.1', 'http://printer.local']) {
+    assert.deepEqual(await open(url), { ok: false, code: 'preview_request_invalid' }, url);
+  }
+});
+
+test('the access log names the calls of own folders once, and the source that is missing', async () => {
+  const call = `agent_tool_call_${'a'.repeat(32)}`;
+  const runs = ['own', 'foreign', 'unknown'].map((name, at) => {
+    return { runId: `run_${name}`, rootId: `local_root_${at}`, state: 'completed' };
+  });
+  const toolCalls = [{ tool_call_id: call, tool_name: 'app.runs.list', lifecycle: 'succeeded' }];
+  const rpc = {
+    request: async (method: string) => (method === 'agent.list' ? { runs } : { toolCalls }),
+  };
+  const connection = { current: rpc as object | null };
+  const cloud = {
+    status: 200,
+    calls: [{ toolCallId: call, tool: 'app.runs.list', runId: 'run_own', viaRelay: true }],
+  };
+  const listAppAccess = createAgentAccessLog({
+    link: { current: () => connection.current && ({ rpc: connection.current } as never) },
+    records: {
+      hostRecord: id => (id === 'local_root_2' ? null : ({ label: 'site', ownerKey: id } as never)),
+      isStrictlyOwn: ({ ownerKey }) => ownerKey === 'local_root_0',
+    },
+    userRequest: async () => ({ ok: true, status: cloud.status, data: { ok: true, calls: cloud.calls } }),
+    timings: { healthTimeoutMs: 1 },
+  });
+  const both = await listAppAccess();
+  assert.ok(both.ok);
+  const told = both.value.runs.map(({ runId, folder, calls }) => [runId, folder, calls.map(one => one.viaRelay)]);
+  assert.deepEqual(told, [['run_own', 'site', [true]]]);
+  connection.current = null;
+  const one = await listAppAccess();
+  assert.deepEqual(one.ok && [one.value.local.code, one.value.runs[0]?.calls[0]?.origin], [
+    'runner_unavailable',
+    'web',
+  ]);
+  cloud.status = 429;
+  assert.deepEqual(await listAppAccess().then(answer => !answer.ok && answer.code), 'runner_unavailable');
 });
 
 test('pictures of a run are kept by the Runner, shown and cleared', async t => {

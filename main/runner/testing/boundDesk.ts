@@ -82,7 +82,7 @@ export async function boundDesk(
       const answer = await fetch(device.core.bffUrl + path, { method, headers });
       return { ok: answer.ok, status: answer.status, data: await answer.json() };
     },
-    closeIfShowing() {},
+    previewView: () => null,
     remoteStartAccepted() {},
     isDeskReady: () => device.held.deviceToken !== '',
     async confirmHeldDeletion() {

@@ -71,7 +71,7 @@ export function runnerDesk(t: TestContext) {
         coreRequest: async () => Promise.reject(new Error('No Core')),
         userRequest: async () => ({ ok: false, status: 0, data: null }),
         remoteStartAccepted() {},
-        closeIfShowing() {},
+        previewView: () => null,
         deviceStatus: () => ({ online: false, deviceNodeId: '', reason: 'not_signed_in' }),
         sendToRenderer(channel, payload) {
           heard.push([channel, payload]);
