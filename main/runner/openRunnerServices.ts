@@ -46,6 +46,8 @@ import { createVpnStartGate } from './requests/vpnStartGate.ts';
 import { openRuns, type RunsOptions } from './runs/openRuns.ts';
 import { createRecoverability } from './runs/recoverability.ts';
 import { createRunChanges } from './runs/runChanges.ts';
+import { createVpnDaemonHost, type VpnDaemonHostOptions } from './vpn/vpnDaemonHost.ts';
+import { createVpnStatusReader } from './vpn/vpnStatusReader.ts';
 
 export interface RunnerServicesOptions
   extends Pick<RunsOptions, 'identity' | 'userRequest' | 'previewView' | 'remoteStartAccepted'> {
@@ -87,6 +89,8 @@ export interface RunnerServicesOptions
   logTail: AppControlOptions['logTail'];
   /** Null while there are none. */
   terminal?: AppControlOptions['terminal'];
+  /** Runs a script as root, after the system's own prompt. */
+  administrator?: VpnDaemonHostOptions['administrator'];
   isStopping(): boolean;
   deviceName(): string;
   userData: string;
@@ -106,6 +110,7 @@ export type RunnerServicesPlatform = Pick<
   | 'openPath'
   | 'openExternal'
   | 'logTail'
+  | 'administrator'
 >;
 export type RunnerServicesHub = Pick<
   RunnerServicesOptions,
@@ -212,7 +217,11 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   });
   hostRequests.serveOthers(params => appControl.handle(params));
   link.onDisconnected(() => appControl.cancelPrivilegedCommands());
-  const vpn = createVpnStartGate({ vpnDaemon: null, noteDaemon() {}, log });
+  const vpnStatus = createVpnStatusReader();
+  const vpn = createVpnStartGate({
+    vpnDaemon: options.administrator ? createVpnDaemonHost({ administrator: options.administrator, log }) : null,
+    ...{ noteDaemon: vpnStatus.noteDaemon, log },
+  });
   hostRequests.serve(VPN_DAEMON_HOST_REQUEST_KIND, vpn.answerVpnDaemonStart);
   intake.on(vpn.rows);
   const secrets = createSecretHandoff({
@@ -322,6 +331,8 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       'localRunner:registerOutput': recoverability.registerOutput,
       'localRunner:unregisterOutput': recoverability.unregisterOutput,
       'localRunner:purgeRevertData': recoverability.purgeRevertData,
+
+      'localRunner:vpnStatus': vpnStatus.read,
 
       'localRunner:getRemoteSettings': () => remoteSettings.getRemoteSettings(),
       'localRunner:setRemoteSettings': remoteSettings.setRemoteSettings,

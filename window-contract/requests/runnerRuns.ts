@@ -82,6 +82,11 @@ export interface AppAccessSource {
   code: string | null;
 }
 
+export interface ConnectedVpn {
+  provider: 'tailscale' | 'wireguard' | 'openvpn' | 'system';
+  name: string;
+}
+
 type Evidence = LocalRunnerEvidenceList['items'][number]['evidence'];
 export interface EvidenceOverview {
   /** That of the newest picture first. */
@@ -134,6 +139,9 @@ export const runnerRunRequests = {
 
   /** Of the assistant in this application, wherever it runs. */
   'localRunner:listAppAccess': request<[], Asked<AppAccessLog>>()(),
+
+  /** Through which VPNs this computer is connected now. */
+  'localRunner:vpnStatus': request<[], { connected: ConnectedVpn[] }>()(),
 
   'localRunner:listEvidence': request<[runId?: string], Asked<EvidenceOverview>>()(id),
   'localRunner:getEvidence': request<[localRef: string, variant?: 'full' | 'thumbnail'], Asked<EvidenceImage>>()(
