@@ -6,11 +6,13 @@ import { offers as usage } from '../account/usage/offers.ts';
 import { offers as admin } from '../admin/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
+import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
 
 // biome-ignore format: a line each.
 offer([
   chat,
+  runner,
   settings,
   account,
   plan,

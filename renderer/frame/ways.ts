@@ -25,9 +25,10 @@ function goToWhatWaits() {
   const { route: now } = route.get();
   const open = now.page === 'chat' ? now.conversationId : null;
   const { list } = asks.get();
-  const next = list.find(({ chat }) => chat !== null && chat === open) ?? list.find(({ chat }) => chat !== null);
+  const next = list.find(({ chat }) => chat === null || chat === open) ?? list[0];
   if (!next) return;
-  route.openChat(next.chat);
+  if (next.chat !== null) route.openChat(next.chat);
+  else if (now.page !== 'chat') route.backToChat();
   focusSoon(next.isInAnswer && next.choices.length === 0 ? '.Composer textarea' : '.Ask');
 }
 

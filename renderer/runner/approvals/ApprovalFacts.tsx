@@ -1,0 +1,164 @@
+import { type ReactNode, useEffect } from 'react';
+import {
+  approvalNeedsAcknowledgement,
+  isHighRiskApproval,
+} from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import { fileBatchReviewFacts } from '../../../core-contracts/runner/files/fileBatch.ts';
+import { fileBatchOperationText } from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import { Button } from '../../design/Button.tsx';
+import { PasswordField } from '../../design/PasswordField.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import type { Ask } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
+import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
+import { done } from '../operation.ts';
+import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
+import { approvals } from './approvals.tsx';
+import { factWords, ruleWords } from './approvalWords.ts';
+import './ApprovalFacts.css';
+
+const { localRunner } = api;
+
+/** All that is known of what would happen, and what has to be ticked or typed before. */
+export function ApprovalFacts({ ask: { id } }: { ask: Ask }) {
+  const question = useStore(approvals, held => held.byId.get(id));
+  return question ? <Facts question={question} /> : null;
+}
+
+type Row = readonly [label: string, value: ReactNode];
+
+function Facts({ question }: { question: Question }) {
+  const t = useWords(factWords);
+  const rules = useWords(ruleWords);
+  const { request, isAcknowledged } = question;
+  const { approvalId: id, kind, subject, rootId, origin } = request;
+  const folders = useAnswer(() => localRunner.listBindings());
+  const folder = folders.answer?.find(one => one.rootId === rootId);
+  const rows: Row[] = [...(folder ? [[t.folder, folder.displayPath] as const] : []), ...rowsOf(request, t, rules)];
+  return (
+    <div className="ApprovalFacts">
+      {subject && <code className="ApprovalFacts-subject">{subject}</code>}
+      {isHighRiskApproval(kind) && <Review question={question} />}
+      {rows.length > 0 && (
+        <dl>
+          {rows.map(([label, value]) => (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd>{value}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {origin && <p>{t.elsewhere}</p>}
+      {approvalNeedsAcknowledgement(kind) && (
+        <label className="ApprovalFacts-tick">
+          <input
+            type="checkbox"
+            checked={isAcknowledged}
+            onChange={event => approvals.change(id, { isAcknowledged: event.target.checked })}
+          />
+          {t.acknowledge}
+        </label>
+      )}
+      {isTyped(request) && <Secret question={question} />}
+      {kind === 'vpn_takeover' && <VpnStep request={request} />}
+      {isHighRiskApproval(kind) && <p>{t.systemBox}</p>}
+    </div>
+  );
+}
+
+function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rules: Spoken<typeof ruleWords>): Row[] {
+  const { target, impact, contentSummary, effectiveNetwork, sandboxEvidence, openPaths, ssh, vpn } = request;
+  const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
+  const scope = request.taskScope ?? request.scopeOffer;
+  const rule = rememberedRule(request);
+  const rows: readonly (readonly [string, string | null | undefined])[] = [
+    [t.target, target],
+    [t.impact, impact],
+    [t.content, contentSummary],
+    [t.network, effectiveNetwork],
+    [t.blocked, sandboxEvidence?.map(({ operation, target: of }) => `${operation} ${of}`).join('\n')],
+    [t.reads, openPaths?.read.join('\n')],
+    [t.writes, openPaths?.write.join('\n')],
+    [t.server, ssh && `${ssh.username}@${ssh.host}${ssh.port === 22 ? '' : `:${ssh.port}`}`],
+    [t.fingerprint, ssh?.hostKeySha256],
+    [t.profile, vpn?.profile],
+    [t.site, siteGrantOffer?.site],
+    [t.hosts, suggestedFolderSetting?.hosts.join(', ')],
+    [
+      t.places,
+      scope &&
+        `${scope.scopes.map(one => one.pattern).join('\n')}\n${scope.operations.map(it => rules[it]).join(', ')}`,
+    ],
+    [t.cutOff, reconcile?.files.map(({ path, verdict }) => `${path}: ${rules[verdict]}`).join('\n')],
+    [t.rule, rule && `${rules[rule.match.kind]} ${rule.match.pattern}`],
+  ];
+  return rows.flatMap(([label, value]) => (value ? [[label, value] as const] : []));
+}
+
+/** What would really happen, as the Runner has worked it out. */
+function Review({ question: { request, round } }: { question: Question }) {
+  const t = useWords(factWords);
+  const language = useLanguage();
+  const { approvalId: id, subject } = request;
+  const { answer } = useAnswer(() => done(localRunner.reviewApproval(id)), round);
+  const review = answer?.review;
+  const digest = review?.binding.bindingDigest;
+  useEffect(() => {
+    if (digest) approvals.change(id, { reviewDigest: digest });
+  }, [id, digest]);
+  if (!review) return null;
+  const { object, destination, recoverable, recoverableNote } = review;
+  const items = fileBatchReviewFacts(review)?.items ?? [];
+  return (
+    <>
+      {object !== null && object !== subject && <code className="ApprovalFacts-subject">{object}</code>}
+      {items.length > 0 && (
+        <pre className="ApprovalFacts-list">{items.map(item => fileBatchOperationText(item, language)).join('\n')}</pre>
+      )}
+      {destination && <p>{`${t.destination}: ${destination}`}</p>}
+      {recoverable === 'not_recoverable' && <p>{t.noUndo}</p>}
+      {recoverableNote && <p>{recoverableNote}</p>}
+    </>
+  );
+}
+
+function Secret({ question: { request, secret } }: { question: Question }) {
+  const t = useWords(factWords);
+  const { approvalId: id, ssh, vpn } = request;
+  const { prompt = null, echo = false } = ssh ?? vpn ?? {};
+  const Field = echo ? TextField : PasswordField;
+  return (
+    <Field
+      label={prompt ?? t.password}
+      hint={t.onlyHere}
+      value={secret}
+      autoComplete="off"
+      onValue={value => approvals.change(id, { secret: value })}
+    />
+  );
+}
+
+/** Where the sign-in needs a page or a file instead of a word. */
+function VpnStep({ request: { approvalId: id, vpn } }: { request: LocalApprovalRequest }) {
+  const t = useWords(factWords);
+  const opening = useAction(() => done(localRunner.openVpnSignIn(id)));
+  const picking = useAction(() => done(localRunner.pickVpnProfile(id)));
+  const step = { login_url: [opening, t.openSignIn], profile_path: [picking, t.pickProfile] } as const;
+  const takeover = vpn?.takeover;
+  if (takeover !== 'login_url' && takeover !== 'profile_path') return null;
+  const [action, words] = step[takeover];
+  return (
+    <>
+      <Button size="small" busy={action.isBusy} onClick={() => void action.run()}>
+        {words}
+      </Button>
+      <Refused refusal={action.refusal}>{t.notDone}</Refused>
+    </>
+  );
+}

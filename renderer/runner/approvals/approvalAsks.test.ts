@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import { systemClock } from '../../../shared/clock.ts';
+import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
+import type { Ask } from '../../page/slots.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { textIn } from '../../words/useWords.ts';
+import { createApprovalAsks } from './approvalAsks.ts';
+
+const id = (digit: string) => `runner_approval_${digit.repeat(32)}`;
+const rule = { effect: 'allow', match: { kind: 'command', pattern: 'npm *' } } as const;
+const question = (more: Partial<LocalApprovalRequest> = {}): LocalApprovalRequest => ({
+  ...{ approvalId: id('1'), kind: 'command', rootId: 'r', runId: 'run1', subject: 'npm test' },
+  ...{ entryDigest: null, suggestedRule: null, effectiveNetwork: null },
+  ...more,
+});
+
+function play(waiting: LocalApprovalRequest[]) {
+  const decided: [string, ApprovalDecisionAsked][] = [];
+  const fake = createFakeApi({
+    'localRunner:listApprovals': () => waiting,
+    'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
+    'localRunner:decideApproval': (approvalId, decision) => {
+      decided.push([approvalId, decision]);
+      return { ok: false, code: 'approval_review_stale' };
+    },
+  });
+  const shown = new Map<string, Ask>();
+  const approvals = createApprovalAsks({
+    api: fake.api,
+    asks: { put: ask => shown.set(ask.id, ask), drop: one => shown.delete(one) },
+    say: text => textIn(text, 'en'),
+    Fields: () => null,
+    clock: systemClock,
+  });
+  approvals.start();
+  const settle = async () => {
+    for (let turns = 0; turns < 5; turns++) await turn();
+  };
+  return { ...fake, approvals, shown, decided, waiting, settle };
+}
+type Played = ReturnType<typeof play>;
+const verbs = ({ shown }: Played, of = id('1')) => shown.get(of)?.choices.map(({ verb }) => textIn(verb, 'en'));
+const choose = ({ shown }: Played, verb: string) =>
+  shown
+    .get(id('1'))!
+    .choices.find(choice => textIn(choice.verb, 'en') === verb)!
+    .run();
+
+test('a question stands in the chat whose run asks, and goes when it is settled elsewhere', async () => {
+  const played = play([question()]);
+  await played.approvals.load();
+  await played.settle();
+  assert.equal(played.shown.get(id('1'))?.chat, null);
+  played.emit('runtime:run', { sessionId: 'chat1', runId: 'run1' } as never);
+  await played.settle();
+  assert.equal(played.shown.get(id('1'))?.chat, 'chat1');
+  played.waiting.splice(0, 1, question({ approvalId: id('2') }));
+  played.emit('localRunner:approvalRequest' as never, null as never);
+  await played.settle();
+  assert.deepEqual([...played.shown.keys()], [id('2')]);
+});
+
+test('only what the Runner offers can be allowed for longer', async () => {
+  const cases: [Partial<LocalApprovalRequest>, string[]][] = [
+    [{}, ['Allow once']],
+    [{ suggestedRule: rule }, ['Allow once', 'Always allow']],
+    [{ kind: 'escalation', suggestedRule: rule }, ['Allow once']],
+    [{ kind: 'write_outside_root', suggestedRule: rule }, ['Allow once']],
+    [
+      { kind: 'browser_action', siteGrantOffer: { site: 'a.example', category: 'form' } },
+      ['Allow once', 'On this site too'],
+    ],
+    [{ kind: 'ssh_credential' }, ['Continue']],
+  ];
+  for (const [more, expected] of cases) {
+    const played = play([question(more)]);
+    await played.approvals.load();
+    await played.settle();
+    assert.deepEqual(verbs(played), [...expected, 'Don’t allow'], JSON.stringify(more));
+  }
+});
+
+test('a danger is acknowledged first, and what changed since it was shown is read again', async () => {
+  const played = play([question({ kind: 'escalation' })]);
+  await played.approvals.load();
+  await played.settle();
+  assert.equal((await choose(played, 'Allow once'))?.code, 'acknowledgement_missing');
+  assert.deepEqual(played.decided, []);
+  played.approvals.change(id('1'), { isAcknowledged: true, reviewDigest: 'seen' });
+  const refused = await choose(played, 'Allow once');
+  assert.match(refused?.error ?? '', /has just changed/);
+  assert.deepEqual(played.decided, [[id('1'), { approve: true, acknowledged: true, reviewDigest: 'seen' }]]);
+  const { reviewDigest, round } = played.approvals.get().byId.get(id('1'))!;
+  assert.deepEqual([reviewDigest, round], [null, 1]);
+});

@@ -1,0 +1,188 @@
+/** The Runner's questions, as cards on the message field of the chat whose work asks. */
+import { outsideRootRememberRule } from '../../../core-contracts/runner/approvals/approvalDecision.ts';
+import {
+  approvalNeedsAcknowledgement,
+  vpnTakeoverTyped,
+} from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import type { PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import { BoundedMap } from '../../../shared/boundedMap.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { OperationResult } from '../../../window-contract/requests/operation.ts';
+import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
+import type { Ask, AskChoice } from '../../page/slots.ts';
+import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import type { Text } from '../../words/useWords.ts';
+import { done } from '../operation.ts';
+import { choiceWords, questionWords, refusalWords } from './approvalWords.ts';
+
+export interface Question {
+  request: LocalApprovalRequest;
+  since: number;
+  /** What the person ticked and typed in the card. */
+  isAcknowledged: boolean;
+  secret: string;
+  /** Of what the card shows: another one is never approved in its place. */
+  reviewDigest: string | null;
+  /** Another number: the card reads its review again. */
+  round: number;
+}
+
+export interface ApprovalAsksOptions {
+  api: Pick<WindowApi, 'on' | 'localRunner'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  say(text: Text): string;
+  Fields: NonNullable<Ask['Fields']>;
+  clock: Clock;
+}
+
+const KNOWN_RUNS = 256;
+
+/** The rule that “Always allow” keeps, where the Runner suggests one. */
+export const rememberedRule = (request: LocalApprovalRequest): PermissionRule | null => {
+  if (approvalNeedsAcknowledgement(request.kind)) return null;
+  return request.kind === 'write_outside_root' ? outsideRootRememberRule(request) : request.suggestedRule;
+};
+
+/** Whether the person types the answer into the card. */
+export const isTyped = ({ kind, vpn }: LocalApprovalRequest): boolean =>
+  kind === 'ssh_credential' || (kind === 'vpn_takeover' && vpnTakeoverTyped(vpn?.takeover ?? null));
+
+export function createApprovalAsks({ api, asks, say, Fields, clock }: ApprovalAsksOptions) {
+  const { localRunner } = api;
+  const store = createStore<{ byId: ReadonlyMap<string, Question> }>({ byId: new Map() });
+  const chats = new BoundedMap<string, string>(KNOWN_RUNS);
+  let turn = 0;
+
+  function change(id: string, changes: Partial<Question> | null) {
+    store.set(({ byId }) => {
+      const next = new Map(byId);
+      const held = byId.get(id);
+      if (changes === null) next.delete(id);
+      else if (held) next.set(id, { ...held, ...changes });
+      return { byId: next };
+    });
+  }
+
+  async function told(id: string, request: Promise<OperationResult<unknown>>): Promise<Refusal | null> {
+    const answer = await ask(done(request));
+    void load();
+    if (!isRefusal(answer)) return null;
+    if (answer.code === 'approval_review_stale') {
+      change(id, { reviewDigest: null, round: (store.get().byId.get(id)?.round ?? 0) + 1 });
+    }
+    return inWords(answer);
+  }
+  function inWords(refusal: Refusal): Refusal {
+    const words = refusalWords[refusal.code ?? ''];
+    return words ? { ...refusal, error: say(words) } : refusal;
+  }
+
+  function choicesOf(request: LocalApprovalRequest): AskChoice[] {
+    const { approvalId: id, kind, vpn, scopeOffer, siteGrantOffer, suggestedFolderSetting } = request;
+    const decide = (verb: Text, decision: Partial<ApprovalDecisionAsked>): AskChoice => ({
+      verb,
+      async run() {
+        const { isAcknowledged = false, reviewDigest = null } = store.get().byId.get(id) ?? {};
+        if (approvalNeedsAcknowledgement(kind) && !isAcknowledged) {
+          return inWords({ success: false, code: 'acknowledgement_missing' });
+        }
+        const facts = { approve: true, acknowledged: isAcknowledged, reviewDigest };
+        return told(id, localRunner.decideApproval(id, { ...facts, ...decision }));
+      },
+    });
+    const no: AskChoice = {
+      verb: choiceWords.dontAllow,
+      run: () => told(id, localRunner.decideApproval(id, { approve: false })),
+    };
+    if (isTyped(request)) {
+      const provide = kind === 'ssh_credential' ? localRunner.provideSshSecret : localRunner.provideVpnSecret;
+      const secret = () => store.get().byId.get(id)?.secret ?? '';
+      return [{ verb: choiceWords.send, kind: 'primary', run: () => told(id, provide(id, secret())) }, no];
+    }
+    // Its card has the button that opens what it asks for.
+    if (kind === 'vpn_takeover' && vpn?.takeover) return [no];
+
+    const rule = rememberedRule(request);
+    const isForLong = kind === 'task_scope_grant' || kind === 'run_unsandboxed_grant';
+    return [
+      { ...decide(isForLong ? choiceWords.allow : choiceWords.allowOnce, {}), kind: 'primary' },
+      ...(rule ? [decide(choiceWords.always, { remember: rule })] : []),
+      ...(scopeOffer ? [decide(choiceWords.forTask, { grantScope: true })] : []),
+      ...(siteGrantOffer ? [decide(choiceWords.site, { grantSite: true })] : []),
+      ...(suggestedFolderSetting
+        ? [{ verb: choiceWords.registries, run: () => told(id, localRunner.rememberPackageRegistries(id)) }]
+        : []),
+      no,
+    ];
+  }
+
+  /** Null where nobody knows the chat, as with work that Core began by itself. */
+  async function chatOf({ runId, rootId }: LocalApprovalRequest): Promise<string | null> {
+    if (runId === null) return null;
+    const known = chats.get(runId);
+    if (known) return known;
+    const runs = await ask(done(localRunner.listAgentRuns(rootId ?? undefined)));
+    const run = isRefusal(runs) ? undefined : runs.find(one => one.runId === runId);
+    return run?.conversationId ?? chats.get(run?.parentRunId ?? runId) ?? null;
+  }
+
+  async function show(question: Question) {
+    const { request, since } = question;
+    const { approvalId, kind, outsideRootAction } = request;
+    const chat = await chatOf(request);
+    if (!store.get().byId.has(approvalId)) return;
+    const asked = kind === 'write_outside_root' && outsideRootAction === 'trash' ? 'trash' : kind;
+    asks.put({ id: approvalId, chat, since, question: questionWords[asked], choices: choicesOf(request), Fields });
+  }
+
+  async function load(): Promise<void> {
+    const mine = ++turn;
+    const waiting = await ask(localRunner.listApprovals());
+    if (mine !== turn || isRefusal(waiting)) return;
+    const { byId } = store.get();
+    const ids = new Set(waiting.map(({ approvalId }) => approvalId));
+    for (const id of byId.keys()) {
+      if (ids.has(id)) continue;
+      change(id, null);
+      asks.drop(id);
+    }
+    const fresh = waiting.filter(({ approvalId }) => !byId.has(approvalId));
+    if (fresh.length === 0) return;
+    const blank = { since: clock.now(), isAcknowledged: false, secret: '', reviewDigest: null, round: 0 };
+    const added = fresh.map(request => ({ ...blank, request }));
+    store.set(held => ({ byId: new Map([...held.byId, ...added.map(one => [one.request.approvalId, one] as const)]) }));
+    for (const question of added) void show(question);
+  }
+
+  const subscriptions = () => [
+    localRunner.onApprovalRequest(() => void load()),
+    api.on('runtime:run', ({ sessionId, runId }) => {
+      if (chats.get(runId) === sessionId) return;
+      chats.set(runId, sessionId);
+      for (const question of store.get().byId.values()) if (question.request.runId === runId) void show(question);
+    }),
+  ];
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    change: (id: string, changes: Partial<Pick<Question, 'isAcknowledged' | 'secret' | 'reviewDigest'>>) =>
+      change(id, changes),
+    load,
+    start(): () => void {
+      const stops = subscriptions();
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    /** Somebody else is signed in, or nobody. */
+    reset() {
+      turn++;
+      chats.clear();
+      store.set({ byId: new Map() });
+    },
+  };
+}

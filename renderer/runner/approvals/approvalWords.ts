@@ -1,0 +1,119 @@
+import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import type { Text } from '../../words/useWords.ts';
+
+export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> = {
+  command: { zh: '要运行这条命令吗？', en: 'Run this command?' },
+  write: { zh: '要写入这个文件吗？', en: 'Write this file?' },
+  network: { zh: '要让它使用网络吗？', en: 'Let it use the network?' },
+  write_outside_root: { zh: '要写入文件夹之外吗？', en: 'Write outside the folder?' },
+  trash: { zh: '要把文件夹之外的文件放入废纸篓吗？', en: 'Move a file from outside the folder to the Trash?' },
+  escalation: { zh: '要让这条命令离开沙箱运行一次吗？', en: 'Let this command leave the sandbox once?' },
+  sandbox_denied: {
+    zh: '沙箱拦下了这条命令。要在沙箱外重新运行吗？',
+    en: 'The sandbox blocked this command. Run it again outside?',
+  },
+  run_unsandboxed_grant: { zh: '要让这个任务在沙箱外运行吗？', en: 'Let this task run outside the sandbox?' },
+  task_scope_grant: { zh: '要预先允许这个任务在这些地方操作吗？', en: 'Allow this task to work in these places?' },
+  file_batch: { zh: '要执行这份文件操作清单吗？', en: 'Carry out this list of file operations?' },
+  desktop_action: { zh: '要让 VeskBrell 操作这个应用吗？', en: 'Let VeskBrell use this application?' },
+  app_control: { zh: '要让 VeskBrell 控制这个应用吗？', en: 'Let VeskBrell control this application?' },
+  browser_action: { zh: '要在浏览器里这样做吗？', en: 'Do this in the browser?' },
+  remote_tool: { zh: '要使用这个连接器吗？', en: 'Use this connector?' },
+  user_terminal: { zh: '要向你的终端发送输入吗？', en: 'Send this to your own terminal?' },
+  terminal_takeover: { zh: '终端在等你输入', en: 'The terminal waits for you' },
+  ssh_host_key: { zh: '第一次连接这台服务器。要信任它吗？', en: 'This server is new. Trust it?' },
+  ssh_credential: { zh: '服务器要求登录', en: 'The server asks you to sign in' },
+  vpn_connect: { zh: '要连接这个 VPN 吗？', en: 'Connect to this VPN?' },
+  vpn_takeover: { zh: 'VPN 需要你来完成登录', en: 'The VPN needs you to sign in' },
+  engine_install: { zh: '要安装这个组件吗？', en: 'Install this component?' },
+};
+
+export const choiceWords = {
+  allowOnce: { zh: '允许一次', en: 'Allow once' },
+  allow: { zh: '允许', en: 'Allow' },
+  dontAllow: { zh: '不允许', en: 'Don’t allow' },
+  always: { zh: '始终允许', en: 'Always allow' },
+  forTask: { zh: '本任务内允许', en: 'For this task' },
+  site: { zh: '此网站也允许', en: 'On this site too' },
+  registries: { zh: '此文件夹可用软件包来源', en: 'Package sources for this folder' },
+  send: { zh: '继续', en: 'Continue' },
+} as const;
+
+export const factWords = {
+  folder: { zh: '文件夹', en: 'Folder' },
+  target: { zh: '对象', en: 'Target' },
+  impact: { zh: '影响', en: 'Effect' },
+  content: { zh: '内容', en: 'Content' },
+  destination: { zh: '目的地', en: 'Destination' },
+  network: { zh: '网络', en: 'Network' },
+  blocked: { zh: '被拦下', en: 'Blocked' },
+  reads: { zh: '可读取', en: 'May read' },
+  writes: { zh: '可写入', en: 'May write' },
+  server: { zh: '服务器', en: 'Server' },
+  fingerprint: { zh: '指纹', en: 'Fingerprint' },
+  profile: { zh: '配置', en: 'Profile' },
+  site: { zh: '网站', en: 'Site' },
+  hosts: { zh: '软件包来源', en: 'Package sources' },
+  places: { zh: '范围', en: 'Places' },
+  rule: { zh: '“始终允许”的范围', en: '“Always allow” covers' },
+  cutOff: { zh: '上次中断时', en: 'When it was cut off' },
+  noUndo: { zh: '无法撤销', en: 'Can’t be undone' },
+  elsewhere: { zh: '这项工作是从另一台设备发起的。', en: 'This work was begun on another device.' },
+  systemBox: {
+    zh: '允许后，请在系统确认框中再次确认。',
+    en: 'When you allow it, you confirm it once more in the system’s box.',
+  },
+  acknowledge: {
+    zh: '我明白：沙箱不会保护我的文件和网络。',
+    en: 'I understand that the sandbox won’t protect my files and network.',
+  },
+  password: { zh: '密码', en: 'Password' },
+  onlyHere: {
+    zh: '只交给这台电脑上的连接，不会发给助手。',
+    en: 'It goes to the connection on this computer, never to the assistant.',
+  },
+  notDone: { zh: '没有成功。', en: 'That didn’t work.' },
+  openSignIn: { zh: '打开登录页面', en: 'Open the sign-in page' },
+  pickProfile: { zh: '选择配置文件…', en: 'Choose the profile…' },
+} as const;
+
+/** Of what a rule covers, and what may be done there. */
+export const ruleWords = {
+  path: { zh: '文件', en: 'files' },
+  domain: { zh: '网站', en: 'site' },
+  command: { zh: '命令', en: 'command' },
+  desktop_action: { zh: '桌面操作', en: 'desktop action' },
+  app_tool: { zh: '应用工具', en: 'application tool' },
+  write: { zh: '写入', en: 'write' },
+  move: { zh: '移动', en: 'move' },
+  delete: { zh: '删除', en: 'delete' },
+  applied: { zh: '已写入', en: 'written' },
+  not_applied: { zh: '未写入', en: 'not written' },
+  diverged: { zh: '之后又被改动', en: 'changed since' },
+  unknown: { zh: '不确定', en: 'not known' },
+} as const;
+
+/** By code, where the person can make something of it. */
+export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
+  acknowledgement_missing: { zh: '请先勾选上面的说明。', en: 'Please tick the line above first.' },
+  approval_not_found: { zh: '它已不再等待决定。', en: 'This no longer waits for you.' },
+  approval_review_stale: {
+    zh: '要做的事刚刚有变化。请重新查看。',
+    en: 'What would happen has just changed. Please look at it again.',
+  },
+  approval_native_dialog_cancelled: {
+    zh: '你没有在系统确认框中确认。',
+    en: 'You didn’t confirm it in the system’s box.',
+  },
+  approval_automation_context: {
+    zh: '这个窗口由程序操控，所以这里只能拒绝。',
+    en: 'This window is driven by a program, so nothing can be allowed here.',
+  },
+  approval_native_confirmation_text_too_long: {
+    zh: '内容太长，系统确认框放不下，因此不能允许。',
+    en: 'It is too long for the system’s box, so it can’t be allowed.',
+  },
+  runner_unavailable: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
+  ssh_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
+  vpn_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
+};

@@ -1,0 +1,47 @@
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import type { Scene, Step } from '../scenes.ts';
+import { madeUpList } from './frame.ts';
+
+const approvalId = `runner_approval_${'1'.repeat(32)}`;
+const rootId = `runner_root_${'2'.repeat(32)}`;
+const base: LocalApprovalRequest = {
+  ...{ approvalId, kind: 'command', rootId, runId: 'run_1', subject: 'npm install --save-exact marked@16.1.2' },
+  ...{ entryDigest: null, suggestedRule: null, effectiveNetwork: null },
+};
+
+const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], review: unknown = null): Scene => ({
+  kept: { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } },
+  answers: language => ({
+    'conversation:list': () => madeUpList(language),
+    'localRunner:listApprovals': () => [{ ...base, ...request }],
+    'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
+    'localRunner:listBindings': () => [{ rootId, displayPath: '~/Sites/sailing-club' } as never],
+    'localRunner:reviewApproval': () => ({ ok: true, value: { review: review as never, supported: review !== null } }),
+    'localRunner:decideApproval': () => ({ ok: false, code: 'approval_native_dialog_cancelled' }),
+  }),
+  steps: [{ wait: 700 }, ...steps],
+});
+
+export const runnerScenes: Readonly<Record<string, Scene>> = {
+  'approval-command': approval({
+    effectiveNetwork: 'package_registries',
+    suggestedRule: { effect: 'allow', match: { kind: 'command', pattern: 'npm install *' } },
+  }),
+  'approval-sandbox': approval(
+    {
+      kind: 'sandbox_denied',
+      subject: 'sh -c "docker compose up -d && curl --retry 12 http://localhost:8080/health"',
+      sandboxEvidence: [{ operation: 'file-read-data', target: '/var/run/docker.sock' }],
+      openPaths: { read: ['~/.docker/config.json'], write: [], source: 'structured', incomplete: false },
+    },
+    [{ click: '.Ask-actions > .Button' }],
+  ),
+  'approval-ssh': approval({
+    kind: 'ssh_credential',
+    subject: 'Upload the site',
+    ssh: {
+      ...{ host: 'club.example', port: 2222, username: 'lena', hostKeySha256: `SHA256:${'aB3'.repeat(14)}x` },
+      ...{ secretKind: 'password', prompt: null, echo: false, targetSource: null, credentialSource: null },
+    },
+  }),
+};
