@@ -5,11 +5,11 @@ import { Notice } from '../design/Notice.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { modelProblems, modelWords } from './modelWords.ts';
-import { done } from './operation.ts';
 import './LocalModelCard.css';
 
 const { localRunner } = api;

@@ -7,10 +7,10 @@ import { Notice } from '../design/Notice.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { done } from './operation.ts';
 import { switchWords } from './switchWords.ts';
 
 const { localRunner } = api;

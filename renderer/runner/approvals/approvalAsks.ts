@@ -11,11 +11,11 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
 import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
+import { done } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { Text } from '../../words/useWords.ts';
-import { done } from '../operation.ts';
 import { choiceWords, questionWords, refusalWords } from './approvalWords.ts';
 
 export interface Question {
