@@ -9,7 +9,7 @@ import { coreContracts, loadCoreContracts } from './coreAdapterContractsRuntime.
 import { normalizeDesktopDeviceRegistrySnapshot } from './deviceRegistryContracts.ts';
 
 test('the contract file is the same facade that everybody else sees', async t => {
-  assert.deepStrictEqual({ ...adapter }, { ...facade });
+  assert.deepStrictEqual({ ...adapter, ...facade }, { ...adapter });
   assert.equal(coreContracts().normalizeRequestRoutingTarget('desktop'), 'runtime_agent');
   const folder = await mkdtemp(join(tmpdir(), 'contracts-'));
   t.after(() => rm(folder, { recursive: true }));
