@@ -31,6 +31,8 @@ export const ID_FORMS = {
   knowledgeNodeId: hexId('kg_node'),
   /** The run of a Local Runner, as the relay names it. */
   localRunId: plain(128),
+  mcpCredentialRef: /^cred:[a-z]+:[A-Za-z0-9_.:-]{1,200}$/,
+  mcpEndpointId: hexId('mcp_runtime'),
   /** `maker/model`, with a version where it has one. */
   modelId: /^[A-Za-z0-9_.:@/-]{1,512}$/,
   /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */

@@ -4,6 +4,7 @@
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
+import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
@@ -21,6 +22,7 @@ export const windowChannels = {
   ...taskRequests,
   ...runnerRequests,
   ...runnerRunRequests,
+  ...deviceMcpRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -29,6 +31,7 @@ export const groupEvents = {
   ...runnerHostEvents,
   ...runnerEvents,
   ...runnerRunEvents,
+  ...deviceMcpEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

@@ -24,5 +24,6 @@ export const LOCAL_RUNNER_CONTROL_ROUTES = routes('gateway', {
   },
   runtimeSpecs: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/runtime-specs' },
   settings: { methods: ['GET', 'PUT'], path: '/v2/device-nodes/desktop/runner/settings' },
+  mcpImportScan: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/mcp/import-scan' },
   folderAutoCreates: { methods: ['GET'], path: '/v2/device-nodes/desktop/runner/folder-auto-creates' },
 }); // assumed: the beginnings of the paths

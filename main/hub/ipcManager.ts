@@ -16,6 +16,7 @@ import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
+import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
@@ -137,6 +138,12 @@ export class IPCManager {
     remoteStartAccepted() {},
     previewView: () => null,
   });
+  readonly #deviceMcp = openDesktopDeviceMcp({
+    runner: this.#runner,
+    userToken: this.#userToken,
+    deviceNodeId: () => this.#device.actions.deviceNodeId || null,
+    emit: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -174,6 +181,7 @@ export class IPCManager {
       placedViews,
       polling: this.#polling,
       runner: this.#runner,
+      deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
     },
     { gate: trustedIpcMain, log },
   );

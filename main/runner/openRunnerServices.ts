@@ -4,6 +4,7 @@ import type { LocalPermissionPreset } from '../../core-contracts/runner/approval
 import { VPN_DAEMON_HOST_REQUEST_KIND } from '../../core-contracts/runner/hostRequest.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
+import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
 import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
@@ -36,9 +37,10 @@ import { createRuntimeSpecIssuer } from './folders/runtimeSpec.ts';
 import { createRemoteSettings } from './host/remoteSettings.ts';
 import { createRunnerSessionEnd } from './host/sessionEnd.ts';
 import { createControlRequest } from './relay/controlRequest.ts';
-import { createCoreRelay } from './relay/coreRelay.ts';
+import { createCoreRelay, type RelayAnswer } from './relay/coreRelay.ts';
 import { createRunnerSigning } from './relay/runnerSigning.ts';
 import { AppControlHost, type AppControlOptions } from './requests/appControlHost.ts';
+import { createAppScripts } from './requests/appScript.ts';
 import { createHostRequests } from './requests/hostRequests.ts';
 import { createRunnerRequests } from './requests/runnerRequests.ts';
 import { createSecretHandoff } from './requests/secretHandoff.ts';
@@ -195,7 +197,11 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const listCoreBindings = createCoreBindings(records, control);
   const runTargets = createRunTargets({ records, agentDispatch: () => settings().agentDispatch });
 
+  const relayed = createListeners<[path: string, body: unknown, answer: RelayAnswer]>(error =>
+    log.warn('A listener to a relayed report of the Local Runner failed.', error),
+  );
   const relay = createCoreRelay({
+    relayed: relayed.tell,
     ...{ link, timings, log, coreUrl: options.coreUrl },
     credentialHeaders(method, path, bodyText) {
       const { userToken } = options.identity();
@@ -392,6 +398,9 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     /** Services further up answer the Runner's questions about what is theirs: `serve(kind, answer)`. */
     hostRequests,
     relay,
+    control,
+    onRelayed: relayed.add,
+    runAppScript: createAppScripts({ link, isRunning: options.isRunning }),
     putEvidence: runs.evidence.putEvidence,
     previews: runs.previews,
   };

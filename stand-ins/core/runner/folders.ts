@@ -146,6 +146,8 @@ export function runnerFolderHandlers({ devices, deviceFolders: folders, records,
         return ok({ settings: settingsOf(request) });
       },
     },
+    mcpImportScan: ({ body: { drafts } }) =>
+      ok({ stored: Array.isArray(drafts) ? drafts.length : 0, sourceChanges: 0 }),
     folderAutoCreates: () => ok({ items: [] }),
   });
 

@@ -1,0 +1,109 @@
+/** MCP servers of this computer: the Runner runs them, Core keeps what is known of them. */
+import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../core-contracts/runner/controlRoutes.ts';
+import { MCP_KERNEL_STATE_PATH, MCP_SERVER_SNAPSHOT_PATH } from '../../core-contracts/runner/relay.ts';
+import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
+import type { Log } from '../../shared/log.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { count, cut, int, like, object } from '../../shared/reading/values.ts';
+import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
+import { call } from '../runner/connection/operation.ts';
+import { type RunnerLink, requireConnection } from '../runner/connection/runnerLink.ts';
+import type { ControlRequest } from '../runner/relay/controlRequest.ts';
+import type { RelayAnswer } from '../runner/relay/coreRelay.ts';
+import { withoutEvent } from '../shared/window/requestRegistrar.ts';
+
+export interface DeviceMcpOptions {
+  link: Pick<RunnerLink, 'current'>;
+  control: ControlRequest;
+  /** Hears what Core answered to the Runner's reports. */
+  onRelayed(listener: (path: string, body: unknown, answer: RelayAnswer) => void): unknown;
+  deviceNodeId(): string | null;
+  /** The system's keychain; null where there is none. */
+  keychain: { available(): boolean; write(reference: string, value: string): Promise<unknown> } | null;
+  /** A server of this computer says that it lacks a credential, or has it again. */
+  noteServerState?(state: { serverId: string; status: unknown; reason: string | null }): Promise<unknown>;
+  timings: { healthTimeoutMs: number; coreRequestTimeoutMs: number };
+  emit(channel: string, payload: unknown): void;
+  log: Pick<Log, 'warn'>;
+}
+
+const serverIdForm = like(/^[A-Za-z0-9_.-]{1,128}$/);
+const keychainReference = like(/^cred:keychain:[A-Za-z0-9_.:-]{1,200}$/);
+const oneLine = like(/^[^\0\r\n]{1,8192}$/);
+const sessions = int(0, 1_024);
+const OLDER: readonly string[] = ['runner_method_unsupported', 'rpc_method_not_found'];
+
+export function openDeviceMcp(options: DeviceMcpOptions) {
+  const { link, control, onRelayed, deviceNodeId, keychain, noteServerState, timings, emit, log } = options;
+
+  /** Only the id goes on: the page reads Core anew. */
+  function noteMcpServerSnapshot(body: unknown, { status, body: answer }: RelayAnswer) {
+    const isStored = status >= 200 && status < 300 && isRecord(answer) && own(answer, 'stored') === true;
+    const serverId = serverIdForm(own(object(body) ?? {}, 'serverId'));
+    if (isStored && serverId !== undefined) emit(LOCAL_RUNNER_EVENT_CHANNELS.mcpServerSnapshot, { serverId });
+  }
+
+  function noteKernelMcpState(body: unknown) {
+    const report = object(body) ?? {};
+    const serverId = serverIdForm(own(report, 'serverId'));
+    if (own(report, 'op') !== 'state' || serverId === undefined) return;
+    const reason = own(object(own(report, 'detail')) ?? {}, 'reason');
+    const state = { serverId, status: own(report, 'status'), reason: typeof reason === 'string' ? reason : null };
+    noteServerState?.(state).catch(() =>
+      log.warn('Could not register device MCP keychain credentials after a needs_auth report.'),
+    );
+  }
+
+  onRelayed((path, body, answer) => {
+    if (path === MCP_SERVER_SNAPSHOT_PATH) noteMcpServerSnapshot(body, answer);
+    if (path === MCP_KERNEL_STATE_PATH) noteKernelMcpState(body);
+  });
+
+  return {
+    handlers: withoutEvent({
+      /** Reads which servers other agent programs on this computer know. Nothing is imported by that. */
+      'localRunner:mcpImportScan': () =>
+        call(async () => {
+          const { rpc } = requireConnection(link);
+          const answer = await rpc.request('mcpImport.scan', {}, { timeoutMs: timings.coreRequestTimeoutMs });
+          const { sources, drafts, scannedAt } = object(answer) ?? {};
+          if (!Array.isArray(sources) || !Array.isArray(drafts)) throw hostError('mcp_import_scan_invalid');
+          const kept = await control('POST', LOCAL_RUNNER_CONTROL_ROUTES.mcpImportScan.path(), answer);
+          return {
+            nodeId: deviceNodeId(),
+            scannedAt: typeof scannedAt === 'string' ? cut(scannedAt, 40) : null,
+            ...{ sources: sources.length, drafts: drafts.length },
+            stored: count(own(kept, 'stored')) ?? 0,
+            sourceChanges: count(own(kept, 'sourceChanges')) ?? 0,
+          };
+        }, 'mcp_import_scan_failed'),
+
+      'localRunner:storeMcpKeychainValue': (ref: unknown, value: unknown) =>
+        call(async () => {
+          const reference = keychainReference(ref);
+          const secret = oneLine(value);
+          if (reference === undefined) throw hostError('keychain_reference_invalid');
+          if (secret === undefined) throw hostError('keychain_value_invalid');
+          if (!keychain?.available()) throw hostError('keychain_unavailable');
+          await keychain.write(reference, secret);
+          return { stored: true as const };
+        }, 'keychain_write_failed'),
+
+      /** Lets the Runner start a server again that it had given up. */
+      'localRunner:mcpSessionsReset': (asked: unknown) =>
+        call(async () => {
+          const serverId = serverIdForm(asked);
+          if (serverId === undefined) throw hostError('mcp_sessions_request_invalid');
+          const { rpc } = requireConnection(link);
+          const timeoutMs = timings.healthTimeoutMs;
+          const answer = await rpc.request('mcpSessions.reset', { serverId }, { timeoutMs }).catch(error => {
+            throw OLDER.includes(codeOfFailure(error, '')) ? hostError('runner_capability_missing') : error;
+          });
+          const told = object(answer) ?? {};
+          const reset = sessions(own(told, 'reset'));
+          if (own(told, 'serverId') !== serverId || reset === undefined) throw hostError('mcp_sessions_reset_invalid');
+          return { serverId, reset };
+        }, 'mcp_sessions_reset_failed'),
+    }),
+  };
+}
