@@ -17,6 +17,8 @@ import {
 } from '../../../shared/reading/loose.ts';
 import { or, own } from '../../../shared/reading/read.ts';
 import { liveTruth } from '../../truths.ts';
+import { normalizeSharedActionArtifact } from '../policy/sharedActions.ts';
+import { normalizeSharedMemoryCitationRef } from '../policy/sharedModel.ts';
 import { normalizeRuntimeLatencyTrace } from './latencyTrace.ts';
 import { normalizeRequestRoutingTarget } from './routingTargets.ts';
 import { normalizeRuntimeErrorEnvelope, normalizeRuntimeRetryability } from './runtimeErrors.ts';
@@ -96,24 +98,9 @@ export const normalizeToolResultBudgetSummary = filled(
   ),
 );
 
-export const normalizeToolResultCitationSummary = members({
-  citationId: 'citationId id',
-  sourceId: 'sourceId',
-  memoryId: 'memoryId',
-  label: 'label',
-  title: 'title',
-  uri: 'uri url href',
-  metadata,
-});
-
-export const normalizeToolResultArtifactSummary = members({
-  artifactId: 'artifactId id',
-  kind: 'kind type',
-  title: 'title name',
-  uri: 'uri url href',
-  mediaType: 'mediaType mimeType',
-  metadata,
-});
+/** The same as actions have. */
+export const normalizeToolResultCitationSummary = normalizeSharedMemoryCitationRef;
+export const normalizeToolResultArtifactSummary = normalizeSharedActionArtifact;
 
 const errorEnvelope = firstGiven('errorEnvelope');
 const cache = firstGiven('cache resultCache');
