@@ -35,6 +35,7 @@ test('only addresses of artifacts are looked at', () => {
     'file:///x/api/artifacts/a',
     '/api/artifacts/../auth/logout',
     '/api/artifacts/%2E%2e/auth/logout',
+    '/api/artifacts/a%2f..%2F..%2fauth/logout',
     '/api/artifacts/.\t./auth/logout',
     '/api/artifacts/..\\auth',
     'https://me@a.example/api/artifacts/a',

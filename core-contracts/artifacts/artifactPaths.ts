@@ -109,7 +109,8 @@ export function sanitizeArtifactRelativePath(value: unknown): string {
 }
 
 const DOTS = /^(?:\.|%2e){1,2}$/i;
-const leadsElsewhere = (path: string) => path.split('/').some(segment => DOTS.test(segment));
+/** An encoded slash divides a path too, once a server has decoded it. */
+const leadsElsewhere = (path: string) => path.split(/[/\\]|%2f|%5c/i).some(segment => DOTS.test(segment));
 
 /**
  * Whether an address leads to an artifact. It may name any host, so whoever loads one compares its origin first. The
