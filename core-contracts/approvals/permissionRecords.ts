@@ -5,12 +5,11 @@ import {
   firstGiven,
   firstUsable,
   isFilled,
-  members,
-  pinnedMetadata,
   recordOf,
   vocabulary,
   words,
 } from '../../shared/reading/loose.ts';
+import { members, pinnedMetadata } from '../../shared/reading/members.ts';
 import { own } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
 import { getGatingTierForPermissionDecision } from '../domains/policy/gatingPolicy.ts';

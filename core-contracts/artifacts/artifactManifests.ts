@@ -6,10 +6,10 @@ import {
   instant,
   isFilled,
   listOf,
-  members,
   recordOf,
   words,
 } from '../../shared/reading/loose.ts';
+import { members } from '../../shared/reading/members.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
 import {

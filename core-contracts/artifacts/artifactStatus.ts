@@ -1,16 +1,6 @@
 /** Whether an artifact can be looked at or saved, and why an answer about it failed. */
-import {
-  amount,
-  compact,
-  firstGiven,
-  firstUsable,
-  members,
-  metadata,
-  raw,
-  recordOf,
-  vocabulary,
-  words,
-} from '../../shared/reading/loose.ts';
+import { amount, compact, firstGiven, firstUsable, recordOf, vocabulary, words } from '../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../shared/reading/members.ts';
 import { isRecord, or, own } from '../../shared/reading/read.ts';
 import { actionTruth } from '../truths.ts';
 

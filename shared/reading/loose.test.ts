@@ -2,7 +2,6 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import {
   allTexts,
-  always,
   amount,
   amountOf,
   anySet,
@@ -15,16 +14,13 @@ import {
   ifAnySet,
   instant,
   listOf,
-  members,
-  metadata,
   payload,
-  pinnedMetadata,
-  raw,
   texts,
   truth,
   vocabulary,
   words,
 } from './loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from './members.ts';
 import { or } from './read.ts';
 
 const yes = truth('1 true yes y on enabled', '0 false no n off disabled', 'finite');

@@ -1,7 +1,6 @@
 /** A user's place in a cohort: what is switched on, how much of it, and how support and deletion are handled. */
 import {
   allTexts,
-  always,
   amountOf,
   filled,
   firstGiven,
@@ -9,12 +8,10 @@ import {
   firstUsable,
   isFilled,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { betaTruth } from '../../truths.ts';
 import { normalizeVeskLiveSourceBlockerKind } from '../live-session/vocabulary.ts';
 import { normalizeEntitlementSnapshot } from '../runtime/entitlements.ts';

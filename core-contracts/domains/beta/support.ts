@@ -1,17 +1,6 @@
 /** Feedback of a beta user, and the facts that support needs to understand it. No content ever travels with them. */
-import {
-  always,
-  anySet,
-  filled,
-  firstGiven,
-  firstTerm,
-  listOf,
-  type Member,
-  members,
-  metadata,
-  pinnedMetadata,
-  recordOf,
-} from '../../../shared/reading/loose.ts';
+import { anySet, filled, firstGiven, firstTerm, listOf, type Member, recordOf } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata } from '../../../shared/reading/members.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { normalizeArtifactPreviewStatusSnapshot } from '../../artifacts/artifactStatus.ts';
 import { normalizeBrainMemoryCitation, normalizeBrainMemoryCitationQualitySignal } from '../brain-memory/citations.ts';

@@ -1,17 +1,15 @@
 /** Where a memory comes from, and how its source is shown. */
 import {
-  always,
   amountOf,
   compact,
   firstGiven,
   firstUsable,
   ifAnySet,
   isFilled,
-  members,
-  metadata,
   recordOf,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata } from '../../../shared/reading/members.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { memoryTruth } from '../../truths.ts';
 import {

@@ -1,14 +1,6 @@
 /** What memory gives to a turn, with the text that the model sees of it. */
-import {
-  always,
-  amountOf,
-  anySet,
-  firstGiven,
-  listOf,
-  members,
-  metadata,
-  recordOf,
-} from '../../../shared/reading/loose.ts';
+import { amountOf, anySet, firstGiven, listOf, recordOf } from '../../../shared/reading/loose.ts';
+import { always, members, metadata } from '../../../shared/reading/members.ts';
 import {
   normalizeBrainMemoryGraphWriterGateContract,
   normalizeBrainMemoryGraphWriterOperationPlan,

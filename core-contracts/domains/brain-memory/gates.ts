@@ -2,20 +2,8 @@
  * How far the machinery that changes memory is switched on at Core. These records only describe it: every switch that
  * would allow a write, a commit or a start stays closed here, whatever a record says.
  */
-import {
-  always,
-  amountOf,
-  anySet,
-  filled,
-  firstGiven,
-  firstUsable,
-  listOf,
-  members,
-  metadata,
-  pinnedMetadata,
-  raw,
-  words,
-} from '../../../shared/reading/loose.ts';
+import { amountOf, anySet, filled, firstGiven, firstUsable, listOf, words } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { memoryTruth } from '../../truths.ts';
 import { relationshipCandidates, rollback, writeIntents } from './proposals.ts';
 import { typedLinks } from './references.ts';

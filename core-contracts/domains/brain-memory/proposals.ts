@@ -1,16 +1,6 @@
 /** Changes to memory that are proposed, and never written by this side. */
-import {
-  always,
-  amountOf,
-  firstGiven,
-  firstUsable,
-  ifAnySet,
-  isFilled,
-  listOf,
-  members,
-  metadata,
-  words,
-} from '../../../shared/reading/loose.ts';
+import { amountOf, firstGiven, firstUsable, ifAnySet, isFilled, listOf, words } from '../../../shared/reading/loose.ts';
+import { always, members, metadata } from '../../../shared/reading/members.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { memoryTruth } from '../../truths.ts';
 import { type BrainMemoryProvenance, confidenceScore, normalizeBrainMemorySource } from './citations.ts';

@@ -6,12 +6,10 @@ import {
   firstGiven,
   firstUsable,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   words,
 } from '../../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 import {

@@ -4,21 +4,18 @@
  */
 import {
   allTexts,
-  always,
   firstGiven,
   firstTerm,
   firstUsable,
   isFilled,
   listOf,
   type Member,
-  members,
-  metadata,
-  raw,
   recordOf,
   share,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { deviceTruth } from '../../truths.ts';

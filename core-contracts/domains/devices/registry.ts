@@ -8,13 +8,11 @@ import {
   ifAnySet,
   listOf,
   type Member,
-  members,
-  metadata,
-  raw,
   recordOf,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { isRecord, type JsonRecord, or, own } from '../../../shared/reading/read.ts';
 import { deviceTruth } from '../../truths.ts';
 import { normalizeDeviceCompanionHealthSnapshot, normalizeDeviceExtensionSyncContract } from './companion.ts';

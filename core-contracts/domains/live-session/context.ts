@@ -1,5 +1,6 @@
 /** A whole live session, and the text that the model sees of it. */
-import { always, firstGiven, firstTerm, listOf, members, metadata, raw } from '../../../shared/reading/loose.ts';
+import { firstGiven, firstTerm, listOf } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { normalizeBrainMemoryContextAttachment } from '../brain-memory/context.ts';
 import { conversationIdsOf, modelParts, normalizeLiveSurfaceConversationBinding } from '../live-surface/annotations.ts';
 import { normalizeSharedHighRiskAutomationGateContract } from '../policy/highRiskGate.ts';

@@ -1,19 +1,15 @@
 /** What comes of a live session: observations, guidance and hand-offs, under consents, a retention policy and gates. */
 import {
   allTexts,
-  always,
   amountOf,
   firstGiven,
   firstTerm,
   firstUsable,
   ifAnySet,
   listOf,
-  members,
-  metadata,
-  pinnedMetadata,
-  raw,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { liveTruth } from '../../truths.ts';
 import {
   normalizeBrainMemoryGraphWriterGateContract,

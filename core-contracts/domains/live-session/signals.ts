@@ -1,19 +1,15 @@
 /** What a live session watches: its sources, and the frames and words that were taken from them. */
 import {
   allTexts,
-  always,
   amountOf,
   firstGiven,
   firstTerm,
   firstUsable,
   type Member,
-  members,
-  metadata,
-  pinnedMetadata,
-  raw,
   share,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { liveTruth } from '../../truths.ts';
 import { citations, provenance } from '../brain-memory/references.ts';
 import {

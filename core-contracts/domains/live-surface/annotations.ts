@@ -1,6 +1,5 @@
 /** Marks that the user or the assistant set on a live surface. */
 import {
-  always,
   amountOf,
   compact,
   firstGiven,
@@ -8,13 +7,11 @@ import {
   fold,
   isFilled,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { isRecord, type JsonRecord, or, own } from '../../../shared/reading/read.ts';
 import { normalizeLiveSurfaceVisibilityPolicy, visibilityOf } from './policy.ts';
 

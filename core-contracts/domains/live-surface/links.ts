@@ -1,17 +1,14 @@
 /** Links between marks on a surface, and to what memory knows; and both as a context for the model. */
 import {
-  always,
   amountOf,
   compact,
   firstGiven,
   firstUsable,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   vocabulary,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 import {

@@ -1,18 +1,16 @@
 /** What happens on something that user and assistant look at together, and who may see what is known of it. */
 import {
   allTexts,
-  always,
   amountOf,
   filled,
   firstGiven,
   firstUsable,
   fold,
   isFilled,
-  members,
-  metadata,
   recordOf,
   vocabulary,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata } from '../../../shared/reading/members.ts';
 import { type JsonRecord, or } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { liveTruth } from '../../truths.ts';

@@ -1,19 +1,15 @@
 /** The permissions that an action needs, what was decided of them, and the gate that guards risky automation. */
 import {
   allTexts,
-  always,
   filled,
   firstGiven,
   firstUsable,
   ifAnySet,
   listOf,
-  members,
-  metadata,
-  pinnedMetadata,
-  raw,
   recordOf,
   vocabulary,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { or } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 import { actionTruth } from '../../truths.ts';

@@ -1,20 +1,17 @@
 /** An action that the assistant carries out: what was asked for, what came of it, and the record that is kept. */
 import {
   allTexts,
-  always,
   amountOf,
   filled,
   firstGiven,
   firstUsable,
   ifAnySet,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or, own } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 import {

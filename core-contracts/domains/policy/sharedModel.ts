@@ -1,18 +1,14 @@
 /** What an action says of the model that worked on it, of what that model saw, and of the files that it changed. */
 import {
   allTexts,
-  always,
   amountOf,
   filled,
   firstGiven,
   firstUsable,
   listOf,
-  members,
-  metadata,
-  pinnedMetadata,
-  raw,
   vocabulary,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { or } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 

@@ -6,12 +6,10 @@ import {
   firstGiven,
   firstUsable,
   type Member,
-  members,
-  metadata,
-  raw,
   recordOf,
   words,
 } from '../../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { liveTruth } from '../../truths.ts';
 

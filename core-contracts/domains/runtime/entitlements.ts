@@ -1,14 +1,6 @@
 /** What a user has left and may use, as the gateway reports it. */
-import {
-  amountOf,
-  firstGiven,
-  firstUsable,
-  isFilled,
-  members,
-  raw,
-  recordOf,
-  words,
-} from '../../../shared/reading/loose.ts';
+import { amountOf, firstGiven, firstUsable, isFilled, recordOf, words } from '../../../shared/reading/loose.ts';
+import { members, raw } from '../../../shared/reading/members.ts';
 
 export const ENTITLEMENT_SNAPSHOT_VERSION = 'entitlement_snapshot.v1'; // Core's contract
 const GATEWAY = 'gateway-v4';

@@ -1,14 +1,6 @@
 /** Where the time of a request went. */
-import {
-  amountOf,
-  filled,
-  firstGiven,
-  listOf,
-  members,
-  metadata,
-  raw,
-  vocabulary,
-} from '../../../shared/reading/loose.ts';
+import { amountOf, filled, firstGiven, listOf, vocabulary } from '../../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or } from '../../../shared/reading/read.ts';
 import { normalizeRequestRoutingTarget } from './routingTargets.ts';
 

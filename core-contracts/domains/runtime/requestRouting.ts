@@ -1,14 +1,6 @@
 /** Which way Core chose for a request, and why. */
-import {
-  allTexts,
-  filled,
-  firstGiven,
-  firstUsable,
-  members,
-  metadata,
-  raw,
-  share,
-} from '../../../shared/reading/loose.ts';
+import { allTexts, filled, firstGiven, firstUsable, share } from '../../../shared/reading/loose.ts';
+import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { liveTruth } from '../../truths.ts';
 import { normalizeVeskUseExecutionSurface } from '../policy/useActions.ts';
 import { normalizeContextBudgetEnvelope, normalizeContextCompressionMetadata } from './contextCompression.ts';

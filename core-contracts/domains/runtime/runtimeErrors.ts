@@ -6,12 +6,11 @@ import {
   firstUsable,
   isFilled,
   type Member,
-  members,
-  metadata,
   recordOf,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { members, metadata } from '../../../shared/reading/members.ts';
 import { isRecord, type JsonRecord, or, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { liveTruth } from '../../truths.ts';

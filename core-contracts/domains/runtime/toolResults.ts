@@ -1,6 +1,5 @@
 /** What a tool call came to: its output in short, what it left, how long it took and whether it can be tried again. */
 import {
-  always,
   amountOf,
   filled,
   firstGiven,
@@ -8,13 +7,11 @@ import {
   ifAnySet,
   isFilled,
   listOf,
-  members,
-  metadata,
-  raw,
   recordOf,
   vocabulary,
   words,
 } from '../../../shared/reading/loose.ts';
+import { always, members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or, own } from '../../../shared/reading/read.ts';
 import { liveTruth } from '../../truths.ts';
 import { normalizeSharedActionArtifact } from '../policy/sharedActions.ts';
