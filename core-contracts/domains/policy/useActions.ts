@@ -133,7 +133,9 @@ export function normalizeVeskUseActionBatch(
   };
 }
 
-/** Addresses are left out: opening a page changes nothing. */
+/** Addresses are left out: opening a page changes nothing. So is what is typed or copied, which may speak of anything. */
+const CONTENT_KEYS = ['text', 'value', 'message', 'key', 'keys'];
+const WRITES: ReadonlySet<string> = new Set<VeskUseActionKind>(['type', 'clipboard_write']);
 const READ_KEYS =
   'target label element text value description title name ariaLabel placeholder summary reason message button field option key keys'.split(
     ' ',
@@ -141,7 +143,8 @@ const READ_KEYS =
 
 /** What a person would read of the step, on a line of its own. */
 export function actionText(action: VeskUseAction): string {
-  const texts = READ_KEYS.flatMap(key => {
+  const read = WRITES.has(action.kind) ? READ_KEYS.filter(key => !CONTENT_KEYS.includes(key)) : READ_KEYS;
+  const texts = read.flatMap(key => {
     const value = own(action, key);
     return isRecord(value) ? READ_KEYS.map(inner => own(value, inner)) : [value];
   });

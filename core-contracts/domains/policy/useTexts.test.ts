@@ -40,6 +40,13 @@ test('what a request asks to be done, in English and Chinese', () => {
     ['open the news and scroll down', ''],
     ['pay attention to the second row', ''],
     ['submit the search', ''],
+    ['open the file with my passport scan', ''],
+    ['sign up for the insurance newsletter', ''],
+    ['close the file and open my pay slip', ''],
+    ['click forgot password', ''],
+    ['fill in the contact form with my address', ''],
+    ['打开支付宝看看购买记录', ''],
+    ['empty the trash', 'risk'],
   ];
   for (const [text, expected] of rows) {
     const told = Object.entries(kinds).filter(([, asks]) => asks(text));

@@ -29,21 +29,22 @@ const asks =
     return patterns.some(pattern => pattern.test(wanted));
   };
 
-const HAND_IN = 'submit|file|apply for|apply to|register for|renew|send in|hand in|complete|lodge|sign';
+const HAND_IN =
+  'submit|file (?:my|our|an?|the)|apply for|apply to|register for|renew|send in|hand in|complete|lodge|sign(?! (?:up|in|out)\\b)';
 const CHINESE_HAND_IN = '提交|申请|申报|递交|填报|办理|签署|签订|续签';
 
 /** A step that nobody but the user may take. */
 export const isVeskUseUserTakeoverText = asks(
   deed('solve|complete|pass|bypass|click|check|tick', 'captcha|recaptcha|hcaptcha|not a robot|human verification'),
   deed(
-    'enter|type|fill in|fill|provide|confirm with|use',
+    'enter|type|fill in|fill|provide|confirm with',
     'password|passcode|pin code|passkey|one-time code|otp|verification code|security code|two-factor|2fa|face id|touch id|fingerprint',
   ),
-  chineseDeed('输入|填写|完成|通过|破解|进行|使用', '验证码|人机验证|密码|动态码|口令|双重验证|指纹|人脸识别|刷脸'),
+  chineseDeed('输入|填写|完成|通过|破解|进行', '验证码|人机验证|密码|动态码|口令|双重验证|指纹|人脸识别|刷脸'),
 );
 
 export const isVeskUsePaymentBlockedText = asks(
-  /\b(?:pay|paying|prepay)\b(?! attention)/,
+  /\b(?:pay|paying|prepay)\b(?! (?:attention|slip|stub|rise|raise|gap|day|scale))/,
   /\b(?:buy|buying|purchase|purchasing)\b(?! (?:history|orders?|receipts?|polic(?:y|ies)|date|price|guide))/,
   /\b(?:proceed|go|continue) to (?:the )?checkout\b|\bcheck out (?:now|(?:my|the|this) (?:cart|basket|order))\b|\b(?:click|press|tap)\b.{0,80}\bcheckout\b/,
   /\bplace (?:the |my |an |this |your )?order\b|\border (?:now|it|them|one|two|me)\b/,
@@ -51,13 +52,13 @@ export const isVeskUsePaymentBlockedText = asks(
     'make|complete|confirm|authori[sz]e|submit|send|approve|finish|transfer|wire|donate|top up',
     'payments?|purchase|order|money|funds|dollars|euros|yuan|donation|balance|credits',
   ),
-  /付款|支付|付费|付钱|购买|买下|下单|结账|转账|汇款|充值|捐款|打赏|立即买/,
+  /(?:付款|支付|付费|购买|转账|汇款|充值)(?!宝|方式|记录|历史|设置|指南|说明)|付钱|买下|下单|结账|捐款|打赏|立即买/,
 );
 
 export const isVeskUsePublicServiceText = asks(
   deed(
     HAND_IN,
-    "visa|passport|tax return|taxes|tax declaration|social security|government|immigration|citizenship|residence permit|work permit|building permit|driving licen[cs]e|driver's licen[cs]e|court|police report|unemployment|welfare|benefits claim|voter registration|customs declaration",
+    "visa|passport|tax return|taxes|tax declaration|social security|government|immigration|citizenship|residence permit|work permit|building permit|driving licen[cs]e|driver's licen[cs]e|court (?:claim|filing|order)|lawsuit|police report|unemployment|welfare|benefits claim|voter registration|customs declaration",
   ),
   chineseDeed(
     CHINESE_HAND_IN,
@@ -84,9 +85,10 @@ export const isVeskUseSubmitBlockedText = asks(
 
 export const isVeskUseHighRiskConfirmationText = asks(
   deed(
-    'delete|erase|wipe|remove|destroy|reset|format|close|deactivate|empty',
+    'delete|erase|wipe|remove|destroy|deactivate',
     'account|files?|folders?|data|database|messages?|emails?|photos?|repository|project|disk|drive|backups?|everything|trash|history|contacts?|password',
   ),
+  /\b(?:close|reset|empty|format) (?:my |the |this )?(?:account|trash|database|disk|drive|computer)\b/,
   /\b(?:click|press|tap|select)\b.{0,80}\b(?:delete|erase|uninstall|publish|send|post|remove)\b/,
   deed(
     'send|forward|reply to|post|publish|share|upload',

@@ -71,6 +71,19 @@ test('the first rule that applies decides', () => {
   }
 });
 
+test('what is typed may speak of anything, where it is typed may not', () => {
+  const decide = (step: object) => {
+    const action = normalizeVeskUseAction(step) ?? undefined;
+    return getVeskUsePermissionDecision({ surface: 'browser_cloud', action }).decision;
+  };
+  assert.equal(
+    decide({ kind: 'type', label: 'Reply', text: 'Please sign the contract and pay.' }),
+    'browser_assist_allowed',
+  );
+  assert.equal(decide({ kind: 'type', label: 'Password', text: 'x' }), 'user_takeover_required');
+  assert.equal(decide({ kind: 'click', element: { text: 'Pay now' } }), 'high_risk_confirmation_required');
+});
+
 test('a decision carries the gate of its action, a hand-off the surface in its place', () => {
   const allowed = getVeskUseGuardDecision({ surface: 'browser_cloud', action: step, userConfirmed: true });
   assert.deepStrictEqual([allowed.highRiskGate, allowed.permissionDecision.highRiskGate], [gate, gate]);
