@@ -114,8 +114,8 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     windows.all().find(window => window.webContents === contents) ?? null;
   static fromId = (id: number) => windows.all().find(window => window.id === id) ?? null;
 
-  loadURL(url: string): Promise<void> {
-    return this.webContents.loadURL(url);
+  loadURL(url: string, options?: Electron.LoadURLOptions): Promise<void> {
+    return this.webContents.loadURL(url, options);
   }
 
   loadFile(file: string, options?: Electron.LoadFileOptions): Promise<void> {

@@ -77,6 +77,16 @@ export type OfferedMembers = [
 ];
 
 type OfPage =
-  'opened' | 'place' | 'takeKeys' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
+  | 'opened'
+  | 'takeKeys'
+  | 'tell'
+  | 'followTheme'
+  | 'crashed'
+  | 'preventsNavigation'
+  | 'documentAnswered'
+  | 'takeRequest'
+  | 'certificateRefused'
+  | 'loginAsked';
+'opened' | 'place' | 'takeKeys' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
 type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut';
 type OfRequests = 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived' | 'completed' | 'errorOccurred';

@@ -217,3 +217,40 @@ test('a frameless child lies over the views, lets clicks through or takes them, 
     'children 0',
   ]);
 });
+
+test('a view sends what its load brings along, and no page stops anybody with a question', async t => {
+  const { createServer } = await import('node:http');
+  const server = createServer(async (request, response) => {
+    response.setHeader('Content-Type', 'text/html');
+    if (request.url === '/locked') response.writeHead(401, { 'WWW-Authenticate': 'Basic realm="Safe"' });
+    let body = '';
+    for await (const part of request) body += part;
+    const { 'x-grant': grant } = request.headers;
+    response.end(`<!doctype html><title>${request.method} ${body} ${grant}</title><link rel="icon" href="/own.png">`);
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  t.after(() => server.close());
+  const at = `http://127.0.0.1:${(server.address() as { port: number }).port}`;
+  const main = application(`
+    const view = new WebContentsView({ webPreferences: { partition: 'posts' } });
+    const page = view.webContents;
+    page.on('login', (_event, { url }, { realm }) => say('login', url.replace('${at}', ''), realm));
+    const icons = new Promise(resolve => page.once('page-favicon-updated', (_event, found) => resolve(found)));
+    const postData = [{ type: 'rawData', bytes: Buffer.from('grant=1') }];
+    await page.loadURL('${at}/', { postData, extraHeaders: 'X-Grant: yes' });
+    say(await page.executeJavaScript('document.title'), String(await icons).replace('${at}', ''));
+    say('asked', await page.executeJavaScript('alert(1); String(confirm("Sure?"))', true));
+    await page.loadURL('${at}/locked');
+    say(await page.executeJavaScript('document.title'));
+    app.exit();`);
+  await using running = await launch({ main, opensPage: false });
+  const late = setTimeout(running.kill, 30_000);
+  await running.ended;
+  clearTimeout(late);
+  assert.deepEqual(running.output().trim().split('\n'), [
+    'POST grant=1 yes /own.png',
+    'asked false',
+    'login /locked Safe',
+    'GET  undefined',
+  ]);
+});

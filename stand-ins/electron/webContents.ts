@@ -1,6 +1,7 @@
 import { resolve as resolvePath } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import type { Protocol } from 'devtools-protocol';
 import { type EventOf, ProtocolError, type Session as ProtocolSession } from './chromium/connection.ts';
 import { browser, connection } from './chromium/running.ts';
 import { ipcMain } from './ipcMain.ts';
@@ -150,6 +151,8 @@ export class WebContents extends PageCommands {
       );
     } else if (message.type === 'input') {
       this.emit('input-event', platformEvent(), message.input);
+    } else if (message.type === 'icons') {
+      this.emit('page-favicon-updated', platformEvent(), message.addresses.map(toApplicationAddress));
     } else if (message.type === 'title') {
       this.#title = message.title;
       this.emit('page-title-updated', platformEvent(), message.title, true);
@@ -207,8 +210,8 @@ export class WebContents extends PageCommands {
     this.emit('console-message', platformEvent(line));
   }
 
-  loadURL(url: string): Promise<void> {
-    const loaded = this.#load.to(url);
+  loadURL(url: string, options: Electron.LoadURLOptions = {}): Promise<void> {
+    const loaded = this.#load.to(url, options);
     // A listener of `did-fail-load` may be all that the caller wants.
     loaded.catch(() => {});
     return loaded;
@@ -345,6 +348,27 @@ export class WebContents extends PageCommands {
   /** For the stand-in itself: what the request of the main document came to. */
   documentAnswered(answer: DocumentAnswer) {
     this.#load.answer = answer;
+  }
+
+  /** For the stand-in itself: what the application sends with its own load. */
+  takeRequest = () => this.#load.takeRequest();
+
+  /** For the stand-in itself: the browser has refused it by now, whatever is answered. */
+  certificateRefused(url: string, error: string) {
+    this.emit('certificate-error', platformEvent(), url, `net::${error}`, null, () => {}, true);
+  }
+
+  /** For the stand-in itself. Nobody is asked unless a listener wants to answer. */
+  loginAsked(
+    url: string,
+    { origin, scheme, realm, source }: Protocol.Fetch.AuthChallenge,
+    answer: (username?: string, password?: string) => void,
+  ) {
+    const event = platformEvent();
+    const { hostname: host, port } = new URL(origin);
+    const info = { isProxy: source === 'Proxy', scheme, host, port: Number(port), realm };
+    this.emit('login', event, { url, pid: this.getOSProcessId() }, info, answer);
+    if (!event.defaultPrevented) answer();
   }
 
   #end() {

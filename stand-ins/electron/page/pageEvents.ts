@@ -36,6 +36,20 @@ export interface WebContentsEvents {
   'before-input-event': [event: PlatformEvent, input: Electron.Input];
   'input-event': [event: PlatformEvent, input: Electron.InputEvent];
   'page-favicon-updated': [event: PlatformEvent, favicons: string[]];
+  'certificate-error': [
+    event: PlatformEvent,
+    url: string,
+    error: string,
+    certificate: Electron.Certificate | null,
+    callback: (isTrusted: boolean) => void,
+    isMainFrame: boolean,
+  ];
+  login: [
+    event: PlatformEvent,
+    details: { url: string; pid: number },
+    authInfo: Electron.AuthInfo,
+    callback: (username?: string, password?: string) => void,
+  ];
   'context-menu': [event: PlatformEvent, params: ContextMenuParams];
   'devtools-opened': [];
   'devtools-closed': [];

@@ -13,6 +13,12 @@ export interface DocumentAnswer {
   error?: NetError;
 }
 
+/** What is sent with the first request of a load. */
+export interface LoadRequest {
+  headers: Record<string, string>;
+  body: Buffer | null;
+}
+
 interface Wanted {
   url: string;
   isCommitted: boolean;
@@ -31,6 +37,7 @@ export class PageLoad {
   #isErrorPage = false;
   /** A failure shows twice: in the answer to our command and as the browser's own page about it. */
   readonly #knownFailures = new Set<string>();
+  #request: LoadRequest | null = null;
   isLoading = false;
   answer = noAnswer;
 
@@ -52,7 +59,14 @@ export class PageLoad {
     session.on('Page.loadEventFired', () => later(() => this.#finished()));
   }
 
-  async to(url: string): Promise<void> {
+  /** Only the first request of a load gets it, never where that leads. */
+  takeRequest(): LoadRequest | null {
+    const request = this.#request;
+    this.#request = null;
+    return request;
+  }
+
+  async to(url: string, { extraHeaders = '', postData }: Electron.LoadURLOptions): Promise<void> {
     this.#wanted?.reject(failure(netError('ERR_ABORTED'), this.#wanted.url));
     const { promise, resolve, reject } = Promise.withResolvers<void>();
     // It may fail before anybody waits for it.
@@ -67,6 +81,12 @@ export class PageLoad {
     if (this.#wanted !== wanted) return promise;
     this.#knownFailures.delete(new URL(url).href);
     this.#begin();
+    const lines = extraHeaders.split('\n').filter(Boolean);
+    const headers = Object.fromEntries(
+      lines.map(line => [line.split(':', 1)[0]!, line.slice(line.indexOf(':') + 1).trim()]),
+    );
+    const parts = postData?.flatMap(part => ('bytes' in part ? Buffer.from(part.bytes) : []));
+    this.#request = parts || lines.length > 0 ? { headers, body: parts ? Buffer.concat(parts) : null } : null;
     const { errorText, loaderId } = await session.send('Page.navigate', { url: toBrowserAddress(url) });
     if (this.#wanted !== wanted) return promise;
     if (errorText) {
@@ -110,6 +130,7 @@ export class PageLoad {
   }
 
   #failed(url: string, error: NetError) {
+    if (error.name.startsWith('ERR_CERT_')) this.#page.certificateRefused(url, error.name);
     const wanted = this.#settle();
     this.#isOwn = false;
     this.#page.emit('did-fail-load', platformEvent(), error.code, error.name, url, true);

@@ -3,6 +3,7 @@ export type FromWatcher =
   | { type: 'context-menu'; params: WatchedMenu }
   | { type: 'focus' | 'blur' | 'resize' }
   | { type: 'title'; title: string }
+  | { type: 'icons'; addresses: string[] }
   | { type: 'input'; input: WatchedInput }
   | { type: 'permission'; id: number; permission: AskedPermission };
 
@@ -61,8 +62,15 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
     window.addEventListener('blur', event => event.target === window && tell({ type: 'blur' }));
     window.addEventListener('resize', () => tell({ type: 'resize' }));
     let title = '';
+    let icons = '';
     const look = () => {
       if (document.title !== title) tell({ type: 'title', title: (title = document.title) });
+      const links = document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]');
+      const own = location.protocol.startsWith('http') ? [`${location.origin}/favicon.ico`] : [];
+      const addresses = links.length > 0 ? [...links].map(({ href }) => href) : own;
+      if (addresses.join('\n') === icons) return;
+      icons = addresses.join('\n');
+      tell({ type: 'icons', addresses });
     };
     document.addEventListener('DOMContentLoaded', () => {
       look();

@@ -93,13 +93,30 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
       webRequest.errorOccurred.isHeard ||
       webRequest.headersReceived.concerns(request.url, request.resourceType);
     if (interceptResponse) facts.set(paused.requestId, request);
-    const headers = sent.requestHeaders && Object.entries(requestHeaders).map(([name, value]) => ({ name, value }));
+    const own = request.resourceType === 'mainFrame' && !paused.redirectedRequestId ? contents.takeRequest() : null;
+    const all = { ...requestHeaders, ...own?.headers };
+    const headers = (own || sent.requestHeaders) && Object.entries(all).map(([name, value]) => ({ name, value }));
     return browser.send('Fetch.continueRequest', {
       requestId: paused.requestId,
       interceptResponse,
       ...(headers && { headers }),
+      ...(own?.body && { method: 'POST', postData: own.body.toString('base64') }),
     });
   }
+
+  browser.on('Fetch.authRequired', ({ requestId, frameId, request, authChallenge }) => {
+    const contents = frameOwners.get(frameId)?.contents;
+    const answer = (username?: string, password?: string) =>
+      browser.tell('Fetch.continueWithAuth', {
+        requestId,
+        authChallengeResponse:
+          username === undefined
+            ? { response: 'CancelAuth' }
+            : { response: 'ProvideCredentials', username, ...(password !== undefined && { password }) },
+      });
+    if (contents) contents.loginAsked(toApplicationAddress(request.url), authChallenge, answer);
+    else answer();
+  });
 
   browser.on('Fetch.requestPaused', async paused => {
     const { requestId, frameId, request } = paused;
@@ -115,7 +132,7 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
       fail(browser, paused, 'Failed').catch(() => {});
     });
   });
-  return browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+  return browser.send('Fetch.enable', { patterns: [{ urlPattern: '*' }], handleAuthRequests: true });
 }
 
 /** A request may overtake the news of its frame, and must not slip past the filters. */
