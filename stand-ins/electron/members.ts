@@ -78,6 +78,7 @@ export type OfferedMembers = [
 
 type OfPage =
   | 'opened'
+  | 'place'
   | 'takeKeys'
   | 'tell'
   | 'followTheme'
@@ -87,6 +88,5 @@ type OfPage =
   | 'takeRequest'
   | 'certificateRefused'
   | 'loginAsked';
-'opened' | 'place' | 'takeKeys' | 'tell' | 'followTheme' | 'crashed' | 'preventsNavigation' | 'documentAnswered';
 type OfView = 'parent' | 'holds' | 'root' | 'draw' | 'layOut';
 type OfRequests = 'beforeRequest' | 'beforeSendHeaders' | 'headersReceived' | 'completed' | 'errorOccurred';

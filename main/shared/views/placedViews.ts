@@ -42,12 +42,14 @@ const SNAPSHOT_QUALITY = 70;
 /** Keeps a view where the window's page has room for it. A view out of the window goes on. */
 export function placementOf(options: PlacementOptions): PlacedView {
   const { view, host, height, givesSnapshot = true, clock = systemClock } = options;
+  // The platform takes it from the view when the page ends.
+  const page = view.webContents;
   const newest = new Latest();
   let drawn = '';
 
   /** Null when it takes too long or fails: the place then stays empty under the dialog. */
   async function snapshot(): Promise<string | undefined> {
-    const taken = view.webContents
+    const taken = page
       .capturePage()
       .then(picture => (picture.isEmpty() ? undefined : dataUrlOf(picture.toJPEG(SNAPSHOT_QUALITY))))
       .catch(() => undefined);
@@ -58,7 +60,7 @@ export function placementOf(options: PlacementOptions): PlacedView {
     async place({ bounds, isShown, isObscured }) {
       const turn = newest.next();
       const window = host();
-      if (!window || window.isDestroyed() || view.webContents.isDestroyed()) return { success: false };
+      if (!window || window.isDestroyed() || page.isDestroyed()) return { success: false };
       const fitted = fittedBounds(bounds, window.getContentBounds());
       if (fitted && JSON.stringify(fitted) !== drawn) {
         view.setBounds(fitted);
