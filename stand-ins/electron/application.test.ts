@@ -196,7 +196,7 @@ test('a page that hangs or crashes is reported, and can be loaded again', async 
   await page.press('a');
   await electron.crash(page.id);
   await running.waitForOutput('gone crashed true 0');
-  await page.waitFor(() => document.title === 'Page');
+  await running.waitForOutput('true 0\nloaded');
   const said = linesOf(running.output());
   assert.deepEqual(said, [
     'loaded Page false',

@@ -63,6 +63,8 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
   const { isPackaged, clock = systemClock } = options;
   const calls = new Set<{ end(code: PageCallEnd): void; held: Promise<unknown> | null }>();
   let isLive = true;
+  /** The page is on its way elsewhere: what it was asked fails before the next document stands. */
+  let isLeaving = false;
   let closing: Promise<void> | null = null;
   const endCalls = (code: PageCallEnd) => {
     for (const call of [...calls]) call.end(code);
@@ -91,7 +93,11 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
     if (isLive && rules.onKey?.(input)) event.preventDefault();
   });
   page.on('devtools-opened', () => isPackaged && page.closeDevTools());
+  page.on('did-start-navigation', details => {
+    if (details.isMainFrame && !details.isSameDocument) isLeaving = true;
+  });
   page.on('did-navigate', () => endCalls('navigated'));
+  page.on('did-stop-loading', () => void (isLeaving = false));
   page.on('did-finish-load', () => isLive && rules.onLoaded?.());
   page.on('did-fail-load', (_event, code, description, url, isMainFrame) => {
     if (isLive && isMainFrame && code !== ABORTED) rules.onLoadFailed?.({ code, description, url });
@@ -116,8 +122,10 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
       try {
         return await Promise.race([settled, promise]);
       } catch (error) {
+        if (error instanceof PageCallError) throw error;
+        if (isLeaving && !outlives.includes('navigated')) throw new PageCallError('navigated');
         // A call that fails because its page went may say so before the page does.
-        if (!(error instanceof PageCallError)) await Promise.race([promise, pause(clock, TELLS_WITHIN_MS)]);
+        await Promise.race([promise, pause(clock, TELLS_WITHIN_MS)]);
         throw error;
       } finally {
         cancel();
