@@ -45,6 +45,9 @@ export const pageControl = {
   /** As a person clicks into the window: whatever lies on top there gets it. */
   async clickWindow(click: Click) {
     const session = await WindowPage.front();
+    // Nobody clicks before the window is drawn as it is now, and until then the browser would miss what moved.
+    const expression = 'new Promise(drawn => requestAnimationFrame(() => requestAnimationFrame(() => drawn())))';
+    await session.send('Runtime.evaluate', { expression, awaitPromise: true });
     await clickBy(event => session.send('Input.dispatchMouseEvent', event), click);
   },
   /** The window with all its views, as a PNG file in base64. */
