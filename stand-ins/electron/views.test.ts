@@ -251,6 +251,6 @@ test('a view sends what its load brings along, and no page stops anybody with a 
     'POST grant=1 yes /own.png',
     'asked false',
     'login /locked Safe',
-    'GET  undefined',
+    'GET undefined',
   ]);
 });
