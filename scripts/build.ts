@@ -54,7 +54,7 @@ export async function buildApplication(out: string): Promise<void> {
       ...common,
       ssr: { noExternal: true },
       build: {
-        ...into('contracts', 'contracts.mjs', 'es'),
+        ...into('contracts', 'contracts.cjs', 'cjs'),
         ssr: join(root, 'core-contracts', 'domains', 'contracts.ts'),
       },
     }),

@@ -13,10 +13,10 @@ test('the contract file is the same facade that everybody else sees', async t =>
   assert.equal(coreContracts().normalizeRequestRoutingTarget('desktop'), 'runtime_agent');
   const folder = await mkdtemp(join(tmpdir(), 'contracts-'));
   t.after(() => rm(folder, { recursive: true }));
-  const [gone, foreign] = [join(folder, 'gone.mjs'), join(folder, 'contracts.mjs')];
-  await writeFile(foreign, 'export const normalizeRequestRoutingTarget = 1;');
+  const [gone, foreign] = [join(folder, 'gone.cjs'), join(folder, 'contracts.cjs')];
+  await writeFile(foreign, 'exports.normalizeRequestRoutingTarget = 1;');
   assert.throws(() => loadCoreContracts([gone]), /missing from .*gone/);
-  assert.throws(() => loadCoreContracts([gone, foreign]), /contracts\.mjs lacks getVeskUseGuardDecision/);
+  assert.throws(() => loadCoreContracts([gone, foreign]), /contracts\.cjs lacks getVeskUseGuardDecision/);
 });
 
 test('companions that come as devices are listed once', () => {
