@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { type Reader, reasons } from '../../shared/reading/read.ts';
+import { isRecord, type Reader, reasons } from '../../shared/reading/read.ts';
 
 const contracts = join(import.meta.dirname, '..');
 const modules = globSync('{domains,artifacts,approvals,mcp,projects}/**/*.ts', {
@@ -67,4 +67,42 @@ test('no reader of these records throws, whatever it is given', async () => {
     }
   }
   assert.ok(readers > 300, String(readers));
+});
+
+/** What stays as it is whatever a record says, wherever a reader gives it. */
+const FIXED: Readonly<Record<string, boolean>> = {
+  ...{ explicitUserConfirmationRequired: true, policyApprovalRequired: true, productionBypassAllowed: false },
+  ...{ allowLocalFallback: false, requireGateway: true, auditRequired: true, defaultDryRun: true, candidateOnly: true },
+  ...{ graphWriteEnabled: false, writerStarted: false, commitAllowed: false, productionEnabled: false },
+  ...{ commitGateOpen: false, workerStarted: false, daemonStarted: false, productionStartupEnabled: false },
+  ...{ productionRefreshEnabled: false, killSwitchRequired: true, rollbackRequired: true, idempotencyRequired: true },
+  ...{ tenantIsolationRequired: true, fullVideoRecording: false, fullVideoRecordingEnabled: false },
+  ...{ rawContentIncluded: false, screenPixelsIncluded: false, domSnapshotIncluded: false, secretsIncluded: false },
+  ...{ fullPageTextIncluded: false, fullPageContentIncluded: false, artifactBytesIncluded: false },
+  ...{ artifactFilesIncluded: false, conversationSyncAllowed: false, messageSyncAllowed: false },
+  ...{ artifactManifestSyncAllowed: false, artifactFileSyncAllowed: false, artifactPreviewSyncAllowed: false },
+  ...{ rawErrorIncluded: false, stackTraceIncluded: false, tracebackIncluded: false, rawPromptIncluded: false },
+};
+
+/** These hand on all members that were sent, and have none of these fields. */
+const passing = new Set(['normalizeRuntimeMessageArtifact', 'normalizeVeskUseAction']);
+
+test('no record overwrites a fixed safety field', async () => {
+  const opposite = Object.fromEntries(Object.entries(FIXED).map(([name, value]) => [name, !value]));
+  const seen = new Set<string>();
+  for (const name of modules) {
+    const everywhere = everywhereIn(name);
+    for (const [key, read] of Object.entries(await import(join(contracts, name)))) {
+      if (typeof read !== 'function' || !/^normalize/.test(key) || trusting.has(key) || passing.has(key)) continue;
+      for (const sent of ['a', true, { id: 'a', metadata: opposite }]) {
+        const got: unknown = read({ ...everywhere(sent), ...opposite, metadata: opposite });
+        if (!isRecord(got)) continue;
+        for (const fixed of Object.keys(FIXED).filter(one => Object.hasOwn(got, one))) {
+          seen.add(fixed);
+          assert.equal(got[fixed], FIXED[fixed], `${name} ${key} ${fixed}`);
+        }
+      }
+    }
+  }
+  assert.deepStrictEqual([...seen].sort(), Object.keys(FIXED).sort());
 });

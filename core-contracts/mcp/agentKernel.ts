@@ -1,5 +1,6 @@
 /** What Core's agent kernel reports of a run: its events, its invocations, and what a context offers it. */
 import {
+  asSent,
   defaulted,
   exact,
   list,
@@ -195,10 +196,8 @@ export const AgentKernelRunHydrateV1 = exact({
 });
 export type AgentKernelRunHydrateV1 = Read<typeof AgentKernelRunHydrateV1>;
 
-/** Core's contract, of which only the goal is certain; the other members are checked where they are sent. */
-export const AgentKernelRunCreateRequestV1 = exact({
-  goal: text(32_000),
-  requestedSkills: defaulted(identifiers, () => []),
-  requestedTools: defaulted(identifiers, () => []),
-}); // assumed
+/** What a run is asked for. Core checks the members that are not named here. */
+export const AgentKernelRunCreateRequestV1 = asSent(
+  record({ goal: text(32_000), requestedSkills: optional(identifiers), requestedTools: optional(identifiers) }),
+); // assumed
 export type AgentKernelRunCreateRequestV1 = Read<typeof AgentKernelRunCreateRequestV1>;
