@@ -104,7 +104,7 @@ test('a failure in the browser, or at Core, is shown and changes nothing', async
 });
 
 test('another account takes over only when the person agrees', async t => {
-  const { account, core, told, hears, done, fromBrowser, person, log } = await accountOnCore(t);
+  const { account, core, clock, told, hears, done, fromBrowser, person, log } = await accountOnCore(t);
   const { user, admin } = core.people;
   await account.passwordSignIn.handleAuthLogin(user.email, user.password);
   const before = account.session.token();
@@ -120,6 +120,7 @@ test('another account takes over only when the person agrees', async t => {
   await settle();
   assert.ok(log.lines.some(line => line.includes('the user cancelled the switch')));
   assert.deepEqual([account.session.token(), told, done], [before, [], ['window to front']]);
+  await clock.advance(15_000);
   await until(() => core.accounts.sessionsOf(admin.userId).length === sessions);
 
   person.answers = async () => 1;
