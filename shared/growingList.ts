@@ -56,11 +56,11 @@ export class GrowingList<T> implements Iterable<T> {
 export function summedUp<T, Sum>(begin: () => Sum, step: (sum: Sum, item: T) => Sum): (list: GrowingList<T>) => Sum {
   const known = new WeakMap<readonly T[], { length: number; sum: Sum }>();
   return list => {
-    const held = known.get(list.items);
-    const isOfShorter = held !== undefined && held.length <= list.length;
-    let sum = isOfShorter ? held.sum : begin();
-    for (let at = isOfShorter ? held.length : 0; at < list.length; at++) sum = step(sum, list.items[at]!);
-    if (isOfShorter || !held) known.set(list.items, { length: list.length, sum });
+    const newest = known.get(list.items);
+    const goesOn = newest !== undefined && newest.length <= list.length;
+    let sum = goesOn ? newest.sum : begin();
+    for (let at = goesOn ? newest.length : 0; at < list.length; at++) sum = step(sum, list.items[at]!);
+    if (goesOn || !newest) known.set(list.items, { length: list.length, sum });
     return sum;
   };
 }

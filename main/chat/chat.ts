@@ -55,7 +55,7 @@ export interface ChatOptions {
   log: { hub: Log; durableRun: Log };
 
   prepareAttachments?: PrepareAttachments;
-  // Of services that join later.
+  // What other services hand in; without them nothing of it happens.
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;

@@ -32,7 +32,7 @@ export function createConversationUpdates(of: {
 }) {
   const { sessionId, send, clock } = of;
   /** As the window knows it. */
-  let told: AssistantRunState | null = null;
+  let toldState: AssistantRunState | null = null;
   /** The events of its runs that the window has: it gets only the others. */
   const toldEvents = new Map<string, GrowingList<AssistantRunEvent>>();
   let waiting: (() => void)[] = [];
@@ -58,8 +58,8 @@ export function createConversationUpdates(of: {
     cancel?.();
     cancel = null;
     toldAt = clock.now();
-    const [before, now] = [told, of.state()];
-    told = now;
+    const [before, now] = [toldState, of.state()];
+    toldState = now;
     if (now) tellLive(before, now);
     const events = waiting;
     waiting = [];
@@ -107,7 +107,7 @@ export function createConversationUpdates(of: {
     flush,
     /** A page that opens the conversation knows nothing of it: it is told everything again. */
     startOver(): void {
-      told = null;
+      toldState = null;
       toldEvents.clear();
     },
     stop(): void {
