@@ -198,3 +198,27 @@ test('an answer is reported from its details, and by a right click', async () =>
   await page.waitForText('Report this answer');
   await page.close();
 });
+
+test('a widget lives on out of sight, and what was typed in an answer is there again, also after a restart', async () => {
+  const page = await pages.open({ scene: 'parts' });
+  await shown(page);
+  const guests = (run: string) => `[data-guests="${run}"]`;
+  const bornAt = () => page.evaluate(() => document.querySelector<HTMLElement>('[data-widget]')?.dataset['born']);
+  const says = (run: string, text: string) =>
+    page.waitFor((selector, wanted) => document.querySelector(selector)?.textContent === wanted, guests(run), text);
+  await page.click(guests('run-998'));
+  await says('run-998', '5 guests');
+  const before = await bornAt();
+  assert.ok(before);
+  await page.click(FIELD);
+  await wheel(page, -30_000);
+  await page.waitFor(selector => document.querySelector(selector) === null, guests('run-998'));
+  assert.equal(await bornAt(), before);
+  await page.click({ role: 'button', name: 'To the latest message' });
+  await says('run-998', '5 guests');
+  assert.equal(await bornAt(), before);
+  await page.protocol('Page.reload');
+  await page.waitFor(() => document.querySelector('[data-widget]') !== null);
+  await says('run-998', '5 guests');
+  await page.close();
+});

@@ -4,6 +4,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
 import { useStore } from '../state/createStore.ts';
 import { later, useLater } from '../state/later.ts';
+import { AnswerParts } from './AnswerParts.tsx';
 import { ArtifactCard } from './ArtifactCard.tsx';
 import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
@@ -59,6 +60,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
       {pictures && <pictures.RunPictures live={held} />}
       {!isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />}
+      {run && <AnswerParts chat={chatId} run={run} />}
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
       {after && isOver && <after.AfterReply message={message} live={held} />}
       {deviceSummaryAfterStop?.text && <p className="Reply-note">{deviceSummaryAfterStop.text}</p>}

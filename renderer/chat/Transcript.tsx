@@ -1,9 +1,10 @@
-import { type ReactVirtualizer, useVirtualizer } from '@tanstack/react-virtual';
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { defaultRangeExtractor, type Range, type ReactVirtualizer, useVirtualizer } from '@tanstack/react-virtual';
+import { type FocusEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { ArrowDownIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
+import { createLivingRows, LivingRow, type LivingRows } from '../page/livesOn.tsx';
 import { useStore } from '../state/createStore.ts';
 import { PlainMessage } from './PlainMessage.tsx';
 import { Question } from './Question.tsx';
@@ -39,6 +40,9 @@ export function Transcript({ chatId }: { chatId: string }) {
   /** Whether the person goes along with the end. */
   const reading = useRef({ isFollowing: places.of(chatId) === undefined });
 
+  const [living] = useState(createLivingRows);
+  const keepFocused = useFocusedRow(living, messages);
+
   const list: List = useVirtualizer<HTMLDivElement, HTMLDivElement>({
     count: messages.length,
     getScrollElement: () => scroller.current,
@@ -50,6 +54,7 @@ export function Transcript({ chatId }: { chatId: string }) {
     paddingStart: HEAD,
     paddingEnd: 24,
     overscan: 3,
+    rangeExtractor: useCallback((range: Range) => withLiving(range, living, messages), [living, messages]),
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     onChange: held => setAway(!reading.current.isFollowing && held.getDistanceFromEnd() > BUTTON_FROM),
@@ -74,7 +79,7 @@ export function Transcript({ chatId }: { chatId: string }) {
   return (
     <div className="Transcript">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard. */}
-      <section ref={scroller} className="Transcript-scroller" aria-label={t.messages} tabIndex={0}>
+      <section ref={scroller} className="Transcript-scroller" aria-label={t.messages} tabIndex={0} {...keepFocused}>
         <div ref={list.containerRef} className="Transcript-list" data-placed={isPlaced || undefined}>
           {isLoadingOlder && (
             <div className="Transcript-older">
@@ -85,13 +90,15 @@ export function Transcript({ chatId }: { chatId: string }) {
             const message = messages[index]!;
             return (
               <div key={key} data-index={index} ref={list.measureElement} className="Transcript-row">
-                <ErrorBoundary scope="message" about={message} instead={<PlainMessage message={message} />}>
-                  {message.role === 'user' ? (
-                    <Question message={message} />
-                  ) : (
-                    <Reply chatId={chatId} message={message} isLast={index === messages.length - 1} />
-                  )}
-                </ErrorBoundary>
+                <LivingRow rows={living} id={String(key)}>
+                  <ErrorBoundary scope="message" about={message} instead={<PlainMessage message={message} />}>
+                    {message.role === 'user' ? (
+                      <Question message={message} />
+                    ) : (
+                      <Reply chatId={chatId} message={message} isLast={index === messages.length - 1} />
+                    )}
+                  </ErrorBoundary>
+                </LivingRow>
               </div>
             );
           })}
@@ -104,6 +111,31 @@ export function Transcript({ chatId }: { chatId: string }) {
       )}
     </div>
   );
+}
+
+/** The rows in sight, and those that live on elsewhere. */
+function withLiving(range: Range, living: LivingRows, messages: readonly ChatMessage[]): number[] {
+  const inSight = defaultRangeExtractor(range);
+  const others = living.keys().map(key => messages.findLastIndex(({ id }) => id === key));
+  const further = others.filter(at => at >= 0 && !inSight.includes(at));
+  return further.length > 0 ? [...inSight, ...further].sort((a, b) => a - b) : inSight;
+}
+
+/** Who scrolls away from what they were using goes on there with the next key. */
+function useFocusedRow(living: LivingRows, messages: readonly ChatMessage[]) {
+  const release = useRef(() => {});
+  return {
+    onFocus({ target }: FocusEvent<HTMLElement>) {
+      release.current();
+      const row = target.closest<HTMLElement>('.Transcript-row');
+      const message = row && messages[Number(row.dataset['index'])];
+      release.current = message ? living.hold(message.id) : () => {};
+    },
+    onBlur({ target }: FocusEvent<HTMLElement>) {
+      // Who only goes to another window comes back to it.
+      if (document.activeElement !== target) release.current();
+    },
+  };
 }
 
 /** A composer that grows takes its room from above: what stands over it stays in sight. */

@@ -133,6 +133,7 @@ export const SignOutIcon = icon(
   'M10.7 5.2 13.5 8l-2.8 2.8',
 );
 export const StopIcon = icon(box(4, 4, 8, 8, 1));
+export const TasksIcon = icon('M2 4.2l1.2 1.2 2-2.2', 'M2 10.7l1.2 1.2 2-2.2', 'M8 4.3h6', 'M8 11h6');
 export const TerminalIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M4.5 6l2.2 2-2.2 2', 'M8.5 10.3h3');
 export const ToolIcon = icon(
   'M9.7 3.2a3.3 3.3 0 0 1 3.7-.7l-2 2 .1 1.6 1.5 0 1.9-1.9a3.3 3.3 0 0 1-4.5 4.2l-4.8 4.8a1.5 1.5 0 0 1-2.2-2.2l4.8-4.8a3.3 3.3 0 0 1 1.5-3z',

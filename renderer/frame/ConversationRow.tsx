@@ -29,6 +29,7 @@ export function ConversationRow(props: ConversationRowProps) {
   const { conversation, isOpen, mark, isLeaving, isRenaming, isTabStop } = props;
   const t = useWords(frameWords);
   const title = useTitleOf()(conversation);
+  const words = { turn: t.yourTurn, running: t.running, new: t.isNew };
   if (isRenaming) {
     return (
       <li className="ConversationRow">
@@ -43,6 +44,8 @@ export function ConversationRow(props: ConversationRowProps) {
         className="ConversationRow-title"
         data-conversation={conversation.id}
         title={title}
+        aria-label={title}
+        aria-description={mark ? words[mark] : undefined}
         tabIndex={isTabStop ? 0 : -1}
         aria-current={isOpen ? 'page' : undefined}
         disabled={isLeaving}
@@ -56,12 +59,7 @@ export function ConversationRow(props: ConversationRowProps) {
         <span className="ConversationRow-text" data-new={mark === 'new' || undefined}>
           {title}
         </span>
-        {mark === 'turn' && <span className="ConversationRow-turn">{t.yourTurn}</span>}
-        {(mark === 'running' || mark === 'new') && (
-          <span className={`ConversationRow-${mark}`}>
-            <span className="Unseen">{mark === 'new' ? t.isNew : t.running}</span>
-          </span>
-        )}
+        {mark && <span className={`ConversationRow-${mark}`}>{mark === 'turn' && t.yourTurn}</span>}
       </button>
       {!isLeaving && (
         <IconButton

@@ -8,10 +8,12 @@ import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
 import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
+import { offers as tasks } from '../tasks/offers.ts';
 
 // biome-ignore format: a line each.
 offer([
   chat,
+  tasks,
   runner,
   settings,
   account,

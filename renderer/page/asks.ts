@@ -4,22 +4,24 @@ import { session } from '../state/stores.ts';
 import type { Ask, Now } from './slots.ts';
 
 function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => readonly T[]) {
-  const store = createStore<{ list: readonly T[] }>({ list: [] });
+  /** `moves` counts how often one came or went, and others took its place. */
+  const store = createStore<{ list: readonly T[]; moves: number }>({ list: [], moves: 0 });
   return {
     get: store.get,
     subscribe: store.subscribe,
     /** The same id again changes it in its place. */
     put: (one: T) =>
-      store.set(({ list }) => {
+      store.set(({ list, moves }) => {
         const at = list.findIndex(({ id }) => id === one.id);
-        return { list: inOrder(at < 0 ? [...list, one] : list.with(at, one)) };
+        if (at >= 0) return { list: inOrder(list.with(at, one)), moves };
+        return { list: inOrder([...list, one]), moves: moves + 1 };
       }),
     drop: (id: string) =>
       store.set(held => {
         const list = held.list.filter(one => one.id !== id);
-        return list.length === held.list.length ? held : { list };
+        return list.length === held.list.length ? held : { list, moves: held.moves + 1 };
       }),
-    clear: () => store.set(held => (held.list.length === 0 ? held : { list: [] })),
+    clear: () => store.set(held => (held.list.length === 0 ? held : { list: [], moves: held.moves + 1 })),
   };
 }
 

@@ -1,11 +1,13 @@
 /** Views for the pane that need no feature. */
 import { useState } from 'react';
+import { count } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { BookIcon, BrowserIcon } from '../design/icons.tsx';
 import { asks, now } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
-import type { View, ViewProps } from '../page/slots.ts';
+import type { AnswerPart, AnswerPartProps, View, ViewProps } from '../page/slots.ts';
+import { useTyped } from '../page/useTyped.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { session } from '../state/stores.ts';
 
@@ -48,7 +50,26 @@ const site: View = {
   hand: () => ({ who: 'assistant', doing: 'Choosing the 9:10 crossing', stop() {}, takeOver() {} }),
 };
 
-offer([{ views: [notes, site] }]);
+/** Under each answer of the scene “parts”: one that is made anew when it comes back, and one that lives on. */
+const scene = new URLSearchParams(location.search).get('scene');
+const Guests = ({ runId }: AnswerPartProps) => {
+  const [guests, setGuests] = useTyped(runId, 'guests', count, 4);
+  return (
+    <button type="button" data-guests={runId} onClick={() => setGuests(guests + 1)}>
+      {guests} guests
+    </button>
+  );
+};
+const Clock = ({ runId }: AnswerPartProps) => {
+  const [bornAt] = useState(() => Math.random());
+  return <i data-widget={runId} data-born={bornAt} />;
+};
+const parts: AnswerPart[] = [
+  { id: 'guests', isIn: () => scene === 'parts', Part: Guests },
+  { id: 'widget', isIn: ({ runId }) => scene === 'parts' && runId.endsWith('999'), Part: Clock, livesOn: true },
+];
+
+offer([{ views: [notes, site], answerParts: parts }]);
 
 /** What waits and goes on in the scene “dock”, once somebody is signed in. */
 function fillDock() {
@@ -84,7 +105,14 @@ function fillDock() {
     choices: [{ verb: { zh: '确认删除', en: 'Delete these files' }, kind: 'danger', run: decide('photos', 'deleted') }],
   });
   asks.put({ id: 'other', chat: 'c2', since: 3, question: 'Go on?', choices: [] });
+  asks.put({
+    id: 'folder',
+    chat: null,
+    since: 4,
+    question: { zh: '要保留 12 个文件吗？', en: 'Keep 12 files?' },
+    choices: [{ verb: { zh: '保留文件', en: 'Keep the files' }, run: decide('folder', 'kept') }],
+  });
   now.put({ id: 'report', chat, words: { zh: '撰写年度报告', en: 'Writing the yearly report' }, progress: [4, 7] });
 }
 
-if (new URLSearchParams(location.search).get('scene') === 'dock') session.onIdentity(() => setTimeout(fillDock));
+if (scene === 'dock' || scene === 'tasks') session.onIdentity(() => setTimeout(fillDock));

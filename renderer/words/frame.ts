@@ -27,6 +27,7 @@ export const frameWords = {
   othersWait: { zh: '显示侧边栏（另一个对话在等你）', en: 'Show sidebar: another chat waits for you' },
   othersNew: { zh: '显示侧边栏（另一个对话有新回答）', en: 'Show sidebar: another chat has a new answer' },
   endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
+  notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
   running: { zh: '正在回答', en: 'Answering' },
   more: { zh: (title: string) => `“${title}”的更多操作`, en: (title: string) => `More for “${title}”` },
   rename: { zh: '重命名', en: 'Rename' },

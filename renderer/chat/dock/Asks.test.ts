@@ -12,7 +12,7 @@ const button = (name: string) => ({ role: 'button', name });
 /** The card asks this, and takes an answer. */
 const asks = (page: ScenePage, question: string) =>
   page.waitFor(wanted => {
-    const isReady = document.querySelector('.Ask-actions > :first-child:not([aria-disabled])') !== null;
+    const isReady = document.querySelector('.AskChoices > :first-child:not([aria-disabled])') !== null;
     return isReady && document.querySelector('.Ask h2')?.textContent === wanted;
   }, question);
 const done = (page: ScenePage) => page.evaluate(() => Reflect.get(window, 'done') as string[]);
@@ -27,7 +27,7 @@ test('what waits is decided by a click that was meant for it, and by nothing els
   await page.click(button('Apply'), { count: 2 });
   await page.waitFor(() => document.querySelector('.Ask h2')?.textContent?.startsWith('Delete') === true);
   const { x, y } = await page.evaluate(() => {
-    const place = document.querySelector('.Ask-actions .Button')!.getBoundingClientRect();
+    const place = document.querySelector('.AskChoices .Button')!.getBoundingClientRect();
     return { x: place.x + 20, y: place.y + 10 };
   });
   for (const type of ['mousePressed', 'mouseReleased'] as const) {

@@ -1,11 +1,11 @@
-import { type RefObject, useEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
+import { AskChoices } from '../../page/AskChoices.tsx';
 import { asks, asksOf } from '../../page/asks.ts';
 import { openView } from '../../page/openView.ts';
-import type { Ask, AskChoice } from '../../page/slots.ts';
-import type { Refusal } from '../../state/bridge.ts';
+import type { Ask } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './Asks.css';
@@ -59,42 +59,18 @@ export function Asks({ conversationId, field }: AsksProps) {
   );
 }
 
-/** A click or key that was meant for what stood here before decides nothing. */
-const READY_AFTER_MS = 500;
-
 interface AskCardProps {
   ask: Ask;
   onDecided(): void;
-  children: React.ReactNode;
+  children: ReactNode;
 }
 
 function AskCard({ ask, onDecided, children }: AskCardProps) {
   const { t } = useSpeech();
   const say = useText();
   const { question, about, choices, Fields, view } = ask;
-  const [chosen, setChosen] = useState<AskChoice | null>(null);
-  const [refusal, setRefusal] = useState<Refusal | null>(null);
-  const [isReady, setReady] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setReady(true), READY_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  const card = useRef<HTMLElement>(null);
-
-  async function choose(choice: AskChoice) {
-    if (chosen || !isReady) return;
-    setChosen(choice);
-    setRefusal(null);
-    const refused = await choice.run();
-    const { activeElement } = document;
-    if (refused) {
-      setChosen(null);
-      setRefusal(refused);
-      // The card may be gone already, and the focus with it.
-    } else if (activeElement === document.body || card.current?.contains(activeElement)) onDecided();
-  }
   return (
-    <section ref={card} className="Ask" aria-label={t.yourTurn} tabIndex={-1}>
+    <section className="Ask" aria-label={t.yourTurn} tabIndex={-1}>
       <div className="Ask-head">
         <ShieldIcon />
         <h2>{say(question)}</h2>
@@ -104,33 +80,15 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
         {about && <p>{say(about)}</p>}
         {Fields && <Fields ask={ask} />}
       </div>
-      {refusal && (
-        <p className="Ask-refusal" role="alert">
-          {refusal.error || t.notDecided}
-        </p>
-      )}
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
-          {choices.map((choice, place) => (
-            <Button
-              // biome-ignore lint/suspicious/noArrayIndexKey: the choices of a question stand where they are.
-              key={place}
-              size="small"
-              kind={choice.kind ?? 'plain'}
-              busy={chosen === choice}
-              aria-disabled={chosen !== null || !isReady || undefined}
-              // It would take the focus, and the next Enter would decide.
-              onMouseDown={event => !isReady && event.preventDefault()}
-              onClick={() => void choose(choice)}
-            >
-              {say(choice.verb)}
-            </Button>
-          ))}
-          {view && (
-            <Button size="small" kind="quiet" onClick={() => openView(...view)}>
-              {t.lookAtIt}
-            </Button>
-          )}
+          <AskChoices ask={ask} onDecided={onDecided}>
+            {view && (
+              <Button size="small" kind="quiet" onClick={() => openView(...view)}>
+                {t.lookAtIt}
+              </Button>
+            )}
+          </AskChoices>
         </div>
       )}
     </section>

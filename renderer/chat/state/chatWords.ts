@@ -123,7 +123,6 @@ export const chatWords = {
   followPlan: { zh: '按这个计划做', en: 'Go ahead with this plan' },
   loginHere: { zh: '在这台电脑上登录', en: 'Sign in on this computer' },
   loginNot: { zh: '不登录，继续', en: 'Go on without signing in' },
-  notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
 
   // Lines for what it does, where Core has no words of its own.
   thinking: { zh: '正在思考', en: 'Thinking' },

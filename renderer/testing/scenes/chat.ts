@@ -110,6 +110,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-unregistered': chat([{ click: '.Unregistered button' }], {
     messages: { 3: { provenance: { v: 1, segments: [{ kind: 'model', callId: 'call', range: [0, 40] }] } } },
   }),
+  parts: chat([], { history: MANY }),
   dock: chat([{ wait: 300 }]),
   'chat-long-question': chat([], {
     history: [

@@ -1,0 +1,47 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { isIn, say, signIn } from './testing/person.ts';
+
+const mark = (page: Page, wanted: string | null, id: string) =>
+  page.waitFor(
+    (what, of) => document.querySelector(`[data-conversation="${of}"]`)?.getAttribute('aria-description') === what,
+    wanted,
+    id,
+  );
+
+test('who is elsewhere sees that it is their turn, and that an answer has come, and finds all as they left it', async () => {
+  await using desk = await setUpDesk();
+  const before = await desk.start();
+  const { page, electron } = before;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/question');
+  await page.waitFor(() => document.querySelector('[placeholder^="Write your answer"]') !== null);
+  const asking = await page.waitFor(
+    () => document.querySelector<HTMLElement>('[data-conversation][aria-current]')?.dataset['conversation'],
+  );
+  await electron.clickApplicationMenu('New Chat');
+  await mark(page, 'Your turn', asking);
+
+  await electron.clickApplicationMenu('Go to What Waits for You');
+  await page.waitFor(() => document.activeElement?.matches('[placeholder^="Write your answer"]') === true);
+  desk.core.runs.pace(0);
+  await say(page, 'Four');
+  await page.waitFor(() => document.querySelector('[placeholder^="Write the next"]') !== null);
+  await electron.clickApplicationMenu('New Chat');
+  await mark(page, 'Answering', asking);
+  desk.core.runs.pace(100);
+  await mark(page, 'New', asking);
+
+  await page.click(`[data-conversation="${asking}"]`);
+  await mark(page, null, asking);
+  await electron.clickApplicationMenu('Toggle Side Pane');
+  await page.waitFor(() => document.querySelector('.PaneBar') !== null);
+  await before.close();
+
+  await using after = await desk.start();
+  await isIn(after.page);
+  await mark(after.page, null, asking);
+  assert.ok(await after.page.evaluate(() => document.querySelector('.PaneBar') !== null), 'the pane is open again');
+});

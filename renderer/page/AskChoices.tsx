@@ -1,0 +1,70 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { Button } from '../design/Button.tsx';
+import type { Refusal } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { frameWords } from '../words/frame.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import './AskChoices.css';
+import { asks } from './asks.ts';
+import type { Ask, AskChoice } from './slots.ts';
+
+/** A click that was meant for what stood here before decides nothing. */
+const READY_AFTER_MS = 500;
+
+export interface AskChoicesProps {
+  ask: Ask;
+  /** The focus is free again. */
+  onDecided?(): void;
+  /** Further buttons. */
+  children?: ReactNode;
+}
+
+/** The buttons that decide it, wherever it stands. */
+export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
+  const t = useWords(frameWords);
+  const say = useText();
+  const moves = useStore(asks, held => held.moves);
+  const [readyFor, setReadyFor] = useState<number | null>(null);
+  const isReady = readyFor === moves;
+  const [chosen, setChosen] = useState<AskChoice | null>(null);
+  const [refusal, setRefusal] = useState<Refusal | null>(null);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const timer = setTimeout(() => setReadyFor(moves), READY_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [moves]);
+
+  async function choose(choice: AskChoice) {
+    if (chosen || !isReady) return;
+    setChosen(choice);
+    setRefusal(null);
+    const refused = await choice.run();
+    const { activeElement } = document;
+    if (refused) {
+      setChosen(null);
+      setRefusal(refused);
+      // It may be gone already, and the focus with it.
+    } else if (activeElement === document.body || place.current?.contains(activeElement)) onDecided?.();
+  }
+  return (
+    <div ref={place} className="AskChoices">
+      {refusal && <p role="alert">{refusal.error || t.notDecided}</p>}
+      {ask.choices.map((choice, at) => (
+        <Button
+          // biome-ignore lint/suspicious/noArrayIndexKey: the choices of a question stand where they are.
+          key={at}
+          size="small"
+          kind={choice.kind ?? 'plain'}
+          busy={chosen === choice}
+          aria-disabled={chosen !== null || !isReady || undefined}
+          // It would take the focus, and the next Enter would decide.
+          onMouseDown={event => !isReady && event.preventDefault()}
+          onClick={() => void choose(choice)}
+        >
+          {say(choice.verb)}
+        </Button>
+      ))}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,27 @@
+/** What was typed, ticked or moved in the parts of answers, which are unmounted out of sight. */
+import { useCallback, useState } from 'react';
+import { systemClock } from '../../shared/clock.ts';
+import type { Reader } from '../../shared/reading/read.ts';
+import { any } from '../../shared/reading/values.ts';
+import { useStore } from '../state/createStore.ts';
+import { kept } from '../state/kept.ts';
+import { createKeptByConversation } from '../state/keptByConversation.ts';
+import { accountName, session } from '../state/stores.ts';
+
+const typed = createKeptByConversation<unknown>({ name: 'typed', read: any, kept, clock: systemClock });
+const enter = () => typed.enter(accountName(session.get()));
+enter();
+session.onIdentity(enter);
+for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typed.flush);
+
+/**
+ * Like `useState`, for one component of a run, and kept over a restart: plain data, and never a secret. `read` refuses what
+ * an older version has kept otherwise.
+ */
+export function useTyped<T>(runId: string, component: string, read: Reader<T>, initial: T): [T, (next: T) => void] {
+  const key = `${runId} ${component}`;
+  const held = useStore(typed, all => all.get(key));
+  const [first] = useState(initial);
+  const set = useCallback((next: T) => typed.set(key, next), [key]);
+  return [held === undefined ? first : (read(held) ?? first), set];
+}

@@ -1,0 +1,107 @@
+import { Button } from '../design/Button.tsx';
+import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
+import { AskChoices } from '../page/AskChoices.tsx';
+import { asks, now } from '../page/asks.ts';
+import { openView } from '../page/openView.ts';
+import { PlacePage } from '../page/PlacePage.tsx';
+import type { Ask } from '../page/slots.ts';
+import { useTitleOf } from '../page/useTitleOf.ts';
+import { useStore } from '../state/createStore.ts';
+import { conversations, route } from '../state/stores.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import './TasksPage.css';
+import { tasksWords } from './tasksWords.ts';
+
+/** What waits for the person and what goes on, in all chats and beside them. */
+export default function TasksPage() {
+  const t = useWords(tasksWords);
+  const say = useText();
+  const titleOf = useTitleOf();
+  const waiting = useStore(asks, held => held.list);
+  const beside = useStore(now, held => held.list);
+  const list = useStore(conversations, held => held.list) ?? [];
+  const running = useStore(conversations, held => held.running);
+  const titleOfChat = (id: string | null) => {
+    const chat = list.find(one => one.id === id);
+    return chat && titleOf(chat);
+  };
+  // A chat that waits for the person does not go on.
+  const answering = [...running].filter(id => !waiting.some(({ chat }) => chat === id));
+  const isIdle = waiting.length + beside.length + answering.length === 0;
+  return (
+    <PlacePage title={t.tasks}>
+      {isIdle && <p className="TasksPage-none">{t.none}</p>}
+      {waiting.length > 0 && (
+        <section>
+          <h2>{t.yourTurn}</h2>
+          <ul className="TasksPage-list">
+            {waiting.map(ask => (
+              <AskRow key={ask.id} ask={ask} chat={titleOfChat(ask.chat)} />
+            ))}
+          </ul>
+        </section>
+      )}
+      {answering.length + beside.length > 0 && (
+        <section>
+          <h2>{t.running}</h2>
+          <ul className="TasksPage-list">
+            {answering.map(id => (
+              <li key={id}>
+                <ChatIcon />
+                <div>
+                  <p>{titleOfChat(id)}</p>
+                  <small>{t.answering}</small>
+                </div>
+                <Button size="small" onClick={() => route.openChat(id)}>
+                  {t.lookAtIt}
+                </Button>
+              </li>
+            ))}
+            {beside.map(({ id, chat, words }) => (
+              <li key={id}>
+                <ChatIcon />
+                <div>
+                  <p>{say(words)}</p>
+                  <small>{titleOfChat(chat)}</small>
+                </div>
+                <Button size="small" onClick={() => route.openChat(chat)}>
+                  {t.lookAtIt}
+                </Button>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+    </PlacePage>
+  );
+}
+
+/** What belongs to a chat is decided there, before what it is about. Only what has none is decided here. */
+function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
+  const t = useWords(tasksWords);
+  const say = useText();
+  const { question, about, Fields, view } = ask;
+  return (
+    <li data-turn="">
+      <ShieldIcon />
+      <div>
+        <p>{say(question)}</p>
+        <small>{[chat, about && say(about)].filter(Boolean).join(' · ')}</small>
+        {ask.chat === null && Fields && <Fields ask={ask} />}
+      </div>
+      {ask.chat === null ? (
+        <AskChoices ask={ask}>
+          {view && (
+            <Button size="small" kind="quiet" onClick={() => openView(...view)}>
+              {t.lookAtIt}
+            </Button>
+          )}
+        </AskChoices>
+      ) : (
+        <Button size="small" onClick={() => route.openChat(ask.chat)}>
+          {t.lookAtIt}
+        </Button>
+      )}
+    </li>
+  );
+}
