@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { opening, reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, say, signIn } from './testing/person.ts';
+import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const mark = (page: Page, wanted: string | null, id: string) =>
   page.waitFor(
@@ -26,12 +27,20 @@ test('who is elsewhere sees that it is their turn, and that an answer has come, 
 
   await electron.clickApplicationMenu('Go to What Waits for You');
   await page.waitFor(() => document.activeElement?.matches('[placeholder^="Write your answer"]') === true);
-  desk.core.runs.pace(0);
   await say(page, 'Four');
-  await page.waitFor(() => document.querySelector('[placeholder^="Write the next"]') !== null);
+  await wholeAnswer(page);
+
+  const { runs } = desk.core;
+  runs.playNext(function* (turn) {
+    yield* opening(turn);
+    yield* reply('One more word. '.repeat(200));
+  });
+  await say(page, 'Tell me more');
+  await page.waitForText('One more word. One more word.');
+  runs.pace(0);
   await electron.clickApplicationMenu('New Chat');
   await mark(page, 'Answering', asking);
-  desk.core.runs.pace(100);
+  runs.pace(100);
   await mark(page, 'New', asking);
 
   await page.click(`[data-conversation="${asking}"]`);

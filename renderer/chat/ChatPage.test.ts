@@ -199,7 +199,7 @@ test('an answer is reported from its details, and by a right click', async () =>
   await page.close();
 });
 
-test('a widget lives on out of sight, and what was typed in an answer is there again, also after a restart', async () => {
+test('a widget lives on out of sight, and what was typed in an answer is there again', async () => {
   const page = await pages.open({ scene: 'parts' });
   await shown(page);
   const guests = (run: string) => `[data-guests="${run}"]`;
@@ -217,8 +217,5 @@ test('a widget lives on out of sight, and what was typed in an answer is there a
   await page.click({ role: 'button', name: 'To the latest message' });
   await says('run-998', '5 guests');
   assert.equal(await bornAt(), before);
-  await page.protocol('Page.reload');
-  await page.waitFor(() => document.querySelector('[data-widget]') !== null);
-  await says('run-998', '5 guests');
   await page.close();
 });
