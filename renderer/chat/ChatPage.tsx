@@ -11,6 +11,7 @@ import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './ChatPage.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
+import { ChatMenu } from './ChatMenu.tsx';
 import { Composer } from './composer/Composer.tsx';
 import { EmptyChat } from './EmptyChat.tsx';
 import { SpokenState } from './SpokenState.tsx';
@@ -30,7 +31,9 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
 
   return (
     <>
-      <PageHeader title={conversation ? titleOf(conversation) : t.newChat} />
+      <PageHeader title={conversation ? titleOf(conversation) : t.newChat}>
+        {conversationId !== null && <ChatMenu conversationId={conversationId} />}
+      </PageHeader>
       <div className="ChatPage" ref={page}>
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         <Composer conversationId={conversationId} field={field} />

@@ -149,6 +149,8 @@ export interface AttachmentKind {
   Chips: ComponentType<{ chat: string }>;
   /** What Send waits for. */
   waits?(chat: string): Text | null;
+  /** The new chat has got its conversation. */
+  move(from: string, to: string): void;
   /** What `api.chat.send` gets of them. */
   forMessage(chat: string): readonly unknown[];
   /** Core has the message: they are no longer attached. A message that failed leaves them where they are. */

@@ -2,11 +2,11 @@
 import { useState } from 'react';
 import { count } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
-import { BookIcon, BrowserIcon } from '../design/icons.tsx';
+import { BookIcon, BrowserIcon, FileIcon } from '../design/icons.tsx';
 import { asks, now } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
-import type { AnswerPart, AnswerPartProps, View, ViewProps } from '../page/slots.ts';
+import type { AnswerPart, AnswerPartProps, AttachmentKind, ChatAction, View, ViewProps } from '../page/slots.ts';
 import { useTyped } from '../page/useTyped.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { session } from '../state/stores.ts';
@@ -69,7 +69,26 @@ const parts: AnswerPart[] = [
   { id: 'widget', isIn: ({ runId }) => scene === 'parts' && runId.endsWith('999'), Part: Clock, livesOn: true },
 ];
 
-offer([{ views: [notes, site], answerParts: parts }]);
+const files: AttachmentKind = {
+  id: 'files',
+  icon: FileIcon,
+  words: { zh: '文件…', en: 'Files…' },
+  choose() {},
+  Chips: () => <span style={{ padding: 8, border: '1px solid var(--line)', borderRadius: 8 }}>Lease.pdf</span>,
+  waits: () => ({ zh: '视频上传后发送', en: 'Sends when the video is there' }),
+  forMessage: () => [],
+  move() {},
+  sent() {},
+  isThere: () => scene === 'attachments',
+};
+const share: ChatAction = {
+  id: 'share',
+  words: { zh: '在其他设备上继续', en: 'Carry on on another device' },
+  run() {},
+  isThere: () => scene === 'attachments',
+};
+
+offer([{ views: [notes, site], answerParts: parts, attachments: [files], chatActions: [share] }]);
 
 /** What waits and goes on in the scene “dock”, once somebody is signed in. */
 function fillDock() {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type DragEvent, type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -12,6 +12,7 @@ import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
+import { AddButton, Chips, takeGiven, useWaiting } from './Attachments.tsx';
 import { sendsMessage } from './composerKeys.ts';
 import { ModelMenu } from './ModelMenu.tsx';
 import { SendProblemNotice } from './SendProblemNotice.tsx';
@@ -28,6 +29,8 @@ const PLACEHOLDERS = {
   asked: 'placeholderAsked',
 } as const;
 
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
 export function Composer({ conversationId, field }: ComposerProps) {
   const { t } = useSpeech();
   const chatId = conversationId ?? NEW_CHAT;
@@ -36,6 +39,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
   const [hasToWait, setToWait] = useState(false);
   const canSend = state === 'ready' || state === 'asked';
+  const waiting = useWaiting(chatId);
   const canStop = !canSend && conversationId !== null;
 
   const asked = useStore(newChats, ({ count }) => count);
@@ -52,8 +56,8 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const stop = () => void (conversationId !== null && !isStopping && sending.stop(conversationId));
   function send() {
     if (text.trim() === '') return;
-    setToWait(!canSend);
-    if (canSend) void sending.send(conversationId, text);
+    setToWait(!canSend || waiting !== null);
+    if (canSend && waiting === null) void sending.send(conversationId, text);
   }
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
@@ -68,7 +72,16 @@ export function Composer({ conversationId, field }: ComposerProps) {
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
         <SendProblemNotice chatId={chatId} />
-        <div className="Composer-box">
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: what is dropped here is added by the button below, too. */}
+        <div
+          className="Composer-box"
+          onDragOver={event => hasFiles(event) && event.preventDefault()}
+          onDrop={event => {
+            // A file that nobody takes is not opened in the place of the page either.
+            if (takeGiven(event.dataTransfer, chatId) || hasFiles(event)) event.preventDefault();
+          }}
+        >
+          <Chips chatId={chatId} />
           <textarea
             ref={field}
             className="Composer-field"
@@ -81,11 +94,13 @@ export function Composer({ conversationId, field }: ComposerProps) {
               drafts.write(chatId, event.target.value);
             }}
             onKeyDown={onKeyDown}
+            onPaste={event => takeGiven(event.clipboardData, chatId) && event.preventDefault()}
           />
           <div className="Composer-bar">
+            <AddButton chatId={chatId} />
             <ModelMenu conversationId={conversationId} />
             <span className="Composer-hint" role="status">
-              {hasToWait && !canSend && t.waitToSend}
+              {hasToWait && (canSend ? waiting : t.waitToSend)}
             </span>
             {canStop || state === 'asked' ? (
               <IconButton

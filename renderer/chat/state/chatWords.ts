@@ -96,6 +96,8 @@ export const chatWords = {
   askAgain: { zh: '再问一次', en: 'Ask again' },
 
   // What is asked of the person.
+  chatMenu: { zh: '对话操作', en: 'More for this chat' },
+  add: { zh: '添加', en: 'Add' },
   yourTurn: { zh: '轮到你', en: 'Your turn' },
   oneOf: {
     zh: (at: number, of: number) => `第 ${at} 项，共 ${of} 项`,

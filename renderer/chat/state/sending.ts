@@ -21,6 +21,12 @@ export interface SendingOptions {
   onCreated(conversationId: string): void;
   /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
   choices?(conversationId: string, wasNew: boolean): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
+  /** What goes along with the next message of a chat. */
+  attachments?: {
+    of(chatId: string): readonly unknown[];
+    move(from: string, to: string): void;
+    sent(chatId: string): void;
+  };
   makeId?: () => string;
   clock?: Clock;
 }
@@ -29,7 +35,7 @@ export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(options: SendingOptions) {
   const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
-  const { makeId = () => crypto.randomUUID() } = options;
+  const { makeId = () => crypto.randomUUID(), attachments } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
 
@@ -58,10 +64,12 @@ export function createSending(options: SendingOptions) {
       place = made.id;
       chats.rename(NEW_CHAT, place);
       drafts.move(NEW_CHAT, place);
+      attachments?.move(NEW_CHAT, place);
       onCreated(place);
       chats.forget(NEW_CHAT);
     }
-    await deliver(place, id, text, await choices(place, conversationId === null));
+    const along = [...(attachments?.of(place) ?? [])];
+    await deliver(place, id, text, await choices(place, conversationId === null), along);
   }
 
   function failed(place: string, id: string, problem: SendProblem | null) {
@@ -72,11 +80,14 @@ export function createSending(options: SendingOptions) {
     chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
   }
 
-  async function deliver(place: string, id: string, text: string, chosen: ChatSendOptions): Promise<void> {
-    const sent: ChatSendAnswer = { ...(await ask(api.chat.send(text, place, [], { ...chosen, clientMessageId: id }))) };
+  async function deliver(place: string, id: string, text: string, chosen: ChatSendOptions, along: unknown[] = []) {
+    const sent: ChatSendAnswer = {
+      ...(await ask(api.chat.send(text, place, along, { ...chosen, clientMessageId: id }))),
+    };
     if (!chats.of(place).isSending) return;
     if (sent.success) {
       drafts.sent(place, id);
+      if (along.length > 0) attachments?.sent(place);
       chats.change(place, () => ({ isSending: false }));
       conversations.touch(place);
       return;

@@ -3,6 +3,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
+import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import { api } from '../../state/bridge.ts';
 import { kept } from '../../state/kept.ts';
@@ -44,6 +45,15 @@ export const sending = createSending({
     route.openChat(id);
   },
   choices: modelChoice.forMessage,
+  attachments: {
+    of: id => offered.attachments.flatMap(kind => kind.forMessage(id)),
+    move(from, to) {
+      for (const kind of offered.attachments) kind.move(from, to);
+    },
+    sent(id) {
+      for (const kind of offered.attachments) kind.sent(id);
+    },
+  },
 });
 
 const runAsks = createRunAsks({

@@ -111,6 +111,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
     messages: { 3: { provenance: { v: 1, segments: [{ kind: 'model', callId: 'call', range: [0, 40] }] } } },
   }),
   parts: chat([], { history: MANY }),
+  attachments: chat([...say('Hello'), { wait: 100 }, { click: '.PageHeader [aria-haspopup]' }, { wait: 200 }]),
   dock: chat([{ wait: 300 }]),
   'chat-long-question': chat([], {
     history: [

@@ -1,0 +1,50 @@
+import { IconButton } from '../../design/IconButton.tsx';
+import { PlusIcon } from '../../design/icons.tsx';
+import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { offered, useOffered } from '../../page/offered.ts';
+import type { AttachmentKind } from '../../page/slots.ts';
+import { useText } from '../../words/useWords.ts';
+import './Attachments.css';
+import { useSpeech } from '../state/useSpeech.ts';
+
+const isOffered = ({ isThere }: AttachmentKind) => isThere?.() ?? true;
+
+/** “+” in the message field. */
+export function AddButton({ chatId }: { chatId: string }) {
+  const { t } = useSpeech();
+  const say = useText();
+  const kinds = useOffered().attachments.filter(isOffered);
+  if (kinds.length === 0) return null;
+  return (
+    <Menu side="top" trigger={<IconButton className="Composer-add" icon={PlusIcon} label={t.add} side="top" />}>
+      {kinds.map(({ id, icon, words, choose }) => (
+        <MenuItem key={id} icon={icon} onClick={() => choose(chatId)}>
+          {say(words)}
+        </MenuItem>
+      ))}
+    </Menu>
+  );
+}
+
+/** What goes along with the next message. It takes no room while there is nothing. */
+export function Chips({ chatId }: { chatId: string }) {
+  const kinds = useOffered().attachments.filter(isOffered);
+  return (
+    <div className="Composer-chips">
+      {kinds.map(({ id, Chips: Own }) => (
+        <Own key={id} chat={chatId} />
+      ))}
+    </div>
+  );
+}
+
+/** What Send waits for, in words. */
+export function useWaiting(chatId: string): string | null {
+  const say = useText();
+  const [waits] = useOffered().attachments.flatMap(kind => kind.waits?.(chatId) ?? []);
+  return waits === undefined ? null : say(waits);
+}
+
+/** True when one of the features takes what was dropped or pasted. */
+export const takeGiven = (given: DataTransfer | null, chatId: string): boolean =>
+  given !== null && offered.attachments.some(kind => isOffered(kind) && (kind.take?.(given, chatId) ?? false));
