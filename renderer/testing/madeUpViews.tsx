@@ -124,13 +124,15 @@ function fillDock() {
     choices: [{ verb: { zh: '确认删除', en: 'Delete these files' }, kind: 'danger', run: decide('photos', 'deleted') }],
   });
   asks.put({ id: 'other', chat: 'c2', since: 3, question: 'Go on?', choices: [] });
-  asks.put({
-    id: 'folder',
-    chat: null,
-    since: 4,
-    question: { zh: '要保留 12 个文件吗？', en: 'Keep 12 files?' },
-    choices: [{ verb: { zh: '保留文件', en: 'Keep the files' }, run: decide('folder', 'kept') }],
-  });
+  if (scene === 'tasks') {
+    asks.put({
+      id: 'folder',
+      chat: null,
+      since: 4,
+      question: { zh: '要保留 12 个文件吗？', en: 'Keep 12 files?' },
+      choices: [{ verb: { zh: '保留文件', en: 'Keep the files' }, run: decide('folder', 'kept') }],
+    });
+  }
   now.put({ id: 'report', chat, words: { zh: '撰写年度报告', en: 'Writing the yearly report' }, progress: [4, 7] });
 }
 
