@@ -5,6 +5,7 @@
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { chatRequests } from './requests/chat.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
+import { projectFolderRequests } from './requests/projectFolders.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
@@ -23,6 +24,7 @@ export const windowChannels = {
   ...runnerRequests,
   ...runnerRunRequests,
   ...deviceMcpRequests,
+  ...projectFolderRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */

@@ -17,6 +17,7 @@ import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
+import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
@@ -116,6 +117,7 @@ export class IPCManager {
   });
 
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
+  readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
   readonly #runner = openDesktopLocalRunner({
     deviceId: () => this.#device.holder.identity.deviceId,
     deviceStatus: () => this.#device.actions.status(),
@@ -130,13 +132,20 @@ export class IPCManager {
       ownerKey: this.#ownsFolders(),
       deviceNodeId: this.#device.actions.deviceNodeId || null,
     }),
-    isDeskReady: () => Object.values(this.#device.credentials()).every(token => token !== ''),
+    isDeskReady: this.#isDeskReady,
+    isAutoCreated: rootId => this.#projectFolders.isAutoCreated(rootId),
     device: () => this.#device.holder.identity,
     coreRequest: this.#device.actions.request,
     signedHeaders: this.#device.actions.signedHeaders,
     userRequest: this.#userRequests.bffUserJsonRequest,
     remoteStartAccepted() {},
     previewView: () => null,
+  });
+  readonly #projectFolders = openDesktopProjectFolders({
+    runner: this.#runner,
+    onPolled: this.#polling.onPolled,
+    ownerKey: this.#ownsFolders,
+    isDeskReady: this.#isDeskReady,
   });
   readonly #deviceMcp = openDesktopDeviceMcp({
     runner: this.#runner,
@@ -181,6 +190,7 @@ export class IPCManager {
       placedViews,
       polling: this.#polling,
       runner: this.#runner,
+      projectFolders: this.#projectFolders,
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
     },
     { gate: trustedIpcMain, log },

@@ -28,7 +28,8 @@ const secureStorage: PairingStorage = {
 const log = logger.of('local-runner');
 const locale = () => (prefersChinese() ? 'zh' : 'en');
 
-async function pickFolder({ title, startAt }: { title: string; startAt: string }): Promise<string | null> {
+/** The system's box for one folder; null when the person closed it. */
+export async function pickFolder({ title, startAt }: { title: string; startAt: string }): Promise<string | null> {
   const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
     ...{ title, message: title, defaultPath: startAt },
     properties: ['openDirectory', 'createDirectory'],

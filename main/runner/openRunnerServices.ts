@@ -79,6 +79,8 @@ export interface RunnerServicesOptions
   ownerKey(): string | null;
   /** Whether Core knows this device, and somebody is signed in. */
   isDeskReady(): boolean;
+  /** Whether the application made the folder for its project. */
+  isAutoCreated(rootId: string): boolean;
 
   confirmer: Confirmer;
   confirmHeldDeletion: ((deletion: HeldDeletion) => Promise<NativeConfirmOutcome>) | null;
@@ -122,6 +124,7 @@ export type RunnerServicesHub = Pick<
   | 'ownerKey'
   | 'identity'
   | 'isDeskReady'
+  | 'isAutoCreated'
   | 'userRequest'
   | 'remoteStartAccepted'
   | 'previewView'
@@ -144,7 +147,9 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const place = { userData: options.userData, ...(options.home !== undefined && { home: options.home }) };
   const control = createControlRequest(options.coreRequest, timings.coreRequestTimeoutMs);
 
-  const records = createFolderRecords({ store, link, timings, ownerKey, emit, ...place });
+  const records = createFolderRecords({
+    ...{ store, link, timings, ownerKey, emit, ...place, isAutoCreated: options.isAutoCreated },
+  });
   const runFolders = createRunFolders(records);
   const registration = createFolderRegistration({ control, isDeskReady, timings, log });
   const issueRuntimeSpec = createRuntimeSpecIssuer({

@@ -12,7 +12,7 @@ import { openDeviceQueue } from './device-node/deviceQueue.ts';
 import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
-import type { DeviceFolder } from './runner/folders.ts';
+import type { DeviceFolder, FolderRequests } from './runner/folders.ts';
 import { openRuns } from './runs/runs.ts';
 import { openAccounts } from './server/accounts.ts';
 import { openRecords } from './server/records.ts';
@@ -49,6 +49,7 @@ export function openCore(of: {
     conversations,
     artifacts,
     attachments: openAttachments({ records, clock }),
+    folderRequests: records.listed<FolderRequests>('folder-requests'),
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs: openRuns({ records, clock, conversations, artifacts }),
     reports: records.listed<ContentReport>('reports'),

@@ -72,6 +72,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     log,
   });
   const { accounts, admin, approvals, approvalKeys, conversations, deviceQueue, devices, deviceTasks, runs } = core;
+  const { folderRequests } = core;
   return {
     ...server,
     /** The accounts that it came with, and how to sign in as them. */
@@ -84,6 +85,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceQueue,
     devices,
     deviceTasks,
+    folderRequests,
     runs,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {

@@ -4,6 +4,7 @@ import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import type { ProjectFolderMigration } from '../../../window-contract/requests/projectFolders.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
@@ -22,7 +23,7 @@ export interface ProjectFolderCreator {
   autoCreate(item: FolderAutoCreate): Promise<{ rootId: string }>;
   /** Forgets the folder, and removes it when nothing is in it. */
   discard(projectId: string): Promise<void>;
-  bindMigrate(rootId: string): Promise<JsonRecord>;
+  bindMigrate(rootId: string): Promise<ProjectFolderMigration>;
 }
 
 export const FOLDER_AUTO_CREATE_SYNC = {

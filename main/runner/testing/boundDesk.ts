@@ -84,6 +84,7 @@ export async function boundDesk(
     },
     previewView: () => null,
     remoteStartAccepted() {},
+    isAutoCreated: () => false,
     isDeskReady: () => device.held.deviceToken !== '',
     async confirmHeldDeletion() {
       await person.meanwhile();

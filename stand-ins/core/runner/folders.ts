@@ -39,7 +39,12 @@ const summaryOf = (manifest: unknown): JsonRecord | null => {
   return { digest, fileCount, totalBytes, ignoredCount, truncated };
 };
 
-export function runnerFolderHandlers({ devices, deviceFolders: folders, records, clock }: Core) {
+/** Folders that projects of an account need on its computers. */
+export interface FolderRequests {
+  items: JsonRecord[];
+}
+
+export function runnerFolderHandlers({ folderRequests, devices, deviceFolders: folders, records, clock }: Core) {
   const settings = records.listed<JsonRecord>('runner-settings');
   const now = () => new Date(clock.now()).toISOString();
 
@@ -148,7 +153,7 @@ export function runnerFolderHandlers({ devices, deviceFolders: folders, records,
     },
     mcpImportScan: ({ body: { drafts } }) =>
       ok({ stored: Array.isArray(drafts) ? drafts.length : 0, sourceChanges: 0 }),
-    folderAutoCreates: () => ok({ items: [] }),
+    folderAutoCreates: ({ account }) => ok({ items: folderRequests.get(account.userId)?.items ?? [] }),
   });
 
   function settingsOf(request: AskedByDevice): JsonRecord {

@@ -1,0 +1,234 @@
+/** Makes folders for projects that need one on this computer, and moves them into a folder of the person's own. */
+import { randomBytes } from 'node:crypto';
+import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import fs from 'node:fs/promises';
+import { basename, isAbsolute, join, resolve, sep } from 'node:path';
+import {
+  FOLDER_AUTO_CREATE_LIMITS,
+  PROJECT_FOLDER_DEFAULT_DIR,
+  projectFolderSlug,
+  readFolderAutoCreatePendingList,
+} from '../../core-adapter/projects/projectFolderContracts.ts';
+import type { PrivateFiles } from '../../shared/files/privateFiles.ts';
+import type { Log } from '../../shared/log.ts';
+import { isRecord, own, readable } from '../../shared/reading/read.ts';
+import { object } from '../../shared/reading/values.ts';
+import type { ProjectFolderMigration, ProjectsRoot } from '../../window-contract/requests/projectFolders.ts';
+import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
+import type { FolderBinding } from '../runner/folders/folderBinding.ts';
+import type { FolderRecords } from '../runner/folders/folderRecords.ts';
+import type { FolderAutoCreate, ProjectFolderCreator } from '../runner/folders/projectFolderSync.ts';
+import { displayPath } from '../shared/files/fileNames.ts';
+import { type MergeCounts, mergeFolder } from './folderMerge.ts';
+
+interface AutoCreated {
+  projectId: string;
+  path: string;
+  /** Null until it is bound. */
+  rootId: string | null;
+  createdAt: number;
+  /** Of a migration that was begun: Core knows a repeated one by it. */
+  migrationId?: string;
+  /** Where its folders went that had to take another name. */
+  renamed?: Record<string, string>;
+}
+
+export interface ProjectFoldersOptions {
+  statePath: string;
+  files: Pick<PrivateFiles, 'readJson' | 'writeJson'>;
+  home: string;
+  documentsDir(): string;
+  pickFolder(of: { title: string; startAt: string }): Promise<string | null>;
+  records: Pick<FolderRecords, 'bindingForProject'>;
+  binding: Pick<FolderBinding, 'bindPickedFolder' | 'rebindToPath'>;
+  log: Pick<Log, 'info' | 'warn'>;
+  now?: () => number;
+}
+
+export interface ProjectFolders extends ProjectFolderCreator {
+  projectsRoot(): ProjectsRoot;
+  /** Null when the person closed the box. */
+  chooseProjectsRoot(): Promise<ProjectsRoot | null>;
+  resetProjectsRoot(): ProjectsRoot;
+  bindMigrate(rootId: string): Promise<ProjectFolderMigration>;
+}
+
+const isPath = (value: unknown): value is string => typeof value === 'string' && isAbsolute(value);
+const autoCreatedList = readable((value: unknown) =>
+  isRecord(value) && typeof value['projectId'] === 'string' && isPath(value['path'])
+    ? (value as unknown as AutoCreated)
+    : undefined,
+);
+const isWithin = (root: string, path: string) =>
+  path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
+const isThere = (path: string) => lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+
+export function createProjectFolders(options: ProjectFoldersOptions): ProjectFolders {
+  const { statePath, files, home, documentsDir, pickFolder, records, binding, log, now = Date.now } = options;
+  const found = files.readJson(statePath);
+  const kept = object(found.state === 'found' ? found.value : null) ?? {};
+  const root = own(kept, 'projectsRoot');
+  let state = {
+    projectsRoot: isPath(root) ? resolve(root) : null,
+    autoCreated: autoCreatedList(own(kept, 'autoCreated')) ?? [],
+  };
+  const creating = new Map<string, Promise<Created>>();
+
+  function write(changes: Partial<typeof state>) {
+    const next = { ...state, ...changes };
+    files.writeJson(statePath, { v: 1, ...next });
+    state = next;
+  }
+  const ofProject = (projectId: string) => state.autoCreated.find(one => one.projectId === projectId);
+  const forget = (projectId: string) =>
+    write({ autoCreated: state.autoCreated.filter(one => one.projectId !== projectId) });
+  function put(made: AutoCreated): AutoCreated {
+    const others = state.autoCreated.filter(one => one.projectId !== made.projectId);
+    write({ autoCreated: [...others, made] });
+    return made;
+  }
+
+  const defaultRoot = () => join(documentsDir(), PROJECT_FOLDER_DEFAULT_DIR);
+  const currentRoot = () => state.projectsRoot ?? defaultRoot();
+  const projectsRoot = (): ProjectsRoot => ({
+    displayPath: displayPath(currentRoot(), home),
+    isDefault: state.projectsRoot === null,
+  });
+
+  function freeFolder(slug: string): string {
+    const isTaken = (path: string) => isThere(path) || state.autoCreated.some(one => resolve(one.path) === path);
+    for (let number = 1; number <= FOLDER_AUTO_CREATE_LIMITS.nameAttempts; number++) {
+      const path = resolve(currentRoot(), number === 1 ? slug : `${slug} ${number}`);
+      if (!isTaken(path)) return path;
+    }
+    throw hostError('project_folder_name_exhausted');
+  }
+
+  interface Created {
+    rootId: string;
+    workspaceBindingId: string | null;
+    displayPath: string;
+    folderName: string;
+    created: boolean;
+  }
+
+  async function create({ projectId, slug }: FolderAutoCreate): Promise<Created> {
+    const bound = records.bindingForProject(projectId);
+    if (bound) {
+      const { rootId, workspaceBindingId, label } = bound;
+      return { rootId, workspaceBindingId, displayPath: bound.displayPath || label, folderName: label, created: false };
+    }
+    const earlier = ofProject(projectId);
+    const path = earlier && existsSync(earlier.path) ? earlier.path : freeFolder(projectFolderSlug(slug));
+    mkdirSync(path, { recursive: true });
+    const isReused = earlier?.path === path;
+    // Noted before it is bound: a failure leaves one folder, which the next attempt takes up.
+    put(isReused ? earlier : { projectId, path, rootId: null, createdAt: now() });
+    const { rootId, workspaceBindingId } = await binding.bindPickedFolder(path, projectId);
+    put({ ...(ofProject(projectId) ?? { projectId, path, createdAt: now() }), rootId });
+    log.info(`Project folder auto-created for ${projectId.slice(0, 26)}… (${isReused ? 'reused' : 'new'}).`);
+    return {
+      ...{ rootId, workspaceBindingId, displayPath: displayPath(path, home) },
+      ...{ folderName: basename(path), created: !isReused },
+    };
+  }
+
+  /** Removes the created folder, after taking over what a run wrote into it meanwhile. */
+  async function removeSource(source: string, target: string, record: AutoCreated, since: number, counts: MergeCounts) {
+    // The person put a link in its place: what it leads to is theirs.
+    if (!isThere(source) || lstatSync(source).isSymbolicLink()) return false;
+    const aside = `${source}.${randomBytes(4).toString('hex')}`;
+    await fs.rename(source, aside);
+    try {
+      await mergeFolder(aside, target, { counts, renamed: record.renamed ?? {}, changedSince: since });
+      await fs.rm(aside, { recursive: true });
+      return true;
+    } catch (error) {
+      log.warn(`Auto-created project folder not deleted after migrate (${codeOfFailure(error, 'error')}).`);
+      await fs.rename(aside, source).catch(() => {});
+      return false;
+    }
+  }
+
+  async function migrateTo(record: AutoCreated, target: string): Promise<ProjectFolderMigration> {
+    const { rootId, path, projectId } = record;
+    if (!rootId) throw hostError('project_folder_not_bound');
+    const source = await fs.realpath(path).catch(() => resolve(path));
+    const into = await fs.realpath(target).catch(() => {
+      throw hostError('migrate_target_missing');
+    });
+    if (isWithin(source, into) || isWithin(into, source)) throw hostError('migrate_target_invalid');
+
+    const counts: MergeCounts = { movedFiles: 0, conflictCopies: 0, identicalSkipped: 0 };
+    const migrationId = record.migrationId ?? `fb2_${randomBytes(12).toString('hex')}`;
+    const renamed = { ...record.renamed };
+    const since = now();
+    try {
+      if (existsSync(source)) await mergeFolder(source, into, { counts, renamed });
+    } finally {
+      put({ ...(ofProject(projectId) ?? record), migrationId, renamed });
+    }
+    const { movedFiles, conflictCopies, identicalSkipped } = counts;
+    const { binding: moved, sourceRemovable } = await binding.rebindToPath(rootId, target, {
+      migrationId,
+      report: {
+        ...{ copiedFiles: movedFiles, identicalFiles: identicalSkipped, conflictsKept: conflictCopies },
+        autoFolderRemoved: true,
+      },
+    });
+    const sourceDeleted =
+      sourceRemovable && (await removeSource(resolve(path), into, { ...record, renamed }, since, counts));
+    forget(projectId);
+    log.info(
+      `Project folder migrated (${counts.movedFiles} files, ${counts.conflictCopies} kept as copies, ` +
+        `${counts.identicalSkipped} identical; source ${sourceDeleted ? 'deleted' : 'kept'}).`,
+    );
+    return {
+      ...{ rootId: moved.rootId, folderName: moved.label || basename(target), displayPath: displayPath(target, home) },
+      ...{ ...counts, sourceDeleted },
+    };
+  }
+
+  return {
+    projectsRoot,
+    async chooseProjectsRoot() {
+      const title = 'Choose where VeskBrell creates project folders';
+      const path = await pickFolder({ title, startAt: currentRoot() });
+      if (!isPath(path)) return null;
+      const chosen = resolve(path);
+      write({ projectsRoot: chosen === resolve(defaultRoot()) ? null : chosen });
+      return projectsRoot();
+    },
+    resetProjectsRoot() {
+      write({ projectsRoot: null });
+      return projectsRoot();
+    },
+
+    isAutoCreated: rootId => state.autoCreated.some(one => one.rootId === rootId),
+    readPending(answer) {
+      const items = readFolderAutoCreatePendingList(answer);
+      if (!items) throw hostError('folder_auto_create_invalid');
+      return items;
+    },
+    /** One at a time for a project. */
+    autoCreate(item) {
+      const running = creating.get(item.projectId) ?? create(item).finally(() => creating.delete(item.projectId));
+      creating.set(item.projectId, running);
+      return running;
+    },
+    async discard(projectId) {
+      const made = ofProject(projectId);
+      if (!made) return;
+      forget(projectId);
+      // Fails for a folder with anything in it, which then stays.
+      await fs.rmdir(made.path).catch(() => {});
+    },
+    async bindMigrate(rootId) {
+      const record = state.autoCreated.find(one => one.rootId === rootId);
+      if (!record) throw hostError('project_folder_not_auto_created');
+      const target = await pickFolder({ title: 'Choose the folder for this project', startAt: home });
+      if (target === null) throw hostError('cancelled');
+      return migrateTo(record, resolve(target));
+    },
+  };
+}
