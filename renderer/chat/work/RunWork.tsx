@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { ChevronRightIcon } from '../../design/icons.tsx';
 import type { ChatMessage } from '../state/chatState.ts';
@@ -8,6 +8,7 @@ import { chats } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { workEntries } from './entries.ts';
 import { useKernelRecords } from './kernelRecords.ts';
+import { usePaced } from './usePaced.ts';
 import { Work } from './Work.tsx';
 
 export { KernelChoices } from './KernelChoices.tsx';
@@ -50,8 +51,8 @@ function useEntries(
   const speech = useSpeech();
   const { run, asides, turn } = live ?? {};
   const drafts = turn?.drafts;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the run changes with every word of its reply.
-  return useMemo(
+  // Not the whole run, which changes with every word of its reply.
+  return usePaced(
     () => (live ? workEntries(live, reply, speech, kernel) : []),
     [run, asides, drafts, reply, speech, kernel],
   );

@@ -1,4 +1,4 @@
-import { type ReactNode, useId, useState } from 'react';
+import { memo, type ReactNode, useId, useState } from 'react';
 import {
   AlertIcon,
   BookIcon,
@@ -46,7 +46,7 @@ export interface WorkProps {
 }
 
 /** What the assistant did and said on the way. */
-export function Work({ entries, isFolded }: WorkProps) {
+export const Work = memo(function Work({ entries, isFolded }: WorkProps) {
   const { t } = useSpeech();
   if (!isFolded) return <div className="Work">{entries.map(workItem)}</div>;
   return (
@@ -64,7 +64,7 @@ export function Work({ entries, isFolded }: WorkProps) {
       })}
     </div>
   );
-}
+});
 
 function manyOf(icon: LineIcon, count: number, t: ChatWords): string {
   if (icon === 'command') return t.manyCommand(count);
