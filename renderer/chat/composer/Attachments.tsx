@@ -41,7 +41,9 @@ export function Chips({ chatId }: { chatId: string }) {
 /** What Send waits for, in words. */
 export function useWaiting(chatId: string): string | null {
   const say = useText();
-  const [waits] = useOffered().attachments.flatMap(kind => kind.waits?.(chatId) ?? []);
+  const [waits] = useOffered()
+    .attachments.filter(isOffered)
+    .flatMap(kind => kind.waits?.(chatId) ?? []);
   return waits === undefined ? null : say(waits);
 }
 
