@@ -8,6 +8,7 @@ import type { Ask } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { textIn } from '../../words/useWords.ts';
 import { createApprovalAsks } from './approvalAsks.ts';
+import { createRunChats } from './runChats.ts';
 
 const id = (digit: string) => `runner_approval_${digit.repeat(32)}`;
 const rule = { effect: 'allow', match: { kind: 'command', pattern: 'npm *' } } as const;
@@ -28,8 +29,11 @@ function play(waiting: LocalApprovalRequest[]) {
     },
   });
   const shown = new Map<string, Ask>();
+  const chats = createRunChats(fake.api);
+  chats.start();
   const approvals = createApprovalAsks({
     api: fake.api,
+    chats,
     asks: { put: ask => shown.set(ask.id, ask), drop: one => shown.delete(one) },
     say: text => textIn(text, 'en'),
     Fields: () => null,

@@ -6,7 +6,6 @@ import {
 } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import type { PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
-import { BoundedMap } from '../../../shared/boundedMap.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
@@ -17,6 +16,7 @@ import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import type { Text } from '../../words/useWords.ts';
 import { choiceWords, questionWords, refusalWords } from './approvalWords.ts';
+import type { RunChats } from './runChats.ts';
 
 export interface Question {
   request: LocalApprovalRequest;
@@ -31,14 +31,13 @@ export interface Question {
 }
 
 export interface ApprovalAsksOptions {
-  api: Pick<WindowApi, 'on' | 'localRunner'>;
+  api: Pick<WindowApi, 'localRunner'>;
+  chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
   say(text: Text): string;
   Fields: NonNullable<Ask['Fields']>;
   clock: Clock;
 }
-
-const KNOWN_RUNS = 256;
 
 /** The rule that “Always allow” keeps, where the Runner suggests one. */
 export const rememberedRule = (request: LocalApprovalRequest): PermissionRule | null => {
@@ -50,10 +49,9 @@ export const rememberedRule = (request: LocalApprovalRequest): PermissionRule | 
 export const isTyped = ({ kind, vpn }: LocalApprovalRequest): boolean =>
   kind === 'ssh_credential' || (kind === 'vpn_takeover' && vpnTakeoverTyped(vpn?.takeover ?? null));
 
-export function createApprovalAsks({ api, asks, say, Fields, clock }: ApprovalAsksOptions) {
+export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: ApprovalAsksOptions) {
   const { localRunner } = api;
   const store = createStore<{ byId: ReadonlyMap<string, Question> }>({ byId: new Map() });
-  const chats = new BoundedMap<string, string>(KNOWN_RUNS);
   let turn = 0;
 
   function change(id: string, changes: Partial<Question> | null) {
@@ -119,20 +117,10 @@ export function createApprovalAsks({ api, asks, say, Fields, clock }: ApprovalAs
     ];
   }
 
-  /** Null where nobody knows the chat, as with work that Core began by itself. */
-  async function chatOf({ runId, rootId }: LocalApprovalRequest): Promise<string | null> {
-    if (runId === null) return null;
-    const known = chats.get(runId);
-    if (known) return known;
-    const runs = await ask(done(localRunner.listAgentRuns(rootId ?? undefined)));
-    const run = isRefusal(runs) ? undefined : runs.find(one => one.runId === runId);
-    return run?.conversationId ?? chats.get(run?.parentRunId ?? runId) ?? null;
-  }
-
   async function show(question: Question) {
     const { request, since } = question;
     const { approvalId, kind, outsideRootAction } = request;
-    const chat = await chatOf(request);
+    const chat = await chats.chatOf(request);
     if (!store.get().byId.has(approvalId)) return;
     const asked = kind === 'write_outside_root' && outsideRootAction === 'trash' ? 'trash' : kind;
     asks.put({ id: approvalId, chat, since, question: questionWords[asked], choices: choicesOf(request), Fields });
@@ -159,9 +147,7 @@ export function createApprovalAsks({ api, asks, say, Fields, clock }: ApprovalAs
 
   const subscriptions = () => [
     localRunner.onApprovalRequest(() => void load()),
-    api.on('runtime:run', ({ sessionId, runId }) => {
-      if (chats.get(runId) === sessionId) return;
-      chats.set(runId, sessionId);
+    chats.onLearned(runId => {
       for (const question of store.get().byId.values()) if (question.request.runId === runId) void show(question);
     }),
   ];
@@ -181,7 +167,6 @@ export function createApprovalAsks({ api, asks, say, Fields, clock }: ApprovalAs
     /** Somebody else is signed in, or nobody. */
     reset() {
       turn++;
-      chats.clear();
       store.set({ byId: new Map() });
     },
   };

@@ -1,4 +1,4 @@
-/** The Runner's questions, bound to the window's own stores. */
+/** What waits for the person on this computer, bound to the window's own stores. */
 import { lazy, Suspense } from 'react';
 import { systemClock } from '../../../shared/clock.ts';
 import { asks } from '../../page/asks.ts';
@@ -7,25 +7,31 @@ import { api } from '../../state/bridge.ts';
 import { session, settings } from '../../state/stores.ts';
 import { textIn } from '../../words/useWords.ts';
 import { createApprovalAsks } from './approvalAsks.ts';
+import { createHeldAsks } from './heldAsks.ts';
+import { createRunChats } from './runChats.ts';
 
-const Facts = lazy(async () => ({ default: (await import('./ApprovalFacts.tsx')).ApprovalFacts }));
+const ApprovalFacts = lazy(async () => ({ default: (await import('./ApprovalFacts.tsx')).ApprovalFacts }));
+const HeldFacts = lazy(async () => ({ default: (await import('./HeldFacts.tsx')).HeldFacts }));
 /** The card stands while its facts are loaded. */
-const Fields = ({ ask }: { ask: Ask }) => (
+const later = (Facts: typeof ApprovalFacts) => (props: { ask: Ask }) => (
   <Suspense fallback={null}>
-    <Facts ask={ask} />
+    <Facts {...props} />
   </Suspense>
 );
 
+const language = () => settings.get().language;
+const chats = createRunChats(api);
 export const approvals = createApprovalAsks({
-  api,
-  asks,
-  say: text => textIn(text, settings.get().language),
-  Fields,
-  clock: systemClock,
+  ...{ api, chats, asks, clock: systemClock },
+  say: text => textIn(text, language()),
+  Fields: later(ApprovalFacts),
 });
+export const held = createHeldAsks({ api, chats, asks, language, Fields: later(HeldFacts) });
 
-approvals.start();
+for (const store of [chats, approvals, held]) store.start();
 session.onIdentity(({ phase }) => {
-  approvals.reset();
-  if (phase === 'signedIn') void approvals.load();
+  for (const store of [chats, approvals, held]) store.reset();
+  if (phase !== 'signedIn') return;
+  void approvals.load();
+  void held.reload();
 });

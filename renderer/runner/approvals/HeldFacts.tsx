@@ -1,0 +1,21 @@
+import { Answered } from '../../page/Answered.tsx';
+import type { Ask } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { isRefusal } from '../../state/bridge.ts';
+import { held } from './approvals.tsx';
+import './ApprovalFacts.css';
+
+/** The files that wait, and what would become of them. */
+export function HeldFacts({ ask: { id } }: { ask: Ask }) {
+  const lines = useAnswer(async () => {
+    const text = await held.read(id);
+    return isRefusal(text) ? text : { text };
+  }, id);
+  return (
+    <div className="ApprovalFacts">
+      <Answered of={lines} lines={2}>
+        {({ text }) => <pre className="ApprovalFacts-list">{text}</pre>}
+      </Answered>
+    </div>
+  );
+}
