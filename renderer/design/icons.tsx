@@ -78,6 +78,7 @@ export const FileIcon = icon(
   'M9 1.8H4.5A1.5 1.5 0 0 0 3 3.3v9.4a1.5 1.5 0 0 0 1.5 1.5h7a1.5 1.5 0 0 0 1.5-1.5V5.8z',
   'M9 1.8v4h4',
 );
+export const FolderIcon = icon('M1.8 12.2V3.8h4.4l1.6 1.8h6.4v6.6z');
 export const GearIcon = icon(
   'M2 4.5h6',
   'M11.5 4.5H14',

@@ -14,8 +14,8 @@ import { offers as tasks } from '../tasks/offers.ts';
 offer([
   chat,
   tasks,
-  runner,
   settings,
+  runner,
   account,
   plan,
   usage,

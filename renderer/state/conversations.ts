@@ -237,9 +237,9 @@ export function createConversations(options: ConversationsOptions) {
     refresh: () => (clock.now() - readAt > FRESH_MS ? load() : Promise.resolve()),
 
     /** Makes one at Core, as the first message of a new chat needs it. */
-    async create(title = ''): Promise<Conversation | Refusal> {
+    async create(title = '', projectId: string | null = null): Promise<Conversation | Refusal> {
       const by = identity;
-      const answer = await ask(api.conversation.create(title));
+      const answer = await ask(api.conversation.create(title, projectId));
       if (by !== identity) return { success: false };
       if (!isRefusal(answer)) keep(answer);
       return answer;

@@ -44,7 +44,10 @@ export const sending = createSending({
     panes.move(NEW_CHAT, id);
     route.openChat(id);
   },
-  choices: modelChoice.forMessage,
+  async choices(id, wasNew) {
+    const projectId = conversations.get().list?.find(one => one.id === id)?.projectId;
+    return { ...(await modelChoice.forMessage(id, wasNew)), ...(projectId && { projectId }) };
+  },
   attachments: {
     of: id => offered.attachments.flatMap(kind => kind.forMessage(id)),
     move(from, to) {

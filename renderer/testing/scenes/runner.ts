@@ -1,4 +1,5 @@
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { Scene, Step } from '../scenes.ts';
 import { madeUpList } from './frame.ts';
 
@@ -20,6 +21,24 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
     'localRunner:decideApproval': () => ({ ok: false, code: 'approval_native_dialog_cancelled' }),
   }),
   steps: [{ wait: 700 }, ...steps],
+});
+
+const folder = (at: number, displayPath: string, more: object = {}) => ({
+  ...{ rootId: `${rootId}${at}`, displayPath, label: displayPath, projectId: `p${at}`, attached: true },
+  ...{ coreRegistration: { state: 'registered', code: null }, policy: policyFromLocalPreset('project_work') },
+  ...more,
+});
+const hosts = {
+  ...{ scope: 'workspace_write', approval: 'every_step', network: 'allowlist', allowlist: ['api.example.com'] },
+  ...{ presetId: 'custom', rules: [{ effect: 'allow', match: { kind: 'command', pattern: 'npm test' } }] },
+};
+const folders = (list: object[], steps: Step[] = []): Scene => ({
+  kept: { 'place.lena': { route: { page: 'settings', tab: 'folders' }, conversationId: null } },
+  answers: () => ({
+    'localRunner:listBindings': () => list as never,
+    'localRunner:bindFolder': () => ({ ok: false, code: 'binding_path_home' }),
+  }),
+  steps,
 });
 
 export const runnerScenes: Readonly<Record<string, Scene>> = {
@@ -44,4 +63,13 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       ...{ secretKind: 'password', prompt: null, echo: false, targetSource: null, credentialSource: null },
     },
   }),
+  folders: folders(
+    [
+      folder(1, '~/Sites/sailing-club'),
+      folder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
+      folder(3, '~/Projects/parser', { policy: hosts }),
+    ],
+    [{ click: '.Card-row:nth-last-of-type(2) .Button' }],
+  ),
+  'folders-none': folders([], [{ click: '.Card-row .Button' }]),
 };

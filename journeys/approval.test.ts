@@ -1,0 +1,54 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { say, signIn } from './testing/person.ts';
+
+const button = (name: string) => ({ role: 'button', name });
+
+async function openFolders(page: Page) {
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click(button('Overview'));
+  await page.waitForText('Running');
+  await page.click(button('Folders'));
+}
+
+test('a person adds a folder, starts a chat in it, and decides whether a command may run there', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'site');
+  mkdirSync(folder);
+  const file = join(folder, 'a.txt');
+  writeFileSync(file, 'old\n');
+
+  await openFolders(page);
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Add a folder…'));
+  await page.click(button('Permissions'));
+  await page.click({ role: 'combobox', name: 'When it asks you' });
+  await page.click({ role: 'option', name: 'At every step' });
+  await page.waitForText('Your own choice');
+  await page.click(button('New chat here'));
+
+  const ask = async (command: string) => {
+    await say(page, `Run \`${command}\``);
+    await page.waitForText('Run this command?');
+    await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  };
+  await ask('echo no > a.txt');
+  await page.click(button('Don’t allow'));
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+  assert.equal(readFileSync(file, 'utf8'), 'old\n');
+  await ask('echo yes > a.txt');
+  await page.click(button('Allow once'));
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+  for (let tries = 0; tries < 50 && readFileSync(file, 'utf8') !== 'yes\n'; tries++) {
+    await new Promise(wait => setTimeout(wait, 100));
+  }
+  assert.equal(readFileSync(file, 'utf8'), 'yes\n');
+});

@@ -1,0 +1,131 @@
+import { type FormEvent, useState } from 'react';
+import {
+  allowlistDomain,
+  type PermissionPolicyV2,
+  policyFromLocalPreset,
+  policyWithAxes,
+} from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import {
+  LOCAL_PERMISSION_APPROVALS,
+  LOCAL_PERMISSION_NETWORKS,
+  LOCAL_PERMISSION_PRESETS_V2,
+  type PermissionPresetId,
+  type PermissionPresetRow,
+} from '../../../core-contracts/runner/approvals/permissionPresets.ts';
+import { permissionRuleKey } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { Button } from '../../design/Button.tsx';
+import { CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Select } from '../../design/Select.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { FolderRefused } from './FolderRefused.tsx';
+import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
+import './FolderPermissions.css';
+
+const { localRunner } = api;
+const PRESETS = Object.keys(LOCAL_PERMISSION_PRESETS_V2) as PermissionPresetRow[];
+
+/** What a folder allows. What widens it is confirmed in a box of the system before it holds. */
+export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummary }) {
+  const t = useWords(folderWords);
+  const [presets, details] = [useWords(presetWords), useWords(presetDetails)];
+  const [approvals, networks] = [useWords(approvalWords), useWords(networkWords)];
+  const { rootId, displayPath, policy } = folder;
+  const saving = useAction((next: PermissionPolicyV2) => done(localRunner.setPolicy(rootId, next)));
+  const removing = useAction(() => done(localRunner.revokeBinding(rootId)));
+  /** A list of hosts is sent once it has one. */
+  const [isListing, setListing] = useState(false);
+  const save = (next: PermissionPolicyV2) => {
+    setListing(false);
+    void saving.run(next);
+  };
+  const isOwn = policy.presetId === 'custom';
+  const choices: PermissionPresetId[] = isOwn ? [...PRESETS, 'custom'] : PRESETS;
+  const reachable = LOCAL_PERMISSION_NETWORKS.filter(network => network !== 'on' || policy.scope === 'unsandboxed');
+
+  async function remove() {
+    const choice = { message: t.removeQuestion(displayPath), detail: t.removeAbout, confirmLabel: t.removeVerb };
+    if (await api.dialog.confirmChoice({ ...choice, destructive: true })) await removing.run();
+  }
+  return (
+    <div className="FolderPermissions">
+      <CardRow label={t.preset}>
+        <Select
+          label={t.preset}
+          value={policy.presetId}
+          options={choices.map(value => ({
+            value,
+            label: presets[value],
+            ...(value !== 'custom' && { detail: details[value] }),
+          }))}
+          disabled={saving.isBusy}
+          onValue={preset => preset !== 'custom' && save(policyFromLocalPreset(preset, policy))}
+        />
+      </CardRow>
+      <CardRow label={t.approval}>
+        <Select
+          label={t.approval}
+          value={policy.approval}
+          options={LOCAL_PERMISSION_APPROVALS.map(value => ({ value, label: approvals[value] }))}
+          disabled={saving.isBusy}
+          onValue={approval => save(policyWithAxes(policy, { approval }))}
+        />
+      </CardRow>
+      <CardRow label={t.network}>
+        <Select
+          label={t.network}
+          value={isListing ? 'allowlist' : policy.network}
+          options={reachable.map(value => ({ value, label: networks[value] }))}
+          disabled={saving.isBusy || policy.scope === 'read_only'}
+          onValue={network => (network === 'allowlist' ? setListing(true) : save(policyWithAxes(policy, { network })))}
+        />
+      </CardRow>
+      {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} onSave={save} />}
+      {policy.rules.length > 0 && <h3>{t.rules}</h3>}
+      {policy.rules.map(rule => (
+        <CardRow key={permissionRuleKey(rule)} label={`${t[rule.effect]}: ${rule.match.pattern}`}>
+          <Button
+            size="small"
+            disabled={saving.isBusy}
+            onClick={() => save({ ...policy, rules: policy.rules.filter(one => one !== rule) })}
+          >
+            {t.forget}
+          </Button>
+        </CardRow>
+      ))}
+      {saving.answer?.notice && <Notice kind="warning">{t.notHonoured}</Notice>}
+      <FolderRefused refusal={saving.refusal} />
+      <CardRow label={t.remove} about={t.removeAbout}>
+        <Button kind="danger" size="small" busy={removing.isBusy} onClick={() => void remove()}>
+          {t.removeVerb}
+        </Button>
+      </CardRow>
+      <FolderRefused refusal={removing.refusal} />
+    </div>
+  );
+}
+
+function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(next: PermissionPolicyV2): void }) {
+  const t = useWords(folderWords);
+  const [text, setText] = useState(policy.allowlist.join(', '));
+  const hosts = text.split(/[\s,，、]+/).filter(Boolean);
+  const allowlist = hosts.flatMap(host => allowlistDomain(host) ?? []);
+  const isReadable = allowlist.length === hosts.length && hosts.length > 0;
+  function save(event: FormEvent) {
+    event.preventDefault();
+    if (isReadable) onSave({ ...policyWithAxes(policy, { network: 'allowlist' }), allowlist });
+  }
+  return (
+    <form className="FolderPermissions-hosts" onSubmit={save}>
+      <TextField label={t.hosts} value={text} onValue={setText} hint={t.hostsHint} />
+      <Button type="submit" disabled={!isReadable}>
+        {t.save}
+      </Button>
+    </form>
+  );
+}

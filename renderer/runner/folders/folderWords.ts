@@ -1,0 +1,105 @@
+export const folderWords = {
+  folders: { zh: '文件夹', en: 'Folders' },
+  about: {
+    zh: '助手可以在这些文件夹里读写文件和运行命令。文件留在这台电脑上。',
+    en: 'Here the assistant may read and change files and run commands. The files stay on this computer.',
+  },
+  none: { zh: '还没有添加文件夹。', en: 'There is no folder yet.' },
+  add: { zh: '添加文件夹…', en: 'Add a folder…' },
+  newChat: { zh: '在这里开始对话', en: 'New chat here' },
+  notStarted: { zh: '没有创建对话，请再试一次。', en: 'The chat wasn’t made. Please try again.' },
+  settings: { zh: '权限', en: 'Permissions' },
+  onlyHere: {
+    zh: '服务端还不知道这个文件夹，因此对话暂时不能在这里工作。请重新选择它。',
+    en: 'The service doesn’t know this folder yet, so chats can’t work here. Please choose it again.',
+  },
+  choose: { zh: '重新选择…', en: 'Choose it again…' },
+
+  preset: { zh: '可以做什么', en: 'What it may do' },
+  approval: { zh: '何时询问你', en: 'When it asks you' },
+  network: { zh: '命令可以联网', en: 'Network for commands' },
+  hosts: { zh: '允许的网站', en: 'Allowed hosts' },
+  hostsHint: { zh: '用逗号分隔，例如 api.example.com', en: 'Separated by commas, such as api.example.com' },
+  save: { zh: '保存', en: 'Save' },
+  rules: { zh: '已记住的回答', en: 'Remembered answers' },
+  forget: { zh: '删除', en: 'Forget' },
+  allow: { zh: '允许', en: 'Allow' },
+  ask: { zh: '询问', en: 'Ask' },
+  deny: { zh: '拒绝', en: 'Refuse' },
+  notHonoured: {
+    zh: '本机执行器的版本较旧，只采用了最接近的权限。',
+    en: 'The Local Runner is an older one and took the nearest permissions that it knows.',
+  },
+
+  remove: { zh: '移除文件夹', en: 'Remove the folder' },
+  removeAbout: {
+    zh: '助手不能再使用它。文件不会被删除。',
+    en: 'The assistant can no longer use it. No file is deleted.',
+  },
+  removeVerb: { zh: '移除', en: 'Remove' },
+  removeQuestion: {
+    zh: (name: string) => `要移除“${name}”吗？`,
+    en: (name: string) => `Remove “${name}”?`,
+  },
+  refused: { zh: '没有更改。', en: 'Nothing was changed.' },
+} as const;
+
+export const presetWords = {
+  read_only: { zh: '只读', en: 'Read only' },
+  project_work: { zh: '在文件夹里工作', en: 'Work in the folder' },
+  auto: { zh: '自动', en: 'By itself' },
+  strong_isolation: { zh: '在副本里工作', en: 'Work in a copy' },
+  full_access_per_task: { zh: '每个任务可申请离开沙箱', en: 'Each task may ask to leave the sandbox' },
+  full_access: { zh: '完全访问', en: 'Full access' },
+  custom: { zh: '自定义', en: 'Your own choice' },
+} as const;
+
+export const presetDetails = {
+  read_only: { zh: '只查看文件。', en: 'Only looks at files.' },
+  project_work: {
+    zh: '可以更改文件；要离开文件夹时会询问你。',
+    en: 'Changes files, and asks before it leaves the folder.',
+  },
+  auto: { zh: '只在高风险时询问你，可以下载软件包。', en: 'Asks at high risks only, and may fetch packages.' },
+  strong_isolation: { zh: '你确认后，更改才会进入文件夹。', en: 'Changes come into the folder once you confirm them.' },
+  full_access_per_task: { zh: '你在系统确认框中决定。', en: 'You decide in the system’s box.' },
+  full_access: { zh: '不受沙箱保护，也不询问你。', en: 'Without the sandbox, and without asking you.' },
+} as const;
+
+export const approvalWords = {
+  every_step: { zh: '每一步', en: 'At every step' },
+  workspace_auto: { zh: '要离开文件夹时', en: 'When it leaves the folder' },
+  auto: { zh: '只在高风险时', en: 'At high risks only' },
+  never_ask: { zh: '从不', en: 'Never' },
+} as const;
+
+export const networkWords = {
+  off: { zh: '关闭', en: 'Off' },
+  package_registries: { zh: '仅软件包来源', en: 'Package sources only' },
+  allowlist: { zh: '仅允许的网站', en: 'Allowed hosts only' },
+  on: { zh: '不限', en: 'Without limits' },
+} as const;
+
+/** By code, where the person can do something about it. */
+export const folderProblems = {
+  binding_path_home: {
+    zh: '不能添加整个个人文件夹。请选择其中的一个文件夹。',
+    en: 'Your whole home folder can’t be added. Please choose a folder in it.',
+  },
+  binding_path_protected: {
+    zh: '系统和密钥所在的文件夹不能添加。',
+    en: 'Folders of the system, and those that hold keys, can’t be added.',
+  },
+  runner_unavailable: {
+    zh: '本机执行器没有运行。可以在“概览”中启动它。',
+    en: 'The Local Runner isn’t running. You can start it under Overview.',
+  },
+  preset_backend_unavailable: {
+    zh: '这台电脑不支持在副本里工作。',
+    en: 'This computer can’t let it work in a copy.',
+  },
+  policy_full_access_automation_context: {
+    zh: '这个窗口由程序操控，因此不能放宽权限。',
+    en: 'This window is driven by a program, so permissions can’t be widened.',
+  },
+} as const;
