@@ -1,0 +1,126 @@
+import { useEffect, useState } from 'react';
+import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { object } from '../../../shared/reading/values.ts';
+import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { changeWords } from './changeWords.ts';
+import { FileDiff } from './FileDiff.tsx';
+import './ChangesView.css';
+
+const { localRunner } = api;
+
+/** What was done in the folder of a project, newest first, and the way back. */
+export function ChangesView({ of }: ViewProps) {
+  const t = useWords(changeWords);
+  const projectId = own(object(of) ?? {}, 'projectId');
+  const folders = useAnswer(() => localRunner.listBindings());
+  return (
+    <div className="ChangesView">
+      <Answered of={folders}>
+        {list => {
+          const folder = list.find(one => one.projectId === projectId);
+          return folder ? <Runs rootId={folder.rootId} /> : <Nothing>{t.noFolder}</Nothing>;
+        }}
+      </Answered>
+    </div>
+  );
+}
+
+function Runs({ rootId }: { rootId: string }) {
+  const t = useWords(changeWords);
+  const runs = useAnswer(() => done(localRunner.listChanges(rootId)), rootId);
+  const { again } = runs;
+  useEffect(() => localRunner.onChanges(hint => void (hint.rootId === rootId && again())), [rootId, again]);
+  return (
+    <Answered of={runs}>
+      {list => {
+        const changed = list.filter(({ files }) => files.length > 0);
+        if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
+        return changed.map(run => <Run key={run.runId} rootId={rootId} run={run} />);
+      }}
+    </Answered>
+  );
+}
+
+function Run({ rootId, run }: { rootId: string; run: RunChangesWithFacts }) {
+  const t = useWords(changeWords);
+  const { runId, title, files } = run;
+  const [open, setOpen] = useState<string | null>(null);
+  const undoing = useAction((paths: string[] | null) => done(localRunner.revert(rootId, runId, paths)));
+  const { reverted = [], conflicts = [] } = undoing.answer ?? {};
+  const canUndo = files.some(({ state }) => state !== 'reverted');
+  return (
+    <section className="ChangesView-run">
+      <header>
+        <h3>{title ?? t.run}</h3>
+        {canUndo && (
+          <Button size="small" busy={undoing.isBusy} onClick={() => void undoing.run(null)}>
+            {files.length === 1 ? t.undo : t.undoAll}
+          </Button>
+        )}
+      </header>
+      <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
+      {reverted.length > 0 && <Notice kind="good">{t.undone(reverted.length)}</Notice>}
+      {conflicts.map(conflict => (
+        <Conflict key={conflict.path} conflict={conflict} />
+      ))}
+      <ul>
+        {files.map(({ path, change, state }) => (
+          <li key={path}>
+            <div className="ChangesView-file">
+              <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
+                <span>{path}</span>
+                <small data-kind={change}>{state === 'reverted' ? t.reverted : t[change]}</small>
+              </button>
+              {files.length > 1 && state !== 'reverted' && (
+                <Button
+                  size="small"
+                  kind="quiet"
+                  aria-label={t.undoOf(path)}
+                  disabled={undoing.isBusy}
+                  onClick={() => void undoing.run([path])}
+                >
+                  {t.undo}
+                </Button>
+              )}
+            </div>
+            {open === path && <FileDiff rootId={rootId} runId={runId} path={path} />}
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+/** The person may have written there since: all three texts are shown, and none is lost. */
+function Conflict({ conflict: { path, base, runOutput, current } }: { conflict: LocalRevertConflict }) {
+  const t = useWords(changeWords);
+  const texts = [
+    [t.before, base],
+    [t.byRun, runOutput],
+    [t.current, current],
+  ] as const;
+  return (
+    <>
+      <Notice kind="warning">{t.conflict(path)}</Notice>
+      {texts.map(
+        ([label, text]) =>
+          text !== null && (
+            <details key={label}>
+              <summary>{label}</summary>
+              <pre className="FileDiff">{text}</pre>
+            </details>
+          ),
+      )}
+    </>
+  );
+}

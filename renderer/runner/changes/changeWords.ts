@@ -1,0 +1,33 @@
+export const changeWords = {
+  changes: { zh: '改动与撤销', en: 'Changes and undo' },
+  add: { zh: '改动', en: 'Changes' },
+  noFolder: {
+    zh: '这个对话不在这台电脑的文件夹里工作。',
+    en: 'This chat doesn’t work in a folder of this computer.',
+  },
+  none: { zh: '还没有改动。', en: 'Nothing was changed yet.' },
+  run: { zh: '助手的改动', en: 'Changes by the assistant' },
+  added: { zh: '新增', en: 'New' },
+  modified: { zh: '已更改', en: 'Changed' },
+  deleted: { zh: '已删除', en: 'Deleted' },
+  reverted: { zh: '已撤销', en: 'Undone' },
+  undo: { zh: '撤销', en: 'Undo' },
+  undoAll: { zh: '全部撤销', en: 'Undo all' },
+  undoOf: { zh: (path: string) => `撤销 ${path}`, en: (path: string) => `Undo ${path}` },
+  notUndone: { zh: '没有撤销，请再试一次。', en: 'Nothing was undone. Please try again.' },
+  undone: {
+    zh: (count: number) => `已撤销 ${count} 个文件。`,
+    en: (count: number) => (count === 1 ? 'One file was undone.' : `${count} files were undone.`),
+  },
+  conflict: {
+    zh: (path: string) => `${path} 之后又被改动，所以保持原样。`,
+    en: (path: string) => `${path} was changed again since, so it stays as it is.`,
+  },
+  before: { zh: '改动之前', en: 'Before' },
+  byRun: { zh: '助手写入的', en: 'As the assistant left it' },
+  current: { zh: '现在', en: 'Now' },
+  binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
+  same: { zh: '内容相同。', en: 'The text is the same.' },
+  tooDifferent: { zh: '差别太大，无法逐行比较。', en: 'It differs too much to be shown line by line.' },
+  more: { zh: '后面还有更多。', en: 'There is more below.' },
+} as const;
