@@ -6,6 +6,7 @@ import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { LocalModelCard } from '../runner/LocalModelCard.tsx';
+import { RemoteCard } from '../runner/RemoteCard.tsx';
 import { RunnerCard } from '../runner/RunnerCard.tsx';
 import { RunnerSwitches } from '../runner/RunnerSwitches.tsx';
 import { api } from '../state/bridge.ts';
@@ -35,6 +36,7 @@ export function DevicePage() {
       </Card>
       <RunnerCard />
       <RunnerSwitches />
+      <RemoteCard />
       <LocalModelCard />
       <IdentityFile onImported={identity.again} />
     </>

@@ -220,6 +220,10 @@ const operated = (value: unknown) => () => ({ ok: true, value });
 const answers = {
   ...runner('running'),
   'localRunner:getSettings': () => ({ agentDispatch: true, keepAliveOnQuit: false }),
+  'localRunner:getRemoteSettings': operated({
+    ...{ allowRemoteStatusView: true, allowRemoteTaskStart: true, allowRemoteDirectoryGrant: false },
+    ...{ allowRemotePermissionEscalation: false, allowRemoteControl: true },
+  }),
   'localRunner:getNetworkSettings': operated({ defaultOutbound: false, active: false }),
   'localRunner:setNetworkDefaultOutbound': operated({ defaultOutbound: true, restartRequired: true }),
   'localRunner:getDocumentSettings': () => ({ ok: false, code: 'runner_config_invalid' }),

@@ -1,0 +1,16 @@
+export const remoteWords = {
+  title: { zh: '远程控制', en: 'Remote control' },
+  about: {
+    zh: '你在其他设备上登录后，可以对这台电脑做什么。',
+    en: 'What you can do with this computer from your other devices.',
+  },
+  notSaved: { zh: '没有保存，请再试一次。', en: 'This wasn’t saved. Please try again.' },
+  allowRemoteControl: { zh: '从其他设备继续这里的对话', en: 'Carry on its chats from other devices' },
+  allowRemoteStatusView: { zh: '查看它在做什么', en: 'See what it is doing' },
+  allowRemoteTaskStart: { zh: '在这里开始任务', en: 'Start tasks here' },
+  allowRemoteFileView: { zh: '查看已添加文件夹中的文件', en: 'Look at files in the folders that you added' },
+  allowRemoteFileWrite: { zh: '更改这些文件', en: 'Change these files' },
+  allowRemoteDirectoryGrant: { zh: '添加文件夹', en: 'Add folders' },
+  allowRemotePermissionEscalation: { zh: '放宽权限', en: 'Widen permissions' },
+  allowRemoteAttachmentParse: { zh: '读取附件', en: 'Read attachments' },
+} as const;
