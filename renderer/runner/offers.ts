@@ -1,17 +1,11 @@
 import { lazy } from 'react';
 import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
-import { conversations } from '../state/stores.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.tsx';
+import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
 import { folderWords } from './folders/folderWords.ts';
-
-/** Only a chat of a project can have a folder. */
-function ofProject(chat: string | null) {
-  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
-  return projectId ? { projectId } : null;
-}
 
 export const offers: Offers = {
   views: [
@@ -21,9 +15,10 @@ export const offers: Offers = {
       wish: 640,
       title: () => changeWords.changes,
       Body: lazy(async () => ({ default: (await import('./changes/ChangesView.tsx')).ChangesView })),
-      add: { words: changeWords.add, ref: ofProject },
+      add: { words: changeWords.add, ref: folderRefOf },
     },
   ],
+  answerParts: [{ id: 'changed-files', isIn: () => true, Part: ChangedFiles }],
   settings: [
     {
       id: 'folders',

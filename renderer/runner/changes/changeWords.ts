@@ -1,6 +1,10 @@
 export const changeWords = {
   changes: { zh: '改动与撤销', en: 'Changes and undo' },
   add: { zh: '改动', en: 'Changes' },
+  files: {
+    zh: (count: number) => `更改了 ${count} 个文件`,
+    en: (count: number) => (count === 1 ? 'One file changed' : `${count} files changed`),
+  },
   noFolder: {
     zh: '这个对话不在这台电脑的文件夹里工作。',
     en: 'This chat doesn’t work in a folder of this computer.',

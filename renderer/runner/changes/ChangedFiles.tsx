@@ -1,0 +1,36 @@
+import { ListIcon } from '../../design/icons.tsx';
+import { openView } from '../../page/openView.ts';
+import type { AnswerPartProps } from '../../page/slots.ts';
+import { api } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
+import { conversations, session } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import './ChangedFiles.css';
+import { createChangedRuns } from './changedRuns.ts';
+import { changeWords } from './changeWords.ts';
+
+const changed = createChangedRuns(api);
+changed.start();
+session.onIdentity(({ phase }) => {
+  changed.reset();
+  if (phase === 'signedIn') void changed.reload();
+});
+
+/** Only a chat of a project can have a folder. */
+export function folderRefOf(chat: string | null) {
+  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
+  return projectId ? { projectId } : null;
+}
+
+/** Leads from an answer to the files that were changed for it. */
+export function ChangedFiles({ chat, runId }: AnswerPartProps) {
+  const t = useWords(changeWords);
+  const count = useStore(changed, ({ files }) => files.get(runId) ?? 0);
+  if (count === 0) return null;
+  return (
+    <button type="button" className="ChangedFiles" onClick={() => openView('changes', folderRefOf(chat))}>
+      <ListIcon size={14} />
+      {t.files(count)}
+    </button>
+  );
+}

@@ -1,0 +1,54 @@
+/** What runs changed in the folders of this computer, read once for all answers that show it. */
+import type { WindowApi } from '../../../window-contract/api.ts';
+import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import { done } from '../../page/operation.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+
+interface Changed {
+  folders: readonly LocalRunnerBindingSummary[];
+  /** How many files each run changed, undone ones aside. */
+  files: ReadonlyMap<string, number>;
+}
+const NOTHING: Changed = { folders: [], files: new Map() };
+
+const counted = ({ runId, files }: RunChangesWithFacts) =>
+  [runId, files.filter(({ state }) => state !== 'reverted').length] as const;
+
+export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'>) {
+  const store = createStore<Changed>(NOTHING);
+  let session = 0;
+
+  async function load(rootId: string) {
+    const mine = session;
+    const runs = await ask(done(localRunner.listChanges(rootId)));
+    if (mine !== session || isRefusal(runs)) return;
+    store.set(held => ({ ...held, files: new Map([...held.files, ...runs.map(counted)]) }));
+  }
+  function take(folders: readonly LocalRunnerBindingSummary[]) {
+    const known = new Set(store.get().folders.map(({ rootId }) => rootId));
+    store.set(held => ({ ...held, folders }));
+    for (const { rootId } of folders) if (!known.has(rootId)) void load(rootId);
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    async reload() {
+      const mine = session;
+      const folders = await ask(localRunner.listBindings());
+      if (mine === session && !isRefusal(folders)) take(folders);
+    },
+    start(): () => void {
+      const stops = [localRunner.onChanges(({ rootId }) => void load(rootId)), localRunner.onBindings(take)];
+      return () => {
+        for (const stop of stops) stop();
+      };
+    },
+    /** Somebody else is signed in, or nobody. */
+    reset() {
+      session++;
+      store.set(NOTHING);
+    },
+  };
+}
