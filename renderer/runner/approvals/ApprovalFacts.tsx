@@ -17,6 +17,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
+import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
 import { approvals } from './approvals.tsx';
 import { factWords, ruleWords } from './approvalWords.ts';
@@ -35,11 +36,16 @@ type Row = readonly [label: string, value: ReactNode];
 function Facts({ question }: { question: Question }) {
   const t = useWords(factWords);
   const rules = useWords(ruleWords);
+  const networks: Partial<Record<string, string>> = useWords(networkWords);
   const { request, isAcknowledged } = question;
-  const { approvalId: id, kind, subject, rootId, origin } = request;
+  const { approvalId: id, kind, subject, rootId, origin, effectiveNetwork: network } = request;
   const folders = useAnswer(() => localRunner.listBindings());
   const folder = folders.answer?.find(one => one.rootId === rootId);
-  const rows: Row[] = [...(folder ? [[t.folder, folder.displayPath] as const] : []), ...rowsOf(request, t, rules)];
+  const rows: Row[] = [
+    ...(folder ? [[t.folder, folder.displayPath] as const] : []),
+    ...(network ? [[t.network, networks[network] ?? network] as const] : []),
+    ...rowsOf(request, t, rules),
+  ];
   return (
     <div className="ApprovalFacts">
       {subject && <code className="ApprovalFacts-subject">{subject}</code>}
@@ -73,7 +79,7 @@ function Facts({ question }: { question: Question }) {
 }
 
 function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rules: Spoken<typeof ruleWords>): Row[] {
-  const { target, impact, contentSummary, effectiveNetwork, sandboxEvidence, openPaths, ssh, vpn } = request;
+  const { target, impact, contentSummary, sandboxEvidence, openPaths, ssh, vpn } = request;
   const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
   const scope = request.taskScope ?? request.scopeOffer;
   const rule = rememberedRule(request);
@@ -81,7 +87,6 @@ function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rule
     [t.target, target],
     [t.impact, impact],
     [t.content, contentSummary],
-    [t.network, effectiveNetwork],
     [t.blocked, sandboxEvidence?.map(({ operation, target: of }) => `${operation} ${of}`).join('\n')],
     [t.reads, openPaths?.read.join('\n')],
     [t.writes, openPaths?.write.join('\n')],
@@ -134,13 +139,16 @@ function Secret({ question: { request, secret } }: { question: Question }) {
   const { prompt = null, echo = false } = ssh ?? vpn ?? {};
   const Field = echo ? TextField : PasswordField;
   return (
-    <Field
-      label={prompt ?? t.password}
-      hint={t.onlyHere}
-      value={secret}
-      autoComplete="off"
-      onValue={value => approvals.change(id, { secret: value })}
-    />
+    // No key sends it: the button does.
+    <form onSubmit={event => event.preventDefault()}>
+      <Field
+        label={prompt ?? t.password}
+        hint={t.onlyHere}
+        value={secret}
+        autoComplete="off"
+        onValue={value => approvals.change(id, { secret: value })}
+      />
+    </form>
   );
 }
 

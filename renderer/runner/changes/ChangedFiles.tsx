@@ -16,11 +16,10 @@ session.onIdentity(({ phase }) => {
   if (phase === 'signedIn') void changed.reload();
 });
 
-/** Only a chat of a project can have a folder. */
-export function folderRefOf(chat: string | null) {
-  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
-  return projectId ? { projectId } : null;
-}
+/** Only a chat of a project can have a folder; the view says so of the others. */
+export const folderRefOf = (chat: string | null) => ({
+  projectId: conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null,
+});
 
 /** Leads from an answer to the files that were changed for it. */
 export function ChangedFiles({ chat, runId }: AnswerPartProps) {

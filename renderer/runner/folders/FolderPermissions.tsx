@@ -101,7 +101,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
       {saving.answer?.notice && <Notice kind="warning">{t.notHonoured}</Notice>}
       <FolderRefused refusal={saving.refusal} />
       <CardRow label={t.remove} about={t.removeAbout}>
-        <Button kind="danger" size="small" busy={removing.isBusy} onClick={() => void remove()}>
+        <Button size="small" busy={removing.isBusy} onClick={() => void remove()}>
           {t.removeVerb}
         </Button>
       </CardRow>

@@ -13,6 +13,7 @@ import { useWords } from '../../words/useWords.ts';
 import { FolderPermissions } from './FolderPermissions.tsx';
 import { FolderRefused } from './FolderRefused.tsx';
 import { folderWords, presetWords } from './folderWords.ts';
+import './FoldersPage.css';
 
 const { localRunner } = api;
 
@@ -25,7 +26,7 @@ export function FoldersPage() {
   const adding = useAction(() => done(localRunner.bindFolder({ title: t.add.replace('…', '') })));
   const folders = told ? { ...held, answer: told, refusal: null } : held;
   return (
-    <Card title={t.folders} about={t.about}>
+    <Card about={t.about}>
       <Answered of={folders} lines={2}>
         {list => (
           <>
@@ -61,14 +62,16 @@ function Folder({ folder }: { folder: LocalRunnerBindingSummary }) {
   return (
     <>
       <CardRow label={displayPath} about={presets[policy.presetId]}>
-        <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          {t.settings}
-        </Button>
-        {isReady && projectId && (
-          <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
-            {t.newChat}
+        <span className="FoldersPage-actions">
+          <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+            {t.settings}
           </Button>
-        )}
+          {isReady && projectId && (
+            <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+              {t.newChat}
+            </Button>
+          )}
+        </span>
       </CardRow>
       <Refused refusal={starting.refusal}>{t.notStarted}</Refused>
       {!isReady && coreRegistration.state !== 'pending' && (
