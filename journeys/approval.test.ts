@@ -16,7 +16,7 @@ async function openFolders(page: Page) {
   await page.click(button('Folders'));
 }
 
-test('a person adds a folder, starts a chat in it, and decides whether a command may run there', async () => {
+test('a person adds a folder, decides whether a command may run there, and undoes what it changed', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();
   const { page, electron } = application;
@@ -51,4 +51,11 @@ test('a person adds a folder, starts a chat in it, and decides whether a command
     await new Promise(wait => setTimeout(wait, 100));
   }
   assert.equal(readFileSync(file, 'utf8'), 'yes\n');
+
+  await page.click(button('One file changed'));
+  await page.click(button('a.txt Changed'));
+  await page.waitForText('+yes');
+  await page.click(button('Undo'));
+  await page.waitForText('One file was undone.');
+  assert.equal(readFileSync(file, 'utf8'), 'old\n');
 });

@@ -25,10 +25,12 @@ function goToWhatWaits() {
   const { route: now } = route.get();
   const open = now.page === 'chat' ? now.conversationId : null;
   const { list } = asks.get();
-  const next = list.find(({ chat }) => chat === null || chat === open) ?? list[0];
-  if (!next) return;
-  if (next.chat !== null) route.openChat(next.chat);
-  else if (now.page !== 'chat') route.backToChat();
+  const next = list.find(({ chat }) => chat !== null && chat === open) ?? list.find(({ chat }) => chat !== null);
+  if (!next) {
+    if (list.length > 0) route.openPlace('tasks');
+    return;
+  }
+  route.openChat(next.chat);
   focusSoon(next.isInAnswer && next.choices.length === 0 ? '.Composer textarea' : '.Ask');
 }
 

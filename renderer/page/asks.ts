@@ -36,16 +36,13 @@ session.onIdentity(() => {
 
 const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;
 
-/**
- * Those on the field of a chat; one that belongs to no chat stands on all of them. One that only says that something waits
- * gives way to the one that asks for it.
- */
-export function asksOf(list: readonly Ask[], chat: string | null): readonly Ask[] {
-  const own = list.filter(ask => (ask.chat === chat || ask.chat === null) && (!ask.isInAnswer || canBeDecided(ask)));
+/** Those on the field of a chat. One that only says that something waits gives way to the one that asks for it. */
+export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
+  const own = list.filter(ask => ask.chat === chat && (!ask.isInAnswer || canBeDecided(ask)));
   const decidable = own.filter(canBeDecided);
   return decidable.length > 0 ? decidable : own.slice(0, 1);
 }
 
 /** Whether a chat other than the open one waits, for the way to the list of chats. */
 export const useOthersWait = (open: string | null): boolean =>
-  useStore(asks, ({ list }) => list.some(({ chat }) => chat !== null && chat !== open));
+  useStore(asks, ({ list }) => list.some(({ chat }) => chat !== open));

@@ -60,7 +60,7 @@ export interface Hand {
 /** What waits for the person: `asks.put(ask)`, and `asks.drop(id)` once it is decided, expired or void. */
 export interface Ask {
   id: string;
-  /** Without a chat it stands on the field of every one. */
+  /** Without a chat it stands in Tasks only. */
   chat: string | null;
   /** The oldest stands first. */
   since: number;

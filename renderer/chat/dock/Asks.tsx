@@ -22,7 +22,7 @@ export function Asks({ conversationId, field }: AsksProps) {
   const { t } = useSpeech();
   const say = useText();
   const list = useStore(asks, held => held.list);
-  const own = asksOf(list, conversationId);
+  const own = conversationId === null ? [] : asksOf(list, conversationId);
   const [shownId, setShownId] = useState<string | null>(null);
   const at = Math.max(
     0,

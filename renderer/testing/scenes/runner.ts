@@ -41,6 +41,18 @@ const folders = (list: object[], steps: Step[] = []): Scene => ({
   steps,
 });
 
+const BEFORE = 'nav {\n  display: flex;\n  gap: 24px;\n}\n';
+const AFTER = 'nav {\n  display: flex;\n  flex-wrap: wrap;\n  gap: 12px;\n}\n';
+const CONFLICT = { path: 'styles/nav.css', currentRevision: null, runOutputRevision: null };
+const changes = (runId: string, title: string) => ({
+  ...{ runId, title, startedAt: null, finishedAt: null, unsandboxedCommands: [], commands: [] },
+  files: [
+    { path: 'styles/nav.css', change: 'modified', state: 'unchanged_since_run' },
+    { path: 'index.html', change: 'modified', state: 'reverted' },
+    { path: 'images/menu.svg', change: 'added', state: 'unchanged_since_run' },
+  ],
+});
+
 export const runnerScenes: Readonly<Record<string, Scene>> = {
   'approval-command': approval({
     effectiveNetwork: 'package_registries',
@@ -63,6 +75,30 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       ...{ secretKind: 'password', prompt: null, echo: false, targetSource: null, credentialSource: null },
     },
   }),
+  changes: {
+    kept: {
+      'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+      'pane.lena': [
+        [
+          'c0',
+          { tabs: [{ id: 'changes', kind: 'changes', ref: { projectId: 'p1' } }], shown: 0, isOpen: true, wish: 640 },
+        ],
+      ],
+    },
+    answers: () => ({
+      'localRunner:listBindings': () => [folder(1, '~/Sites/sailing-club')] as never,
+      'localRunner:listChanges': () => ({ ok: true, value: [changes('r1', 'Make the menu fit on phones')] }) as never,
+      'localRunner:fileDiff': () => ({
+        ok: true,
+        value: { ...{ path: '', current: null, binary: false, truncated: false }, before: BEFORE, after: AFTER },
+      }),
+      'localRunner:revert': () => ({
+        ok: true,
+        value: { reverted: ['index.html'], conflicts: [{ ...CONFLICT, base: BEFORE, runOutput: AFTER, current: 'x' }] },
+      }),
+    }),
+    steps: [{ click: '.ChangesView-file > button' }, { click: '.ChangesView header .Button' }],
+  },
   folders: folders(
     [
       folder(1, '~/Sites/sailing-club'),
