@@ -4,6 +4,7 @@ import {
   runStatusLineDisplayText,
 } from '../../core-adapter/run-stream/frames/statusLine.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
 import './EmptyChat.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { drafts } from './state/stores.ts';
@@ -45,6 +46,7 @@ export interface EmptyChatProps {
 export function EmptyChat({ conversationId, field }: EmptyChatProps) {
   const { t } = useSpeech();
   const greeting = useGreeting();
+  const hasText = useStore(drafts, all => Boolean(all.get(conversationId ?? NEW_CHAT)?.text));
   const begin = (sentence: string) => {
     drafts.write(conversationId ?? NEW_CHAT, sentence);
     field.current?.focus();
@@ -52,7 +54,8 @@ export function EmptyChat({ conversationId, field }: EmptyChatProps) {
   return (
     <div className="EmptyChat">
       <h2 data-shown={greeting !== null || undefined}>{greeting ?? '\u00a0'}</h2>
-      <ul>
+      {/* They would take the place of what is written. */}
+      <ul data-hidden={hasText || undefined}>
         {STARTERS.map(key => (
           <li key={key}>
             <button type="button" onClick={() => begin(t[key])}>

@@ -8,6 +8,8 @@ import { AnswerParts } from './AnswerParts.tsx';
 import { ArtifactCard } from './ArtifactCard.tsx';
 import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
+import { MessageFiles } from './MessageFiles.tsx';
+import { authorOf, Origin } from './Origin.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
 import { goesOnBehind, liveReply } from './state/liveRun.ts';
@@ -56,11 +58,18 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
   return (
-    <article className="Reply" aria-label={t.assistant} aria-busy={!isOver} onContextMenu={offerMenu}>
+    <article
+      className="Reply"
+      aria-label={authorOf(message, t) ?? t.assistant}
+      aria-busy={!isOver}
+      onContextMenu={offerMenu}
+    >
+      <Origin message={message} />
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
       {pictures && <pictures.RunPictures live={held} />}
       {!isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />}
       {run && <AnswerParts chat={chatId} run={run} />}
+      <MessageFiles attachments={message.attachments} />
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
       {after && isOver && <after.AfterReply message={message} live={held} />}
       {deviceSummaryAfterStop?.text && <p className="Reply-note">{deviceSummaryAfterStop.text}</p>}

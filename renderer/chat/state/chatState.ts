@@ -1,3 +1,4 @@
+import type { AssistantMessageOrigin } from '../../../core-adapter/conversation-facts/messages/assistantRunMessageOrigin.ts';
 import type {
   AssistantMessageProvenance,
   ContentProvenanceFact,
@@ -17,6 +18,7 @@ type OfWindow<Key extends keyof PresentedAssistantRunMessage> = PresentedAssista
 /** A message as it is listed: Core's, or one that Core has not stored yet, with fewer facts. */
 export interface ChatMessage extends StableChatMessage {
   readonly role?: string;
+  readonly origin?: AssistantMessageOrigin;
   readonly content?: string;
   readonly messageId?: string;
   readonly conversationSeq?: number;

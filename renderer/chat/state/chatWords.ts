@@ -2,6 +2,12 @@ export const chatWords = {
   you: { zh: '你', en: 'You' },
   assistant: { zh: '助手', en: 'Assistant' },
   messages: { zh: '消息', en: 'Messages' },
+  fromAgent: { zh: '来自另一个对话的助手', en: 'From the assistant of another chat' },
+  namedAgent: { zh: '专属助手', en: 'A named agent' },
+  namedOpened: { zh: (name: string) => `${name} 发起了这个对话`, en: (name: string) => `${name} opened this chat` },
+  namedContinued: { zh: (name: string) => `${name} 继续了这个对话`, en: (name: string) => `${name} carried on here` },
+  fromSource: { zh: '来自关注的来源', en: 'From a source' },
+  openSource: { zh: '打开那个对话', en: 'Open that chat' },
 
   // An empty chat.
   greeting: { zh: '今天想做点什么？', en: 'What would you like to do?' },

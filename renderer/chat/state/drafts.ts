@@ -106,7 +106,7 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     /** The new chat has got its conversation. */
     move(from: string, to: string) {
       const { text, onTheWay } = of(from);
-      change(to, { text, onTheWay });
+      change(to, { text: joined(text, of(to).text), onTheWay: [...onTheWay, ...of(to).onTheWay] });
       change(from, { text: '', onTheWay: [] });
     },
   };

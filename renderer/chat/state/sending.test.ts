@@ -16,15 +16,24 @@ function ready(answers: (ChatSendAnswer | Promise<ChatSendAnswer>)[]) {
   const drafts = createDrafts({ api: fake.api, clock });
   drafts.enter('lena');
   const opened: string[] = [];
+  const removed: string[] = [];
   let ids = 0;
   const sending = createSending({
     ...{ api: fake.api, chats, drafts, clock, makeId: () => `m${++ids}` },
-    conversations: { create: async () => madeUpConversation('made'), touch() {} },
+    conversations: {
+      create: async () => madeUpConversation('made'),
+      touch() {},
+      async remove(id) {
+        removed.push(id);
+        return null;
+      },
+    },
     onCreated: id => opened.push(id),
   });
   const sent = () =>
     fake.asked.filter(([name]) => name === 'chat:send').map(([, text, id, , options]) => [text, id, options]);
   return {
+    removed,
     fake,
     chats,
     drafts,
@@ -106,4 +115,14 @@ test('a run that the main process has let go of is stopped all the same', async 
     fake.asked.filter(([name]) => name === 'run:cancel').map(([, runId]) => runId),
     ['r', 'r'],
   );
+});
+
+test('a refused first message leaves no conversation behind, and can be sent again from the new chat', async () => {
+  const refusal = { success: false, preflightFailed: true, errorCode: 'credit_week_exhausted' };
+  const { removed, chats, drafts, sending } = ready([refusal, { success: false, unsettled: true }]);
+  await sending.send(null, 'Hello');
+  assert.deepEqual([removed, drafts.textOf(''), drafts.textOf('made')], [['made'], 'Hello', '']);
+  assert.deepEqual([chats.of('').problem?.errorCode, chats.get().has('made')], ['credit_week_exhausted', false]);
+  await sending.send(null, 'Hello');
+  assert.deepEqual([removed, drafts.textOf('made')], [['made'], 'Hello'], 'it may have arrived there');
 });

@@ -16,9 +16,11 @@ export interface SendingOptions {
   api: Pick<WindowApi, 'chat' | 'run'>;
   chats: ChatsStore;
   drafts: Drafts;
-  conversations: Pick<ConversationsStore, 'create' | 'touch'>;
+  conversations: Pick<ConversationsStore, 'create' | 'touch' | 'remove'>;
   /** Shows the conversation that a new chat has got. */
   onCreated(conversationId: string): void;
+  /** Its first message did not come about, and so neither did the conversation. */
+  onTakenBack?(conversationId: string): void;
   /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
   choices?(conversationId: string, wasNew: boolean): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
   /** What goes along with the next message of a chat. */
@@ -35,7 +37,7 @@ export type Sending = ReturnType<typeof createSending>;
 
 export function createSending(options: SendingOptions) {
   const { api, chats, drafts, conversations, onCreated, choices = async () => ({}), clock = systemClock } = options;
-  const { makeId = () => crypto.randomUUID(), attachments } = options;
+  const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {} } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
 
@@ -69,7 +71,19 @@ export function createSending(options: SendingOptions) {
       chats.forget(NEW_CHAT);
     }
     const along = [...(attachments?.of(place) ?? [])];
-    await deliver(place, id, text, await choices(place, conversationId === null), along);
+    const isThere = await deliver(place, id, text, await choices(place, conversationId === null), along);
+    // What was uploaded for it belongs to the conversation.
+    if (conversationId === null && !isThere && along.length === 0) await takeBack(place);
+  }
+
+  /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
+  async function takeBack(place: string): Promise<void> {
+    const { problem, messages } = chats.of(place);
+    if (messages.length > 0 || (await conversations.remove(place))) return;
+    drafts.move(place, NEW_CHAT);
+    chats.change(NEW_CHAT, () => ({ problem }));
+    chats.forget(place);
+    onTakenBack(place);
   }
 
   function failed(place: string, id: string, problem: SendProblem | null) {
@@ -80,22 +94,30 @@ export function createSending(options: SendingOptions) {
     chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
   }
 
-  async function deliver(place: string, id: string, text: string, chosen: ChatSendOptions, along: unknown[] = []) {
+  /** False when Core surely has nothing of the message. */
+  async function deliver(
+    place: string,
+    id: string,
+    text: string,
+    chosen: ChatSendOptions,
+    along: unknown[] = [],
+  ): Promise<boolean> {
     const sent: ChatSendAnswer = {
       ...(await ask(api.chat.send(text, place, along, { ...chosen, clientMessageId: id }))),
     };
-    if (!chats.of(place).isSending) return;
+    if (!chats.of(place).isSending) return true;
     if (sent.success) {
       drafts.sent(place, id);
       if (along.length > 0) attachments?.sent(place);
       chats.change(place, () => ({ isSending: false }));
       conversations.touch(place);
-      return;
+      return true;
     }
     const { error, errorCode, quotaRefusal, unsettled, preflightFailed } = sent;
     if (preflightFailed) refused = { id, text };
     const isExplained = ASKED_FOR.has(errorCode);
     failed(place, id, isExplained ? null : ({ error, errorCode, quotaRefusal, unsettled } as SendProblem));
+    return unsettled === true;
   }
 
   return {

@@ -44,6 +44,11 @@ export const sending = createSending({
     panes.move(NEW_CHAT, id);
     route.openChat(id);
   },
+  onTakenBack(id) {
+    panes.move(id, NEW_CHAT);
+    const { route: shown } = route.get();
+    if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
+  },
   async choices(id, wasNew) {
     const projectId = conversations.get().list?.find(one => one.id === id)?.projectId;
     return { ...(await modelChoice.forMessage(id, wasNew)), ...(projectId && { projectId }) };
