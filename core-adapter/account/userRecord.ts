@@ -1,6 +1,7 @@
 /** The signed-in user, their product tier and their profile, in the one form in which they are stored and shown. */
 import type { DeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { cut } from '../../shared/reading/values.ts';
 
 const TIERS = new Map([
   ['superadmin', 'power'],
@@ -30,22 +31,30 @@ export interface UserRecord extends JsonRecord {
   plan: string;
 }
 
+/** It is stored with the settings, which are written whole each time. */
+const LONGEST_NAME = 320;
+const LARGEST_FIELD = 64 * 1024;
+const fitting = (record: JsonRecord): JsonRecord =>
+  Object.fromEntries(
+    Object.entries(record).filter(([, value]) => (JSON.stringify(value) ?? '').length <= LARGEST_FIELD),
+  );
+
 export function normalizeUserInfo<T>(value: T): T extends JsonRecord ? UserRecord : T;
 export function normalizeUserInfo(value: unknown): unknown {
   if (!isRecord(value)) return value;
   const of = (key: string) => own(value, key);
-  const id = asText(of('id'));
-  const email = trimmed(of('email'));
-  const username = trimmed(of('username')) || trimmed(of('name')) || (email.split('@', 1)[0] ?? '');
+  const id = cut(asText(of('id')), LONGEST_NAME);
+  const email = named(of('email'));
+  const username = named(of('username')) || named(of('name')) || (email.split('@', 1)[0] ?? '');
   const subscription = of('subscription');
   const plan = isRecord(subscription) ? subscription : {};
   const labels = [of('tier'), of('plan'), own(plan, 'tier'), own(plan, 'planId'), of('role')];
   const tier = normalizeProductTierValue(labels.find(label => asText(label) !== ''));
   return {
-    ...withoutTokens(value),
+    ...fitting(withoutTokens(value)),
     ...(id !== '' && { id }),
     email,
-    name: trimmed(of('name')) || username,
+    name: named(of('name')) || username,
     username: username || email,
     tier,
     plan: tier,
@@ -104,6 +113,7 @@ export function normalizeAccountProfile(
 }
 
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
+const named = (value: unknown): string => cut(trimmed(value), LONGEST_NAME);
 
 /** Never throws: an object without a text of its own has none. */
 function asText(value: unknown): string {

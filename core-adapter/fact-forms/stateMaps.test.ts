@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { withEntry, withKept } from './stateMaps.ts';
+import { withEntry, withKept, withNewestEntry } from './stateMaps.ts';
 
 test('a map is the same to its readers, however long it is and however often one entry changes', () => {
   let map: ReadonlyMap<string, number> = new Map();
@@ -33,4 +33,10 @@ test('a map is the same to its readers, however long it is and however often one
     map,
   );
   assert.deepEqual([...withKept(map, value => (value > 20 ? value : undefined)).keys()], ['key 3', 'key 19', 'new']);
+});
+
+test('of too many previews the newest stay', () => {
+  let map: ReadonlyMap<number, string> | undefined;
+  for (let at = 0; at < 200; at++) map = withNewestEntry(map, at, 'x');
+  assert.deepEqual([map?.size, map?.has(71), map?.has(72), map?.has(199)], [128, false, true, true]);
 });

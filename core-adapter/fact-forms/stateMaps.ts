@@ -84,3 +84,17 @@ export function withKept<Key, Value>(
   }
   return copy ?? map;
 }
+
+/** No run has so many things under way at once. */
+const MOST_UNDER_WAY = 128;
+
+/** The same for previews. Each one may copy the map, so of too many only the newest stay. */
+export function withNewestEntry<Key, Value>(
+  map: ReadonlyMap<Key, Value> | undefined,
+  key: Key,
+  value: Value,
+): ReadonlyMap<Key, Value> {
+  const next = withEntry(map, key, value);
+  if (next.size <= MOST_UNDER_WAY) return next;
+  return new Map([...next].slice(-MOST_UNDER_WAY));
+}

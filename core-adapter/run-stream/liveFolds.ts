@@ -18,7 +18,7 @@ import {
   continueAssistantRunTextSegments,
   mergeAssistantRunTextSegments,
 } from '../conversation-facts/progress/assistantRunTextSegments.ts';
-import { withEntry } from '../fact-forms/stateMaps.ts';
+import { withEntry, withNewestEntry } from '../fact-forms/stateMaps.ts';
 import type { AssistantRunBrowserCursorFrame } from '../run-step-facts/browser/browserFacts.ts';
 import {
   applyUiComponentDeltaFrame,
@@ -180,7 +180,7 @@ export function applyStepProgressFrame(
   const held = steps?.get(stepId);
   const step = applyAssistantRunStepProgressFrame(held, frame);
   if (step === held) return state;
-  const next = withEntry(steps, stepId, step);
+  const next = withNewestEntry(steps, stepId, step);
   return { ...state, stepProgressByRunId: withEntry(state.stepProgressByRunId, runId, next) };
 }
 
@@ -195,7 +195,7 @@ export function applyCommentaryDeltaFrame(
   const held = drafts?.get(segmentId);
   const draft = applyAssistantRunCommentaryDelta(held, frame);
   if (draft === held) return state;
-  const next = withEntry(drafts, segmentId, draft);
+  const next = withNewestEntry(drafts, segmentId, draft);
   return { ...state, commentaryDraftsByRunId: withEntry(state.commentaryDraftsByRunId, runId, next) };
 }
 
@@ -266,6 +266,6 @@ export function applyUiComponentFrame(state: AssistantRunState, frame: UiCompone
   const held = kept.get(componentId);
   const draft = applyToDraft(held, frame);
   if (draft === held && kept === drafts) return state;
-  const next = draft ? withEntry(kept, componentId, draft) : kept;
+  const next = draft ? withNewestEntry(kept, componentId, draft) : kept;
   return { ...state, uiComponentDraftsByRunId: withEntry(state.uiComponentDraftsByRunId, runId, next) };
 }
