@@ -18,13 +18,20 @@ async function openFolders(page: Page) {
 
 test('a person adds a folder, decides whether a command may run there, and undoes what it changed', async () => {
   await using desk = await setUpDesk();
-  await using application = await desk.start();
+  const application = await desk.start();
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);
   const folder = join(desk.folder, 'site');
   mkdirSync(folder);
   const file = join(folder, 'a.txt');
   writeFileSync(file, 'old\n');
+
+  const becomes = async (text: string) => {
+    for (let tries = 0; tries < 50 && readFileSync(file, 'utf8') !== text; tries++) {
+      await new Promise(wait => setTimeout(wait, 100));
+    }
+    assert.equal(readFileSync(file, 'utf8'), text);
+  };
 
   await openFolders(page);
   await electron.answerOpenDialog([folder]);
@@ -47,10 +54,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await ask('echo yes > a.txt');
   await page.click(button('Allow once'));
   await page.waitFor(() => document.querySelector('.Ask') === null);
-  for (let tries = 0; tries < 50 && readFileSync(file, 'utf8') !== 'yes\n'; tries++) {
-    await new Promise(wait => setTimeout(wait, 100));
-  }
-  assert.equal(readFileSync(file, 'utf8'), 'yes\n');
+  await becomes('yes\n');
 
   await page.click(button('One file changed'));
   await page.click(button('a.txt Changed'));
@@ -58,4 +62,14 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await page.click(button('Undo'));
   await page.waitForText('One file was undone.');
   assert.equal(readFileSync(file, 'utf8'), 'old\n');
+
+  // What waits for the person outlives the application.
+  await ask('echo later > a.txt');
+  application.kill();
+  await application.ended;
+  await using again = await desk.start();
+  await again.page.waitForText('Run this command?');
+  await again.page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  await again.page.click(button('Allow once'));
+  await becomes('later\n');
 });

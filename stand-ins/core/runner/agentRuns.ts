@@ -6,7 +6,7 @@ import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
 
-/** What the Runner claims beside the desktop: `{runId, workspaceBindingId, goal, argv}`. */
+/** What the Runner claims beside the desktop: `{runId, conversationId, workspaceBindingId, goal, argv}`. */
 export const AGENT_RUN_CAPABILITY = 'runner.agent_run';
 const PHASES = { queued: 'dispatched', leased: 'running', completed: 'finished', failed: 'failed_to_start' } as const;
 
@@ -16,7 +16,7 @@ export const nodeIdOf = (deviceId: string): string =>
 /** Lets the folder's computer run what stands in backticks in the message. */
 export function dispatchToDevice(
   { deviceTasks, deviceFolders }: Core,
-  { runId, userText, runTarget }: CreateRequest,
+  { runId, conversationId, userText, runTarget }: CreateRequest,
 ): void {
   const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
   const folder = deviceFolders.get(String(workspaceBindingId));
@@ -24,7 +24,7 @@ export function dispatchToDevice(
   if (!folder || !command) return;
   deviceTasks.handOut({
     ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
-    arguments: { runId, workspaceBindingId, goal: userText, argv: ['sh', '-c', command] },
+    arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv: ['sh', '-c', command] },
   });
 }
 

@@ -27,6 +27,7 @@ export const agentRuns: Subject = runner => {
     if (!folder) return;
     const run: AgentRun = {
       ...{ run_id: String(asked['runId']), root_id: folder.rootId, goal: String(asked['goal']) },
+      conversation_id: String(asked['conversationId']),
       ...{ state: 'active', pause_reason: null, terminal_code: null, created_at: now(), updated_at: now() },
       processView: null,
     };
@@ -78,6 +79,7 @@ export const agentRuns: Subject = runner => {
         .slice(0, Number(limit ?? 50))
         .map(run => ({
           ...{ runId: run.run_id, rootId: run.root_id, goal: run.goal, state: run.state },
+          conversationId: run.conversation_id ?? null,
           ...{ pauseReason: run.pause_reason, terminalCode: run.terminal_code },
           ...{ createdAt: run.created_at, updatedAt: run.updated_at },
         })),

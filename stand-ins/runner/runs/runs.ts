@@ -7,6 +7,7 @@ export interface AgentRun {
   run_id: string;
   root_id: string;
   goal: string;
+  conversation_id?: string;
   state: 'active' | 'paused' | 'completed' | 'failed' | 'cancelled';
   pause_reason: string | null;
   terminal_code: string | null;
