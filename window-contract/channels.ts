@@ -3,6 +3,7 @@
  * has; its handlers go to `registerRequests`. Nothing else names it.
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
+import { attachmentRequests } from './requests/attachments.ts';
 import { chatRequests } from './requests/chat.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
@@ -17,6 +18,7 @@ import { windowRequests } from './requests/window.ts';
 export const windowChannels = {
   ...windowRequests,
   ...chatRequests,
+  ...attachmentRequests,
   ...accountRequests,
   ...viewRequests,
   ...runnerHostRequests,

@@ -12,6 +12,7 @@ import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turn
 import type { AssistantRunUiComponentLiveUpdate } from '../core-adapter/ui-components/componentDrafts.ts';
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';
 import type { AuthUpdate } from './requests/account.ts';
+import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { RendererSettings } from './requests/window.ts';
 
@@ -47,6 +48,8 @@ export interface RunProgressPresentation {
 }
 
 export interface EventPayloads {
+  'attachment:uploadProgress': AttachmentUploadProgress;
+  'attachment:downloadProgress': AttachmentDownloadProgress;
   'auth:updated': AuthUpdate;
   'settings:changed': RendererSettings;
   /** What the main process could not read of a run, while forwarding is switched on. */

@@ -9,6 +9,8 @@ export const attachmentRoutes = routes('bff', {
     path: '/api/chat/attachments/:attachmentId',
     needs: { conversationId: /^[A-Za-z0-9._:-]{1,512}$/ },
   },
+  /** The bytes as they are. */
+  content: { methods: ['GET'], path: '/api/chat/attachments/:attachmentId/content' }, // assumed
   poster: { methods: ['GET'], path: '/api/chat/attachments/:attachmentId/poster' },
   cloudParseConsent: { methods: ['POST', 'DELETE'], path: '/api/chat/attachments/:attachmentId/cloud-parse-consent' },
   conversationCloudParseConsent: {

@@ -1,0 +1,88 @@
+/** Files between this computer's window and Core: up before a message, and back from a conversation. */
+import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import type { Log } from '../../shared/log.ts';
+import { type UploadedAttachmentLedger, withUploadLedger } from '../device-node/keys/chatOriginAttestation.ts';
+import { type ConversationScopes, createChatRequests } from '../shared/core-requests/chatRequests.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import { createStreamedRequests } from '../shared/core-requests/streamedRequest.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { pageLife } from '../shared/window/pageLife.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import type { Attachments } from './attachments.ts';
+import { AttachmentDownloads } from './local/attachmentDownloads.ts';
+import { sensitiveLocalPathReason } from './local/attachmentPathPolicy.ts';
+import { RevealablePathRegistry } from './local/revealablePaths.ts';
+import { readAttachmentPicture } from './reads/attachmentPicture.ts';
+import { createDesktopAttachmentUploader } from './uploads/attachmentUploader.ts';
+import { type AskingPage, attachmentUploadHandlers, tellPage } from './uploads/uploadRequests.ts';
+
+export interface AttachmentServiceOptions {
+  bffBaseUrl: string;
+  /** The empty text when nobody is signed in. */
+  userToken(): string;
+  /** Names the account and its context. */
+  ownerKey(): string;
+  attachments: Pick<Attachments, 'limits' | 'dataHandling'>;
+  ledger: Pick<UploadedAttachmentLedger, 'record'>;
+  scopes?: ConversationScopes;
+  fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
+  store: Pick<KeyValueStore, 'get' | 'set'>;
+  homeDir: string;
+  /** The application's own. */
+  appDataDirs: readonly string[];
+  downloadsDir(): string;
+  showItemInFolder(path: string): void;
+  onSessionEnded(listener: () => unknown): unknown;
+  log: Log;
+  fetch?: Fetch;
+}
+
+export function openAttachmentService(options: AttachmentServiceOptions) {
+  const { bffBaseUrl, userToken, ownerKey, attachments, ledger, fetchJson, homeDir, appDataDirs, log, fetch } = options;
+  const { scopes = { headersFor: () => ({}), noteObjects() {} } } = options;
+  const sensitivePathReason = (path: string) => sensitiveLocalPathReason(path, { homeDir, appDataDirs });
+  const revealable = new RevealablePathRegistry(() => options.store);
+
+  const uploader = withUploadLedger(
+    createDesktopAttachmentUploader({
+      ...{ ...attachments, userToken, scopes },
+      askBff: createChatRequests({ fetchJson, baseUrl: bffBaseUrl, scopes }),
+      streamed: createStreamedRequests({ baseUrl: bffBaseUrl }),
+    }),
+    { ownerKey, ledger },
+  );
+  const downloads = new AttachmentDownloads({
+    ...{ bffBaseUrl, userToken, revealable, sensitivePathReason, downloadsDir: options.downloadsDir },
+    scopeHeaders: scopes.headersFor,
+    showItemInFolder: options.showItemInFolder,
+    ...(fetch && { fetch }),
+  });
+  function endAll() {
+    uploader.cancelAll();
+    downloads.cancelAll();
+  }
+  options.onSessionEnded(endAll);
+
+  return {
+    uploader,
+    revealable,
+    sensitivePathReason,
+    handlers: {
+      ...attachmentUploadHandlers({ limits: attachments.limits, uploader, log: log.info }),
+      'attachment:download': (event, file) =>
+        downloads.download(
+          file,
+          progress => tellPage(event, 'attachment:downloadProgress', progress),
+          pageLife(event.sender),
+        ),
+      'attachment:cancelDownload': (_event, download) => downloads.cancel(download),
+      'attachment:reveal': (_event, file) => downloads.reveal(file),
+      'attachment:picture': (_event, attachmentId, conversationId) =>
+        readAttachmentPicture(attachmentId, scopes.headersFor(conversationId), {
+          ...{ baseUrl: bffBaseUrl, token: userToken },
+          ...(fetch && { fetch }),
+        }),
+    } satisfies RequestHandlers<AskingPage>,
+    stop: endAll,
+  };
+}

@@ -1,0 +1,209 @@
+/** Saves attachments of a conversation in the folder for downloads, never over another file, and shows them there. */
+import { constants } from 'node:fs';
+import fs from 'node:fs/promises';
+import { dirname, extname, isAbsolute, join } from 'node:path';
+import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
+import { ATTACHMENT_BYTES_MAX } from '../../../core-contracts/attachments/attachment.ts';
+import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
+import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
+import { BodyError, boundedPieces } from '../../../shared/boundedBody.ts';
+import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
+import { parsedJson } from '../../../shared/json.ts';
+import { type JsonRecord, own } from '../../../shared/reading/read.ts';
+import { byteLength } from '../../../shared/reading/values.ts';
+import type { AttachmentDownloadProgress } from '../../../window-contract/requests/attachments.ts';
+import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { realPathOf } from './attachmentPathPolicy.ts';
+import type { RevealablePathRegistry } from './revealablePaths.ts';
+
+export const DOWNLOAD_ID = /^[A-Za-z0-9_-]{1,80}$/;
+/** With room for a number within what file systems take. */
+const NAME_MAX_BYTES = 240;
+const EXTENSION_MAX_BYTES = 16;
+const NUMBERS = 1_000;
+const IDLE_MS = 60_000;
+const PROGRESS_EVERY_MS = 100;
+
+const INVISIBLE = /[\u0000-\u001f\u007f-\u009f\u200b-\u200f\u202a-\u202e\u2066-\u2069\ufeff]/g;
+
+export function safeDownloadFileName(raw: unknown): string {
+  const last = (typeof raw === 'string' ? raw.normalize('NFC') : '').split(/[/\\]/).at(-1)!;
+  const plain = last
+    .replace(INVISIBLE, '')
+    .replace(/[:*?"<>|]/g, '_')
+    .replace(/\s+/g, ' ')
+    .trim();
+  // No hidden files, and none that Windows would name otherwise.
+  const name = plain.replace(/^[.\s]+/, '').replace(/[.\s]+$/, '');
+  if (name === '') return 'attachment';
+  if (byteLength(name) <= NAME_MAX_BYTES) return name;
+  const dot = name.lastIndexOf('.');
+  const ending = dot < 0 ? '' : name.slice(dot);
+  const kept = ending.length > 1 && byteLength(ending) <= EXTENSION_MAX_BYTES ? ending : '';
+  const stem = [...name.slice(0, name.length - kept.length)];
+  while (stem.length > 0 && byteLength(stem.join('')) + byteLength(kept) > NAME_MAX_BYTES) stem.pop();
+  return (stem.join('').trim() || 'attachment') + kept;
+}
+
+const codeError = (code: string) => Object.assign(new Error(code), { code });
+const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
+
+/** A new, empty file of that name, or of the next free one: `report.pdf`, `report (1).pdf`. It is open for writing. */
+export async function reserveDownloadPath(dir: string, name: string, fsImpl: Pick<typeof fs, 'open'> = fs) {
+  const ending = extname(name);
+  const stem = name.slice(0, name.length - ending.length);
+  for (let number = 0; number < NUMBERS; number++) {
+    const path = join(dir, number === 0 ? name : `${stem} (${number})${ending}`);
+    if (dirname(path) !== join(dir)) throw codeError('attachment_download_path_refused');
+    try {
+      return { path, file: await fsImpl.open(path, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644) };
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+  throw codeError('attachment_download_name_exhausted');
+}
+
+export async function removeQuietly(filePath: string, onlyIfEmpty = false): Promise<void> {
+  if (filePath === '') return;
+  try {
+    const stats = await fs.lstat(filePath);
+    if (stats.isFile() && (!onlyIfEmpty || stats.size === 0)) await fs.unlink(filePath);
+  } catch {
+    // It is gone already.
+  }
+}
+
+export interface AttachmentDownloadsOptions {
+  bffBaseUrl: string;
+  /** The empty text when nobody is signed in. */
+  userToken(): string;
+  scopeHeaders(conversationId: string): Record<string, string>;
+  downloadsDir(): string;
+  revealable: RevealablePathRegistry;
+  sensitivePathReason(path: string): string | null;
+  showItemInFolder(path: string): void;
+  fetch?: Fetch;
+}
+
+const refused = (error: string): Refusal => ({ success: false, error, code: error });
+const FAULTS: Readonly<Record<string, string>> = {
+  ENOSPC: 'attachment_download_disk_full',
+  EDQUOT: 'attachment_download_disk_full',
+  ENOENT: 'attachment_download_folder_missing',
+  EACCES: 'attachment_download_not_permitted',
+  EPERM: 'attachment_download_not_permitted',
+  EROFS: 'attachment_download_not_permitted',
+};
+
+export class AttachmentDownloads {
+  readonly #options: AttachmentDownloadsOptions;
+  readonly #active = new Map<string, AbortController>();
+
+  constructor(options: AttachmentDownloadsOptions) {
+    this.#options = options;
+  }
+
+  /** The whole file or nothing: one that broke off in the middle is removed. */
+  async download(
+    input: JsonRecord,
+    onProgress: (progress: AttachmentDownloadProgress) => void,
+    signal?: AbortSignal,
+  ): Promise<{ success: true; path: string; name: string } | Refusal> {
+    const { bffBaseUrl, userToken, scopeHeaders, downloadsDir, revealable, fetch = globalThis.fetch } = this.#options;
+    const [downloadId, attachmentId, conversationId] = ['downloadId', 'attachmentId', 'conversationId'].map(key =>
+      String(own(input, key) ?? ''),
+    ) as [string, string, string];
+    const isFree = DOWNLOAD_ID.test(downloadId) && !this.#active.has(downloadId);
+    if (!isFree || !ATTACHMENT_ID.test(attachmentId)) return refused('attachment_download_invalid');
+    const token = userToken();
+    if (token === '') return refused('not_signed_in');
+    const controller = new AbortController();
+    this.#active.set(downloadId, controller);
+    const given = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])]);
+    let path = '';
+    try {
+      const answer = await fetch(bffBaseUrl + attachmentRoutes.content.path({ attachmentId }), {
+        // Compressed on the way, it would not have the length that it is said to have.
+        headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': 'identity', ...scopeHeaders(conversationId) },
+        redirect: 'error',
+        signal: given,
+      });
+      if (!answer.ok) {
+        const code = coreErrorCode(parsedJson((await answer.text()).slice(0, 8_192)));
+        return refused(code ?? `http_${answer.status}`);
+      }
+      const totalBytes = Number(answer.headers.get('content-length') ?? 0);
+      const name = safeDownloadFileName(own(input, 'name'));
+      const reserved = await reserveDownloadPath(downloadsDir(), name);
+      path = reserved.path;
+      const { file } = reserved;
+      let receivedBytes = 0;
+      let told = Number.NEGATIVE_INFINITY;
+      try {
+        for await (const piece of boundedPieces(answer, { max: ATTACHMENT_BYTES_MAX, idleMs: IDLE_MS })) {
+          await file.writeFile(piece);
+          receivedBytes += piece.byteLength;
+          if (receivedBytes !== totalBytes && performance.now() - told < PROGRESS_EVERY_MS) continue;
+          told = performance.now();
+          onProgress({ downloadId, receivedBytes, totalBytes });
+        }
+        if (totalBytes > 0 && receivedBytes !== totalBytes) throw codeError('attachment_download_incomplete');
+        given.throwIfAborted();
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      revealable.note(path);
+      const written = path;
+      path = '';
+      return { success: true, path: written, name: written.slice(dirname(written).length + 1) };
+    } catch (error) {
+      if (given.aborted) return refused('attachment_download_cancelled');
+      const { code = '' } = error as NodeJS.ErrnoException;
+      if (error instanceof BodyError) return refused('attachment_download_incomplete');
+      return refused(FAULTS[code] ?? (code.startsWith('attachment_') ? code : 'attachment_download_failed'));
+    } finally {
+      this.#active.delete(downloadId);
+      await removeQuietly(path);
+    }
+  }
+
+  cancel(input: JsonRecord): { success: true } | Refusal {
+    const controller = this.#active.get(String(own(input, 'downloadId') ?? ''));
+    if (!controller) return refused('attachment_download_not_active');
+    controller.abort();
+    return { success: true };
+  }
+  cancelAll(): void {
+    for (const controller of this.#active.values()) controller.abort();
+  }
+
+  async reveal(input: JsonRecord): Promise<{ success: true } | Refusal> {
+    const { revealable, sensitivePathReason, showItemInFolder } = this.#options;
+    const path = own(input, 'path');
+    // A single letter before the colon is a disk of Windows.
+    const isPath =
+      typeof path === 'string' &&
+      isAbsolute(path) &&
+      !path.includes('\0') &&
+      path.length <= 4_096 &&
+      !/^[a-z][a-z0-9+.-]+:/i.test(path);
+    if (!isPath) return refused('attachment_reveal_path_invalid');
+    const real = realPathOf(path);
+    if (real === null) return refused('attachment_reveal_missing');
+    if (!revealable.has(real)) return refused('attachment_reveal_not_known');
+    const stats = await fs.stat(real).catch(() => null);
+    if (!stats) return refused('attachment_reveal_missing');
+    if (!stats.isFile() && !stats.isDirectory()) return refused('attachment_reveal_not_known');
+    if (sensitivePathReason(path) !== null || sensitivePathReason(real) !== null) {
+      return refused('attachment_reveal_refused');
+    }
+    try {
+      showItemInFolder(real);
+      return { success: true };
+    } catch {
+      return refused('attachment_reveal_failed');
+    }
+  }
+}

@@ -1,0 +1,86 @@
+/** Files on their way to Core and back. */
+import type { AssistantAttachmentLimits } from '../../core-adapter/attachments/attachmentLimits.ts';
+import type { AttachmentUploadLimit } from '../../core-adapter/attachments/uploadErrors.ts';
+import { or } from '../../shared/reading/read.ts';
+import { object, text } from '../../shared/reading/values.ts';
+import { type Refusal, request, unread } from './request.ts';
+
+export interface AttachmentLimitsAnswer {
+  success: true;
+  /** `fallback` while nobody knows the limits. */
+  source: 'core' | 'legacy' | 'fallback';
+  limits: AssistantAttachmentLimits;
+}
+
+/** The page then pushes the bytes under the same key, in their order and each piece after the answer to the last. */
+export interface AttachmentUploadAsked {
+  /** The chip that shows the file: tried again under the same key, the upload goes on. */
+  uploadKey: string;
+  conversationId: string;
+  fileName: string;
+  mimeType: string;
+  stream: { size: number };
+}
+
+export type AttachmentUploadOutcome =
+  | {
+      success: true;
+      uploadId: string;
+      /** Core had the same content already. */
+      deduplicated: boolean;
+      completedAt: number;
+      attachmentRef: { attachmentId: string; contentHash: string };
+      attachment: { attachmentId: string; contentHash: string; fileName: string; mimeType: string; byteLength: number };
+    }
+  | {
+      success: false;
+      error: { code: string; message: string; retryable: boolean; limit?: AttachmentUploadLimit };
+    };
+
+export interface AttachmentUploadProgress {
+  uploadKey: string;
+  phase: 'uploading';
+  sentBytes: number;
+  totalBytes: number;
+}
+
+/** The page names what Core holds, never bytes or a place. */
+export interface AttachmentDownloadAsked {
+  /** Chosen by the page, to cancel it and to know its progress. */
+  downloadId: string;
+  attachmentId: string;
+  conversationId: string;
+  name: string;
+}
+export interface AttachmentDownloadProgress {
+  downloadId: string;
+  receivedBytes: number;
+  totalBytes: number;
+}
+
+const recordOrNone = or(object, Object.freeze({}));
+
+export const attachmentRequests = {
+  'attachment:limits': request<[options?: { force?: boolean }], AttachmentLimitsAnswer | Refusal>()(recordOrNone),
+  // These answer a faulty request in words of their own.
+  'attachment:upload': request<[file: AttachmentUploadAsked], AttachmentUploadOutcome>()(unread),
+  'attachment:uploadChunk': request<
+    [uploadKey: string, bytes: Uint8Array, final: boolean],
+    { ok: true } | { ok: false; stop: true }
+  >()(unread, unread, unread),
+  'attachment:cancelUpload': request<[uploadKey: string], { success: boolean }>()(unread),
+
+  /** Into the folder for downloads, under a name that is free there. */
+  'attachment:download': request<
+    [file: AttachmentDownloadAsked],
+    { success: true; path: string; name: string } | Refusal
+  >()(recordOrNone),
+  'attachment:cancelDownload': request<[download: { downloadId: string }], { success: true } | Refusal>()(recordOrNone),
+  /** Shows a file in its folder that came from here. */
+  'attachment:reveal': request<[file: { path: string }], { success: true } | Refusal>()(recordOrNone),
+  /** An image of at most so many bytes, as Core keeps it. */
+  'attachment:picture': request<
+    [attachmentId: string, conversationId: string],
+    { success: true; mimeType: string; bytes: Uint8Array } | Refusal
+  >()(text(512), text(512)),
+};
