@@ -166,6 +166,7 @@ export function openChat(options: ChatOptions) {
     commandBus: createCommandBus({ ...options, userToken, gatewayBaseUrl: bases.gateway }),
     agentTaskRunFacts: relay.agentTaskRunFacts,
     attachments,
+    ownerKey: currentAssistantRunOwnerKey,
     /** Called in the order in which they came, once Core has deleted the conversation. */
     onConversationDeleted: conversationDeletedListeners.add,
     /** Somebody else works here now, or somewhere else. */

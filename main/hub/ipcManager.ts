@@ -12,6 +12,7 @@ import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
+import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
@@ -116,6 +117,15 @@ export class IPCManager {
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
   });
 
+  readonly #files = openDesktopAttachments({
+    store: this.store,
+    userToken: this.#userToken,
+    ownerKey: this.#chat.ownerKey,
+    attachments: this.#chat.attachments,
+    ledger: this.#uploadedAttachments,
+    onSessionEnded: this.onSessionEnded,
+  });
+
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
   readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
   readonly #runner = openDesktopLocalRunner({
@@ -181,6 +191,7 @@ export class IPCManager {
     {
       account: this.#account,
       chat: this.#chat,
+      files: this.#files,
       preferences: this.#preferences,
       appState: this.#appState,
       device: this.#device,

@@ -2,8 +2,8 @@
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { count, like } from '../../../shared/reading/values.ts';
 import type { AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
-import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
 import { type LivingPage, pageLife } from '../../shared/window/pageLife.ts';
+import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
 import type { AttachmentLimitsCache } from '../attachmentLimitsCache.ts';
 import { type AttachmentUploader, SAFE_CODE } from './attachmentUploader.ts';
 
@@ -58,9 +58,9 @@ export function attachmentUploadHandlers({ limits, uploader, log }: UploadReques
     }
   }
   return {
-    'attachment:limits': async (_event, { force }) => ({
+    'attachment:limits': async (_event, options) => ({
       success: true,
-      ...(await limits.get({ force: force === true })),
+      ...(await limits.get({ force: own(options, 'force') === true })),
     }),
     async 'attachment:upload'(event, file) {
       write('started', file);

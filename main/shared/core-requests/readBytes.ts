@@ -71,7 +71,12 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
   try {
     const answer = await fetch(baseUrl + asked.path, {
       // Compressed on the way, a file would not have the length that it is said to have.
-      headers: { ...asked.headers, Accept: asked.accept, Authorization: `Bearer ${token}`, 'Accept-Encoding': 'identity' },
+      headers: {
+        ...asked.headers,
+        Accept: asked.accept,
+        Authorization: `Bearer ${token}`,
+        'Accept-Encoding': 'identity',
+      },
       redirect: 'error',
       signal: late.signal,
     });

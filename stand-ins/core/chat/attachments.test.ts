@@ -10,7 +10,7 @@ test('a file that is too large for a message comes by itself', async t => {
   t.after(core.close);
   const desktop = createTestDesktop(core);
   await desktop.login();
-  const { get, startUpload, upload, uploadContent } = attachmentRoutes;
+  const { content, get, startUpload, upload, uploadContent } = attachmentRoutes;
   const file = { fileName: 'a.txt', mimeType: 'text/plain', kind: 'user_file_attachment', byteLength: 8 };
   const body = { conversationId: 'conversation-1', ...file };
   const open = (key: string, body: object) =>
@@ -25,8 +25,11 @@ test('a file that is too large for a message comes by itself', async t => {
   assert.deepEqual((await put('größer')).body.attachmentRef, attachmentRef);
   assert.deepEqual((await desktop.ask(upload, upload.path({ uploadId }))).body.upload.attachmentRef, attachmentRef);
   const { attachmentId } = attachmentRef;
-  const { contentBase64 } = (await desktop.ask(get, get.path({ attachmentId }))).body;
-  assert.equal(Buffer.from(contentBase64, 'base64').toString(), 'größer');
+  assert.equal(
+    (await desktop.ask(get, get.path({ attachmentId }))).body.error.code,
+    'assistant_attachment_content_only',
+  );
+  assert.equal((await desktop.ask(content, content.path({ attachmentId }))).body, 'größer');
 
-  assert.equal((await open('b', { ...body, mimeType: 'video/mp4' })).status, 400);
+  assert.equal((await open('b', { ...body, mimeType: 'model/obj' })).status, 400);
 });

@@ -1,7 +1,6 @@
-import { createHash } from 'node:crypto';
+import { createHash, type Hash } from 'node:crypto';
 import {
   AssistantAttachmentCreateRequestV1,
-  INLINE_ATTACHMENT_KINDS,
   MAX_ASSISTANT_RUN_ATTACHMENT_REFS,
 } from '../../../core-contracts/attachments/attachment.ts';
 import {
@@ -10,6 +9,16 @@ import {
   ATTACHMENT_UPLOADS_PATH,
 } from '../../../core-contracts/attachments/limits.ts';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
+import {
+  ASSISTANT_ATTACHMENT_UPLOAD_KINDS,
+  UPLOAD_RANGE_MISMATCH,
+} from '../../../core-contracts/attachments/uploads.ts';
+import {
+  VIDEO_ATTACHMENT_KIND,
+  VIDEO_ATTACHMENT_LIMIT_DEFAULTS,
+  VIDEO_ATTACHMENT_LIMITS,
+  VIDEO_ATTACHMENT_MIME_TYPES,
+} from '../../../core-contracts/attachments/video.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { ID_FORMS } from '../../../core-contracts/ids.ts';
 import type { Clock } from '../../../shared/clock.ts';
@@ -17,23 +26,29 @@ import { exact, type Read } from '../../../shared/reading/read.ts';
 import { int, like, oneOf, text } from '../../../shared/reading/values.ts';
 import type { Core } from '../core.ts';
 import { type AskedByUser, header, hex, iso } from '../server/accounts.ts';
-import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
+import { notFound, ok, Reply, refuse, serve, stream } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 
 const MB = 1024 * 1024;
+const { partBytes } = VIDEO_ATTACHMENT_LIMITS;
 const { uploadTtlSeconds, maxFilesPerMessage, maxMessageTotalBytes } = ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS;
 const { document, image, audio } = ASSISTANT_ATTACHMENT_CLASS_MIME_TYPES;
 const CLASSES = {
-  document: { maxBytes: 50 * MB, mimeTypes: document },
+  document: { maxBytes: 50 * MB, mimeTypes: [...document, 'application/msword', 'application/rtf'] },
   text: { maxBytes: 10 * MB, mimeTypes: ['text/plain', 'text/markdown'] },
-  image: { maxBytes: 20 * MB, mimeTypes: image },
+  image: { maxBytes: 20 * MB, mimeTypes: [...image, 'image/gif', 'image/heic'] },
   audio: { maxBytes: 25 * MB, mimeTypes: audio },
+  video: {
+    maxBytes: VIDEO_ATTACHMENT_LIMIT_DEFAULTS.localDefaultBytes,
+    mimeTypes: VIDEO_ATTACHMENT_MIME_TYPES as readonly string[],
+    partBytes: VIDEO_ATTACHMENT_LIMITS.partBytes,
+  },
 };
 const LIMITS = {
   version: 1,
   classes: CLASSES,
   inline: { fileMaxBytes: 4 * MB, markdownMaxBytes: MB, audioMaxBytes: 10 * MB },
-  upload: { path: ATTACHMENT_UPLOADS_PATH, ttlSeconds: uploadTtlSeconds, kinds: ['user_file_attachment'] },
+  upload: { path: ATTACHMENT_UPLOADS_PATH, ttlSeconds: uploadTtlSeconds, kinds: ASSISTANT_ATTACHMENT_UPLOAD_KINDS },
   perMessage: {
     maxFiles: maxFilesPerMessage,
     maxTotalBytes: maxMessageTotalBytes,
@@ -51,14 +66,16 @@ const LIMITS = {
 const classOf = (mimeType: string) =>
   (Object.keys(CLASSES) as (keyof typeof CLASSES)[]).find(name => CLASSES[name].mimeTypes.includes(mimeType));
 
-const file = {
+const readUpload = exact({
   conversationId: like(ID_FORMS.conversationId),
   fileName: text(255),
   mimeType: text(120),
-  kind: oneOf(INLINE_ATTACHMENT_KINDS),
-};
-const readUpload = exact({ ...file, byteLength: int(1) });
-type File = Omit<Read<typeof readUpload>, 'byteLength'>;
+  kind: oneOf(ASSISTANT_ATTACHMENT_UPLOAD_KINDS),
+  byteLength: int(1),
+});
+interface File extends Pick<Read<typeof readUpload>, 'conversationId' | 'fileName' | 'mimeType'> {
+  kind: string;
+}
 
 interface Attachment extends File {
   attachmentId: string;
@@ -70,13 +87,17 @@ interface Attachment extends File {
 interface Stored {
   userId: string;
   attachment: Attachment;
-  contentBase64: string;
+  /** Of what came by itself, the bytes lie under the id of its upload, and are read by a route of their own. */
+  contentBase64: string | null;
+  uploadId?: string;
 }
 interface Upload extends Read<typeof readUpload> {
   uploadId: string;
   userId: string;
   createdAt: string;
+  receivedBytes: number;
   attachmentId: string | null;
+  deduplicated?: boolean;
 }
 
 const refOf = ({ attachmentId, contentHash }: Attachment) => ({ attachmentId, contentHash });
@@ -84,31 +105,55 @@ const refOf = ({ attachmentId, contentHash }: Attachment) => ({ attachmentId, co
 /** The files of the users' messages. */
 export function openAttachments({ records, clock }: { records: Records; clock: Clock }) {
   const stored = records.single<Stored>('attachments');
+  const uploaded = records.bytes('attachment-bytes');
+  /** The attachment of the same bytes in the same conversation. */
+  const known = records.listed<string>('attachment-hashes');
   const own = (attachmentId: string, userId: string) => {
     const found = stored.get(attachmentId);
     return found?.userId === userId ? found : null;
   };
+  const attachmentOf = (
+    { conversationId, fileName, mimeType, kind }: File,
+    contentHash: string,
+    byteLength: number,
+  ) => ({
+    attachmentId: hex('assistant_attachment'),
+    ...{ conversationId, kind, fileName, mimeType, contentHash, byteLength },
+    lifecycle: 'active' as const,
+    createdAt: iso(clock.now()),
+  });
   return {
     get: own,
     delete: stored.delete,
+    uploaded,
     holds: (ref: { attachmentId: string; contentHash: string }, userId: string) =>
       own(ref.attachmentId, userId)?.attachment.contentHash === ref.contentHash,
-    store(userId: string, { conversationId, fileName, mimeType, kind }: File, bytes: Buffer): Attachment {
-      const attachment: Attachment = {
-        attachmentId: hex('assistant_attachment'),
-        ...{ conversationId, kind, fileName, mimeType },
-        contentHash: createHash('sha256').update(bytes).digest('hex'),
-        byteLength: bytes.length,
-        lifecycle: 'active',
-        createdAt: iso(clock.now()),
-      };
+    store(userId: string, file: File, bytes: Buffer): Attachment {
+      const attachment = attachmentOf(file, createHash('sha256').update(bytes).digest('hex'), bytes.length);
       stored.put(attachment.attachmentId, { userId, attachment, contentBase64: bytes.toString('base64') });
       return attachment;
     },
+    /** Of what an upload brought. The same file twice is one attachment. */
+    storeUploaded(userId: string, file: File & { uploadId: string; byteLength: number }, contentHash: string) {
+      const key = [userId, file.conversationId, file.kind, contentHash].join(' ');
+      const earlier = own(known.get(key) ?? '', userId);
+      if (earlier) {
+        uploaded.delete(file.uploadId);
+        return { attachment: earlier.attachment, deduplicated: true };
+      }
+      const attachment = attachmentOf(file, contentHash, file.byteLength);
+      stored.put(attachment.attachmentId, { userId, attachment, contentBase64: null, uploadId: file.uploadId });
+      known.put(key, attachment.attachmentId);
+      return { attachment, deduplicated: false };
+    },
+    /** All its bytes, in pieces. */
+    pieces: ({ contentBase64, uploadId }: Stored): Iterable<Uint8Array> =>
+      uploadId ? uploaded.pieces(uploadId) : [Buffer.from(contentBase64 ?? '', 'base64')],
   };
 }
 
 export function attachmentHandlers({ accounts, attachments, clock, records }: Core) {
+  const { uploaded } = attachments;
   const uploads = records.listed<Upload>('attachment-uploads');
   /** What an idempotency key has made. */
   const made = records.listed<string>('attachment-keys');
@@ -119,8 +164,20 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
   const keyless = () => refuse(400, 'idempotency_key_required', 'An attachment needs an idempotency key.');
   const invalid = () => refuse(400, 'assistant_attachment_invalid', 'This is no attachment that Core takes.');
 
+  /** Of the uploads whose bytes still come in. After a new start they are counted anew. */
+  const hashes = new Map<string, Hash>();
+  function hashOf({ uploadId }: Upload): Hash {
+    let hash = hashes.get(uploadId);
+    if (!hash) {
+      hash = createHash('sha256');
+      hashes.set(uploadId, hash);
+      for (const piece of uploaded.pieces(uploadId)) hash.update(piece);
+    }
+    return hash;
+  }
+
   const told = (attachment: Attachment) => ({ attachment, attachmentRef: refOf(attachment) });
-  function toldUpload({ userId, attachmentId, ...upload }: Upload) {
+  function toldUpload({ userId, attachmentId, receivedBytes, deduplicated, ...upload }: Upload) {
     const sizeClass = classOf(upload.mimeType)!;
     const done = attachmentId ? attachments.get(attachmentId, userId)?.attachment : null;
     return {
@@ -131,9 +188,11 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
         state: done ? 'completed' : 'receiving',
         contentPath: `${ATTACHMENT_UPLOADS_PATH}/${upload.uploadId}/content`,
         expiresAt: iso(Date.parse(upload.createdAt) + uploadTtlSeconds * 1_000),
+        ...(upload.kind === VIDEO_ATTACHMENT_KIND && { receivedBytes, partBytes }),
         ...(done && { attachmentRef: refOf(done) }),
       },
       ...(done && told(done)),
+      ...(deduplicated && { deduplicated }),
     };
   }
   const uploadOf = (uploadId: string, userId: string) => {
@@ -166,9 +225,27 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
     },
     get({ account, values }) {
       const found = attachments.get(values.attachmentId, account.userId);
-      return found
-        ? ok({ ...told(found.attachment), contentBase64: found.contentBase64 })
-        : notFound('assistant_attachment');
+      if (!found) return notFound('assistant_attachment');
+      const { attachment, contentBase64 } = found;
+      if (attachment.kind === VIDEO_ATTACHMENT_KIND) {
+        const contentPath = `/v1/chat/attachments/${attachment.attachmentId}/content`;
+        const video = { v: 1, state: 'pending', updatedAt: attachment.createdAt };
+        return ok({ ...told(attachment), contentPath, video });
+      }
+      if (contentBase64 !== null) return ok({ ...told(attachment), contentBase64 });
+      return refuse(409, 'assistant_attachment_content_only', 'This attachment is read by its content.');
+    },
+    content({ account, values }) {
+      const found = attachments.get(values.attachmentId, account.userId);
+      if (!found) return notFound('assistant_attachment');
+      const { byteLength, mimeType } = found.attachment;
+      const headers = { 'content-type': mimeType, 'content-length': String(byteLength) };
+      return stream(headers, async write => {
+        for (const piece of attachments.pieces(found)) {
+          write(piece);
+          await new Promise(setImmediate);
+        }
+      });
     },
     delete({ account, values }) {
       const found = attachments.get(values.attachmentId, account.userId);
@@ -186,7 +263,7 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
       const asked = readUpload(request.body);
       const sizeClass = asked && classOf(asked.mimeType);
       if (!sizeClass || asked.byteLength > CLASSES[sizeClass].maxBytes) return invalid();
-      const upload = { ...asked, uploadId: hex('attachment_upload'), userId, attachmentId: null };
+      const upload = { ...asked, uploadId: hex('attachment_upload'), userId, attachmentId: null, receivedBytes: 0 };
       const started: Upload = { ...upload, createdAt: iso(clock.now()) };
       uploads.put(started.uploadId, started);
       made.put(key, started.uploadId);
@@ -196,17 +273,30 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
       const found = uploadOf(values.uploadId, account.userId);
       return found ? ok({ upload: toldUpload(found).upload }) : notFound('attachment_upload');
     },
-    uploadContent({ account, values, bytes }) {
+    uploadContent({ account, values, bytes, headers }) {
       const found = uploadOf(values.uploadId, account.userId);
       if (!found) return notFound('attachment_upload');
       if (found.attachmentId) return ok(toldUpload(found));
-      if (bytes.length !== found.byteLength) {
+      const { byteLength, receivedBytes, kind } = found;
+      if (kind === VIDEO_ATTACHMENT_KIND) {
+        const [, start, end, total] = /^bytes (\d+)-(\d+)\/(\d+)$/.exec(headers['content-range'] ?? '') ?? [];
+        const isNext = Number(start) === receivedBytes && Number(total) === byteLength;
+        if (!isNext || Number(end) - Number(start) + 1 !== bytes.length) {
+          return refuse(409, UPLOAD_RANGE_MISMATCH, 'The part does not begin where the bytes end.');
+        }
+      } else if (bytes.length !== byteLength) {
         return refuse(400, 'attachment_upload_length_mismatch', 'The file has not the declared length.');
       }
-      const { attachmentId } = attachments.store(account.userId, found, bytes);
-      const done = { ...found, attachmentId };
+      const hash = hashOf(found).update(bytes);
+      uploaded.append(found.uploadId, bytes);
+      const now = { ...found, receivedBytes: receivedBytes + bytes.length };
+      uploads.put(found.uploadId, now);
+      if (now.receivedBytes < byteLength) return new Reply(202, { ok: true, ...toldUpload(now) });
+      hashes.delete(found.uploadId);
+      const { attachment, deduplicated } = attachments.storeUploaded(account.userId, found, hash.digest('hex'));
+      const done = { ...now, attachmentId: attachment.attachmentId, deduplicated };
       uploads.put(found.uploadId, done);
-      return ok(toldUpload(done));
+      return new Reply(201, { ok: true, ...toldUpload(done) });
     },
   });
 }

@@ -13,7 +13,15 @@ export interface ListedShelf<T> extends Shelf<T> {
   all(): T[];
 }
 
+/** Bytes that are too many for a record. */
+export interface ByteShelf {
+  append(id: string, bytes: Uint8Array): void;
+  pieces(id: string): Iterable<Uint8Array>;
+  delete(id: string): void;
+}
+
 export interface Records {
+  bytes(name: string): ByteShelf;
   /** Small records, all in one file. */
   listed<T>(name: string): ListedShelf<T>;
   /** Large ones, each in a file of its own that is read when it is asked for. */
@@ -53,7 +61,39 @@ export function openRecords(folder?: string): Records {
   }
   if (folder) files.makeFolder(folder);
 
+  const named = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 40);
+  function inFiles(place: string): ByteShelf {
+    const path = (id: string) => join(place, named(id));
+    files.makeFolder(place);
+    return {
+      append: (id, bytes) => fs.appendFileSync(path(id), bytes, { mode: 0o600 }),
+      *pieces(id) {
+        const file = fs.openSync(path(id), 'r');
+        try {
+          for (;;) {
+            const piece = Buffer.alloc(1024 * 1024);
+            const length = fs.readSync(file, piece);
+            if (length === 0) return;
+            yield piece.subarray(0, length);
+          }
+        } finally {
+          fs.closeSync(file);
+        }
+      },
+      delete: id => fs.rmSync(path(id), { force: true }),
+    };
+  }
+  function inMemory(): ByteShelf {
+    const held = new Map<string, Uint8Array[]>();
+    return {
+      append: (id, bytes) => void held.set(id, [...(held.get(id) ?? []), bytes]),
+      pieces: id => held.get(id) ?? [],
+      delete: id => void held.delete(id),
+    };
+  }
+
   return {
+    bytes: name => (folder ? inFiles(join(folder, name)) : inMemory()),
     listed<T>(name: string): ListedShelf<T> {
       const path = `${name}.json`;
       const records = new Map(Object.entries((read(path) ?? {}) as Record<string, T>));
@@ -73,7 +113,7 @@ export function openRecords(folder?: string): Records {
     single<T>(name: string): Shelf<T> {
       const records = new Map<string, T | undefined>();
       // An id may be longer than a file name, or read as a path.
-      const path = (id: string) => join(name, `${createHash('sha256').update(id).digest('hex').slice(0, 40)}.json`);
+      const path = (id: string) => join(name, `${named(id)}.json`);
       const set = (id: string, record: T | undefined) => {
         records.set(id, record);
         write(path(id), () => records.get(id));

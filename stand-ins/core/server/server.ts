@@ -21,6 +21,8 @@ export interface Steer {
   cutAfterBytes?: number;
   /** Cuts the connection in the middle of this text, once the body has it; of a single character, inside it. */
   cutWithin?: string;
+  /** Cuts the connection once so many bytes of the request's own body came in. */
+  cutAfterReceived?: number;
   /** Only for requests that pass. */
   when?: (request: SeenRequest) => boolean;
   /** For so many requests; without it for all until it is undone. */
@@ -33,7 +35,7 @@ export interface SeenRequest {
   method: string;
   path: string;
   headers: IncomingHttpHeaders;
-  /** The body as it came. */
+  /** The body as it came; of bytes alone nothing is kept. */
   text: string;
   /** Null where this Core has no such route. */
   route: AnyRoute | null;
@@ -77,24 +79,30 @@ export async function startServer(of: {
       end.resolve(response.writableFinished ? 'answered' : 'client gone');
       gone.abort();
     });
-    const parts: Buffer[] = [];
-    try {
-      for await (const part of message) parts.push(part as Buffer);
-    } catch {
-      return; // The client went before it had asked.
-    }
-    const bytes = Buffer.concat(parts);
     const method = (message.method ?? '') as Method;
     const path = message.url ?? '';
-    const text = bytes.toString('utf8');
+    const { headers } = message;
     const steered = [...steers].map(one => one.route);
     const route = findRoute(new Set([...steered, ...answers.keys()]), side, method, path);
-    const { headers } = message;
     const cut = () => {
       end.resolve('cut');
       response.destroy();
     };
-    const request: SeenRequest = { at, side, method, path, headers, text, route, status: null, end: end.promise, cut };
+    const head = { at, side, method, path, headers, text: '', route, status: null, end: end.promise, cut };
+    const parts: Buffer[] = [];
+    let left = receivedAtMost(head);
+    try {
+      for await (const part of message as AsyncIterable<Buffer>) {
+        parts.push(part);
+        left -= part.length;
+        if (left <= 0) return cut();
+      }
+    } catch {
+      return; // The client went before it had asked.
+    }
+    const bytes = parts.length === 1 ? parts[0]! : Buffer.concat(parts);
+    const text = message.headers['content-type'] === 'application/octet-stream' ? '' : bytes.toString('utf8');
+    const request: SeenRequest = { ...head, text };
     seen.push(request);
     if (seen.length > KEPT_REQUESTS) seen.shift();
     for (const look of [...waiting]) look();
@@ -132,9 +140,20 @@ export async function startServer(of: {
     await send(response, reply, { ...reply.headers, ...steer?.headers }, steer, cut);
   }
 
+  function receivedAtMost(request: SeenRequest): number {
+    for (const one of steers) {
+      const { cutAfterReceived, when = () => true } = one.steer;
+      if (cutAfterReceived === undefined || one.route !== request.route || !when(request)) continue;
+      if (--one.left <= 0) steers.delete(one);
+      return cutAfterReceived;
+    }
+    return Number.POSITIVE_INFINITY;
+  }
+
   function take(request: SeenRequest) {
     for (const one of [...steers].reverse()) {
       if (one.route !== request.route || one.steer.when?.(request) === false) continue;
+      if (one.steer.cutAfterReceived !== undefined) continue;
       if (--one.left <= 0) steers.delete(one);
       return one;
     }

@@ -1,20 +1,20 @@
 /** Files between this computer's window and Core: up before a message, and back from a conversation. */
-import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
-import type { Log } from '../../shared/log.ts';
-import { type UploadedAttachmentLedger, withUploadLedger } from '../device-node/keys/chatOriginAttestation.ts';
-import { type ConversationScopes, createChatRequests } from '../shared/core-requests/chatRequests.ts';
-import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
-import { createStreamedRequests } from '../shared/core-requests/streamedRequest.ts';
-import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { pageLife } from '../shared/window/pageLife.ts';
-import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
-import type { Attachments } from './attachments.ts';
-import { AttachmentDownloads } from './local/attachmentDownloads.ts';
-import { sensitiveLocalPathReason } from './local/attachmentPathPolicy.ts';
-import { RevealablePathRegistry } from './local/revealablePaths.ts';
-import { readAttachmentPicture } from './reads/attachmentPicture.ts';
-import { createDesktopAttachmentUploader } from './uploads/attachmentUploader.ts';
-import { type AskingPage, attachmentUploadHandlers, tellPage } from './uploads/uploadRequests.ts';
+import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
+import type { Log } from '../../../shared/log.ts';
+import { type UploadedAttachmentLedger, withUploadLedger } from '../../device-node/keys/chatOriginAttestation.ts';
+import { type ConversationScopes, createChatRequests } from '../../shared/core-requests/chatRequests.ts';
+import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
+import { createStreamedRequests } from '../../shared/core-requests/streamedRequest.ts';
+import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
+import { pageLife } from '../../shared/window/pageLife.ts';
+import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
+import type { Attachments } from '../attachments.ts';
+import { AttachmentDownloads } from '../local/attachmentDownloads.ts';
+import { sensitiveLocalPathReason } from '../local/attachmentPathPolicy.ts';
+import { RevealablePathRegistry } from '../local/revealablePaths.ts';
+import { readAttachmentPicture } from '../reads/attachmentPicture.ts';
+import { createDesktopAttachmentUploader } from '../uploads/attachmentUploader.ts';
+import { type AskingPage, attachmentUploadHandlers, tellPage } from '../uploads/uploadRequests.ts';
 
 export interface AttachmentServiceOptions {
   bffBaseUrl: string;

@@ -1,8 +1,8 @@
 import { homedir } from 'node:os';
 import { app, shell } from 'electron';
-import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
-import { fetchJson } from '../shared/core-requests/fetchJson.ts';
-import { logger } from '../shared/platform/logger.ts';
+import { CORE_REQUEST_BASES } from '../../shared/core-requests/coreAddresses.ts';
+import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
+import { logger } from '../../shared/platform/logger.ts';
 import { type AttachmentServiceOptions, openAttachmentService } from './attachmentService.ts';
 
 /** Left out where this platform has no such folder. */

@@ -1,0 +1,59 @@
+/** Files of messages between this process and a local Core, with somebody signed in. */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { TestContext } from 'node:test';
+import { RateLimitCircuit } from '../../../core-adapter/core-access/rateLimitCircuit.ts';
+import { systemClock } from '../../../shared/clock.ts';
+import { recordingLog } from '../../../shared/log.ts';
+import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
+import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
+import type { AttachmentUploadProgress } from '../../../window-contract/requests/attachments.ts';
+import { createHubRequests } from '../../shared/core-requests/fetchJson.ts';
+import { openAttachments } from '../attachments.ts';
+import { openAttachmentService } from '../requests/attachmentService.ts';
+
+export async function startTestFiles(t: TestContext) {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const desktop = createTestDesktop(core);
+  await desktop.login();
+  const home = mkdtempSync(join(tmpdir(), 'attachments-'));
+  t.after(() => rmSync(home, { recursive: true, force: true }));
+  const log = recordingLog();
+  const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
+  const clock = systemClock;
+  const { fetchJson } = createHubRequests({ log, clock, circuit: new RateLimitCircuit(log.warn, clock), bases });
+  const userToken = () => desktop.token;
+  const shown: string[] = [];
+  const ended = new Set<() => unknown>();
+  const service = openAttachmentService({
+    ...{ bffBaseUrl: core.bffUrl, fetchJson, userToken, ownerKey: () => 'owner', ledger: { record() {} } },
+    attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken }),
+    store: { get: () => undefined, set() {} },
+    ...{ homeDir: home, appDataDirs: [join(home, 'app-data')], downloadsDir: () => home },
+    showItemInFolder: path => void shown.push(path),
+    onSessionEnded: listener => ended.add(listener),
+    log,
+  });
+  t.after(service.stop);
+
+  /** Pushes a file as the page does: piece by piece, each after the answer to the last. */
+  async function push(uploadKey: string, bytes: Uint8Array, size = 262_144): Promise<boolean> {
+    for (let at = 0; at < bytes.length; at += size) {
+      const piece = bytes.slice(at, at + size);
+      const answer = await service.uploader.pushChunk(uploadKey, piece, at + size >= bytes.length);
+      if (!answer.ok) return false;
+    }
+    return true;
+  }
+  async function upload(uploadKey: string, fileName: string, bytes: Uint8Array, more: object = {}) {
+    const progress: AttachmentUploadProgress[] = [];
+    const asked = { uploadKey, conversationId: 'c1', fileName, mimeType: '', stream: { size: bytes.length }, ...more };
+    const outcome = service.uploader.upload(asked, told => void progress.push(told));
+    const wasTaken = await push(uploadKey, bytes);
+    return { outcome: await outcome, progress, wasTaken };
+  }
+  const endSession = () => Promise.all([...ended].map(end => end()));
+  return { core, desktop, home, service, shown, push, upload, endSession, log };
+}
