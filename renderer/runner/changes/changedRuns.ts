@@ -1,4 +1,5 @@
 /** What runs changed in the folders of this computer, read once for all answers that show it. */
+import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
 import { done } from '../../page/operation.ts';
@@ -10,13 +11,16 @@ interface Changed {
   /** How many files each run changed, undone ones aside. */
   files: ReadonlyMap<string, number>;
 }
+/** Work in a folder tells of each change, and the whole list is read for it. */
+const GATHER_MS = 2_000;
 const NOTHING: Changed = { folders: [], files: new Map() };
 
 const counted = ({ runId, files }: RunChangesWithFacts) =>
   [runId, files.filter(({ state }) => state !== 'reverted').length] as const;
 
-export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'>) {
+export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'>, clock: Clock = systemClock) {
   const store = createStore<Changed>(NOTHING);
+  const changing = new Set<string>();
   let session = 0;
 
   async function load(rootId: string) {
@@ -24,6 +28,14 @@ export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'
     const runs = await ask(done(localRunner.listChanges(rootId)));
     if (mine !== session || isRefusal(runs)) return;
     store.set(held => ({ ...held, files: new Map([...held.files, ...runs.map(counted)]) }));
+  }
+  function loadSoon(rootId: string) {
+    if (changing.has(rootId)) return;
+    changing.add(rootId);
+    clock.after(GATHER_MS, () => {
+      changing.delete(rootId);
+      void load(rootId);
+    });
   }
   function take(folders: readonly LocalRunnerBindingSummary[]) {
     const known = new Set(store.get().folders.map(({ rootId }) => rootId));
@@ -40,7 +52,7 @@ export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'
       if (mine === session && !isRefusal(folders)) take(folders);
     },
     start(): () => void {
-      const stops = [localRunner.onChanges(({ rootId }) => void load(rootId)), localRunner.onBindings(take)];
+      const stops = [localRunner.onChanges(({ rootId }) => loadSoon(rootId)), localRunner.onBindings(take)];
       return () => {
         for (const stop of stops) stop();
       };
