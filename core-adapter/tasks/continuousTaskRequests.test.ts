@@ -1,10 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import {
-  buildContinuousTaskControlRequest,
-  buildContinuousTaskInterjectRequest,
-  continuousTaskPath,
-} from './continuousTaskRequests.ts';
+import { continuousTaskPath } from './continuousTaskList.ts';
+import { buildContinuousTaskControlRequest, buildContinuousTaskInterjectRequest } from './continuousTaskRequests.ts';
 
 const met = { action: 'mark_manual_met', expectedRevision: 1, criterionKey: 'c1' };
 const pause = { action: 'pause', expectedRevision: 3 };

@@ -7,18 +7,8 @@ import {
   CONTINUOUS_TASK_IDEMPOTENCY_KEY,
   CONTINUOUS_TASK_LIMITS,
 } from '../../core-contracts/tasks/continuousTask.ts';
-import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import { optional, orNull, record, where } from '../../shared/reading/read.ts';
 import { int, like, oneOf, text } from '../../shared/reading/values.ts';
-
-const ROUTES = {
-  get: agentTaskRoutes.continuousTask,
-  control: agentTaskRoutes.continuousTaskControl,
-  interject: agentTaskRoutes.continuousTaskInterject,
-};
-
-export const continuousTaskPath = (taskId: unknown, action?: 'control' | 'interject'): string | null =>
-  ROUTES[action ?? 'get'].pathOrNull({ continuousTaskId: taskId });
 
 const control = where(
   record({

@@ -1,8 +1,8 @@
 /** Requests of the pages that reach Core in the user's name: each only along its own paths, with a body made anew. */
+import { continuousTaskPath } from '../../core-adapter/tasks/continuousTaskList.ts';
 import {
   buildContinuousTaskControlRequest,
   buildContinuousTaskInterjectRequest,
-  continuousTaskPath,
 } from '../../core-adapter/tasks/continuousTaskRequests.ts';
 import { CORE_CAPABILITY_CENTER_JSON_PATHS } from '../../core-contracts/hub/capabilityCenter.ts';
 import { isLocalRunnerRelayPath } from '../../core-contracts/hub/userRoutes.ts';
