@@ -16,6 +16,8 @@ export interface LaunchOptions {
   args?: string[];
   /** Added to a nearly empty environment: a test's own markers would make the application refuse its native boxes. */
   env?: Record<string, string>;
+  /** Names of sites, and the port on this computer that answers for each: `{ '*.example.com': 4000 }`. */
+  sites?: Record<string, number>;
   /** To start again where an earlier start ended. Its owner removes it. */
   folder?: string;
   /** False for an application that opens no page. */
@@ -62,7 +64,7 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
 
   const child = spawn(
     process.execPath,
-    [standIn, '--headless', `--user-data-dir=${userData}`, LOCAL_ONLY, main, ...(options.args ?? [])],
+    [standIn, '--headless', `--user-data-dir=${userData}`, hostRules(options.sites), main, ...(options.args ?? [])],
     {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: {
@@ -122,7 +124,10 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
 }
 
 /** Nothing that a test does may reach beyond this computer. */
-const LOCAL_ONLY = '--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1, EXCLUDE localhost';
+const hostRules = (sites: Record<string, number> = {}) => {
+  const led = Object.entries(sites).map(([name, port]) => `MAP ${name} 127.0.0.1:${port}`);
+  return `--host-resolver-rules=${[...led, 'MAP * ~NOTFOUND', 'EXCLUDE 127.0.0.1', 'EXCLUDE localhost'].join(', ')}`;
+};
 
 const pick = (...names: string[]) =>
   Object.fromEntries(names.flatMap(name => (process.env[name] ? [[name, process.env[name]]] : [])));

@@ -57,6 +57,7 @@ export class WebContents extends PageCommands {
     targetId: () => this.mainFrame.id,
     reload: ignoreCache => this.#loadAgain(ignoreCache),
     // A person's own browser reports its keys itself.
+    typeInto: type => this.place.typeInto(type),
     passesKey: event => hasPerson() || passesKey(this, event),
   });
   #isFocused = false;
@@ -260,7 +261,7 @@ export class WebContents extends PageCommands {
   }
 
   /** What the page looks like, also while it lies under others. */
-  async capturePage(area?: Electron.Rectangle): Promise<NativeImage> {
+  async capturePage(area?: Electron.Rectangle, _options?: Electron.Opts): Promise<NativeImage> {
     const session = await this.opened;
     const { data } = await session.send('Page.captureScreenshot', {
       format: 'png',

@@ -14,6 +14,8 @@ export interface DebuggedPage {
   reload(ignoreCache: boolean): void;
   /** Before the page gets a key: false when the application keeps it. */
   passesKey(event: Record<string, unknown>): boolean;
+  /** What is typed goes to the page that has the keys, so they are lent to this one. */
+  typeInto<T>(type: () => Promise<T>): Promise<T>;
 }
 
 /** The browser's own protocol, in a conversation of the application's, beside that of the stand-in. */
@@ -78,6 +80,7 @@ export class Debugger extends Emitter<DebuggerEvents> {
     }
     if (method === 'Input.dispatchKeyEvent' && !this.#page.passesKey(params)) return {};
     const to = sessionId ? connection().session(sessionId) : session;
-    return to.send(method as Command, params as never);
+    const send = () => to.send(method as Command, params as never);
+    return method === 'Input.dispatchKeyEvent' || method === 'Input.insertText' ? this.#page.typeInto(send) : send();
   }
 }

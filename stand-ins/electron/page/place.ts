@@ -11,6 +11,8 @@ export interface PagePlace {
   reload(session: ProtocolSession, ignoreCache: boolean): void;
   /** The page gets the keys. */
   focus(session: ProtocolSession): Promise<unknown>;
+  /** The page gets what the protocol types into it, wherever the person writes at that moment. */
+  typeInto<T>(type: () => Promise<T>): Promise<T>;
   /** At once, without asking the page. */
   close(): void;
   /** The browser will ask for these on behalf of the page, and is to grant them. */
@@ -38,6 +40,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
     },
     reload: (page, ignoreCache) => page.tell('Page.reload', { ignoreCache }),
     focus: page => page.send('Page.bringToFront'),
+    typeInto: type => type(),
     close: () => browser().tell('Target.closeTarget', { targetId }),
     allow: () => {},
   };
@@ -57,6 +60,9 @@ export class Layer implements PagePlace {
     this.#session = session;
     this.#isWhole = isWhole;
   }
+
+  /** One after the other: they all share the keys of one browser. */
+  static #typing: Promise<unknown> = Promise.resolve();
 
   get isView(): boolean {
     return !this.#isWhole;
@@ -86,6 +92,21 @@ export class Layer implements PagePlace {
 
   async focus() {
     if (this.#name) await (await this.window).ask('focus', this.#name);
+  }
+
+  typeInto<T>(type: () => Promise<T>): Promise<T> {
+    const work = async () => {
+      const window = await this.window;
+      if (this.#name) await window.ask('borrowKeys', this.#name);
+      try {
+        return await type();
+      } finally {
+        await window.ask('giveKeysBack');
+      }
+    };
+    const typed = Layer.#typing.then(work, work);
+    Layer.#typing = typed.catch(() => {});
+    return typed;
   }
 
   contextId = async () => undefined;

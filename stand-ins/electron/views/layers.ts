@@ -14,6 +14,9 @@ export type Layers = {
   remove(name: string): void;
   reload(name: string): void;
   focus(name: string): void;
+  /** The keys go to this guest, until they are given back to whoever had them. */
+  borrowKeys(name: string): void;
+  giveKeysBack(): void;
   allow(name: string, permissions: string[]): void;
   wipe(partition: string): Promise<void>;
   /** What the window is called. */
@@ -45,6 +48,7 @@ export function layersOfWindow(binding: string): boolean {
   document.body.style.cssText = 'margin:0;overflow:hidden;background:#fff';
   const guests = new Map<string, { element: WebviewElement; allowed: Set<string> }>();
 
+  let lender: Element | null = null;
   const layers: Layers = {
     name: title => void (document.title = title),
     add(name, partition, address) {
@@ -92,6 +96,16 @@ export function layersOfWindow(binding: string): boolean {
     },
     reload: name => guests.get(name)?.element.reload(),
     focus: name => guests.get(name)?.element.focus(),
+    borrowKeys(name) {
+      const { element } = guests.get(name) ?? {};
+      if (!element || document.activeElement === element) return;
+      lender = document.activeElement;
+      element.focus();
+    },
+    giveKeysBack() {
+      if (lender instanceof HTMLElement && lender.isConnected) lender.focus();
+      lender = null;
+    },
     allow(name, permissions) {
       for (const permission of permissions) guests.get(name)?.allowed.add(permission);
     },
