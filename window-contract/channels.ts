@@ -4,6 +4,7 @@
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { attachmentRequests } from './requests/attachments.ts';
+import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
@@ -27,6 +28,7 @@ export const windowChannels = {
   ...runnerRunRequests,
   ...deviceMcpRequests,
   ...projectFolderRequests,
+  ...browserRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -36,11 +38,13 @@ export const groupEvents = {
   ...runnerEvents,
   ...runnerRunEvents,
   ...deviceMcpEvents,
+  ...browserEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */
 export const groups = {
   auth: authGroup,
+  inAppBrowser: browserGroup,
 };
 
 export type WindowChannels = typeof windowChannels;

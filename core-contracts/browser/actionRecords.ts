@@ -36,6 +36,8 @@ import { runnerId } from '../runner/forms.ts';
 export const LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND = 'browser.action';
 /** Announced by hosts that also run a browser of their own for each subtask. This one does not. */
 export const LOCAL_RUNNER_V1_BROWSER_HEADLESS_HOST_FEATURE = 'browser.headless.v1';
+/** The Runner reads what sort of page an action left. */
+export const LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE = 'browser.page_facts.v1'; // assumed
 export const IN_APP_BROWSER_RUNNER_FEATURE = 'in_app_browser';
 export const DESKTOP_CONTROL_V1_IN_APP_BROWSER_FEATURE = 'desktop.in_app_browser.v1';
 export const BROWSER_CONTROL_RESUME_METHOD = 'browser.control.resume';

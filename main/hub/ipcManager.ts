@@ -7,12 +7,17 @@
  * only once the hub stands.
  */
 import type { IpcMainInvokeEvent } from 'electron';
+import {
+  LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE,
+  LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND,
+} from '../../core-contracts/browser/actionRecords.ts';
 import { openDesktopAccount } from '../account/account.wiring.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
+import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
@@ -163,6 +168,21 @@ export class IPCManager {
     deviceNodeId: () => this.#device.actions.deviceNodeId || null,
     emit: this.sendToRenderer,
   });
+  readonly #browser = openDesktopBrowser({
+    store: this.store,
+    userToken: this.#userToken,
+    accountKey: () => this.#account.session.accountOwnerKey('in-app-browser-owner-v1'),
+    sendResume: async to => {
+      const resumed = await this.#runner.services.hostRequests.resumeBrowserControl(to);
+      return resumed === null ? null : { resumed };
+    },
+    pushBrowserFrames: this.#runner.pushBrowserFrames,
+    readRemoteSettings: () => this.#runner.services.getRemoteSettings(),
+    onRemoteControlSwitch: this.#runner.services.onRemoteControlSwitch,
+    pageFactsSupported: () =>
+      this.#runner.host.current()?.hello.capabilities.includes(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE) ?? false,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -203,6 +223,7 @@ export class IPCManager {
       runner: this.#runner,
       projectFolders: this.#projectFolders,
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
+      browser: this.#browser,
     },
     { gate: trustedIpcMain, log },
   );
@@ -211,6 +232,14 @@ export class IPCManager {
     retireDesktopLegacyGateway(this.store);
     this.#secrets.migrateStoredSecrets();
     this.onSessionEnded(this.#runner.services.sessionEnded);
+    this.onSessionEnded(this.#browser.sessionEnded);
+    this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
+    this.#runner.services.hostRequests.serve(LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND, this.#browser.executor.handle);
+    this.#runner.intake.on({
+      'agent.run.finished': ({ runId }, { isHistory }) =>
+        void (isHistory || this.#browser.executor.runFinished(runId ?? '')),
+    });
+    this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

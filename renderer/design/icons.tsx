@@ -37,6 +37,7 @@ const box = (x: number, y: number, w: number, h: number, r = 1.5) =>
 export const AlertIcon = icon('M8 2.2 14.3 13.2H1.7z', 'M8 6.5v3', 'M8 11.4v.1');
 export const ArrowDownIcon = icon('M8 3v10', 'M4 9l4 4 4-4');
 export const ArrowLeftIcon = icon('M13 8H3', 'M7 4 3 8l4 4');
+export const ArrowRightIcon = icon('M3 8h10', 'M9 4l4 4-4 4');
 export const ArrowUpIcon = icon('M8 13V3', 'M4 7l4-4 4 4');
 export const BookIcon = icon(
   'M8 4.2C6.6 3.2 4.6 3 2.2 3v9.2c2.4 0 4.4.2 5.8 1.2 1.4-1 3.4-1.2 5.8-1.2V3C11.4 3 9.4 3.2 8 4.2z',
@@ -97,6 +98,7 @@ export const HelpIcon = icon(circle(8, 8, 6), 'M6.2 6.4a1.8 1.8 0 1 1 2.7 1.6c-.
 export const ImageIcon = icon(box(2, 2.5, 12, 11), circle(5.7, 6, 1.1), 'M2.3 11.7l3.5-3.2 2.4 2 2.6-2.7 3 3');
 export const InfoIcon = icon(circle(8, 8, 6), 'M8 7.4v3.5', 'M8 5.1v.1');
 export const ListIcon = icon('M5.5 4h8', 'M5.5 8h8', 'M5.5 12h8', 'M2.5 4h.1', 'M2.5 8h.1', 'M2.5 12h.1');
+export const LockIcon = icon(box(3.3, 7, 9.4, 6.5), 'M5.3 7V5.2a2.7 2.7 0 0 1 5.4 0V7');
 export const ModelIcon = icon(
   box(4.2, 4.2, 7.6, 7.6),
   'M6.3 1.8v2.4',
@@ -125,6 +127,7 @@ export const PaneIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M9.3 2.8v10.4');
 export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
 export const PointerIcon = icon('M3 2.8l10 4.2-4.2 1.6L7 13z');
+export const ReloadIcon = icon('M13.2 8a5.2 5.2 0 1 1-1.6-3.7', 'M13.2 2.2v3.2H10');
 export const SearchIcon = icon(circle(7, 7, 4.5), 'M10.4 10.4l3.3 3.3');
 export const ShieldIcon = icon('M8 1.8l5.3 1.9v4c0 3-2 5.3-5.3 6.5-3.3-1.2-5.3-3.5-5.3-6.5v-4z');
 export const SidebarIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M6.2 2.8v10.4');

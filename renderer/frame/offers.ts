@@ -4,6 +4,7 @@ import { offers as account } from '../account/offers.ts';
 import { offers as plan } from '../account/plan/offers.ts';
 import { offers as usage } from '../account/usage/offers.ts';
 import { offers as admin } from '../admin/offers.ts';
+import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
 import { offers as runner } from '../runner/offers.ts';
@@ -16,6 +17,7 @@ offer([
   tasks,
   settings,
   runner,
+  browser,
   account,
   plan,
   usage,

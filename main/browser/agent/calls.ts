@@ -1,0 +1,71 @@
+/** One call of the assistant, and what ends it before its time. */
+import type {
+  HostBrowserActionRequestV1,
+  HostBrowserActionResultV1,
+} from '../../../core-contracts/browser/actionRecords.ts';
+import type { ArgumentsOfTool, InAppBrowserToolName } from '../../../core-contracts/browser/toolArguments.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import { pause } from '../../../shared/clock.ts';
+import type { BrowserRun } from './browserRuns.ts';
+
+export type ActionArgs = HostBrowserActionRequestV1['args'];
+export type ActionResult = HostBrowserActionResultV1;
+export type RefusedReason = Extract<ActionResult, { outcome: 'refused' }>['reason'];
+
+/** The person took the tab over or stopped the assistant. No catch on the way may turn it into something else. */
+export class Aborted extends Error {
+  override readonly name = 'Aborted';
+  constructor() {
+    super('user_takeover');
+  }
+}
+
+export class Refused extends Error {
+  override readonly name = 'Refused';
+  readonly reason: RefusedReason;
+  readonly detail: string | undefined;
+  constructor(reason: RefusedReason, detail?: string) {
+    super(reason);
+    this.reason = reason;
+    this.detail = detail;
+  }
+}
+
+export class Failure extends Error {
+  override readonly name = 'Failure';
+  readonly code: string;
+  readonly detail: string | undefined;
+  constructor(code: string, detail?: string) {
+    super(code);
+    this.code = code;
+    this.detail = detail;
+  }
+}
+
+export interface Call<Tool extends InAppBrowserToolName = InAppBrowserToolName> {
+  run: BrowserRun;
+  request: ActionArgs;
+  tool: Tool;
+  args: ArgumentsOfTool<Tool>;
+  /** Also once its time is up: a press that came later would be done twice. */
+  signal: AbortSignal;
+}
+
+export function stopIfAborted({ signal }: Pick<Call, 'signal'>): void {
+  if (signal.aborted) throw new Aborted();
+}
+
+export async function sleep(call: Pick<Call, 'signal'>, clock: Clock, ms: number): Promise<void> {
+  await pause(clock, ms, call.signal);
+  stopIfAborted(call);
+}
+
+/** For what may be missing: only the person's own hand still ends the call. */
+export async function orNull<T>(work: Promise<T>): Promise<T | null> {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof Aborted) throw error;
+    return null;
+  }
+}

@@ -1,0 +1,344 @@
+/** What the assistant does in a page: it points, types, chooses, scrolls and waits. The person sees where, and can stop it. */
+
+import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
+import {
+  inAppBrowserSensitiveFieldOfNameV1,
+  type OutOfBounds,
+  type SensitiveField,
+} from '../../../core-contracts/browser/actionRisk.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
+import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
+import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
+import { type ActionResult, type Call, Failure, orNull, sleep, stopIfAborted } from './calls.ts';
+import type { CursorOverlay } from './cursor.ts';
+import type { Echoes } from './echoes.ts';
+import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import { parseKey } from './keyParsing.ts';
+import { NAVIGATION_CURSOR_POINT, type Navigation } from './navigation.ts';
+import { type Cdp, type InspectFacts, type PageAccess, type PageTab, sensitiveOfFacts } from './pageAccess.ts';
+import { layoutViewport, type Point, pointRatio, quadBox, type Targets, type Viewport } from './targets.ts';
+
+export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
+
+/** The arrow gets there before the input does. A picture that fails stops nothing. */
+export function createShowCursor(cursor: CursorOverlay | null, last: Map<string, CursorPoint>): ShowCursor {
+  return async (call, tabId, command) => {
+    if (!cursor) return;
+    try {
+      await cursor.cursor(tabId, { ...command, label: call.request.label });
+      last.set(tabId, command.to);
+    } catch {
+      // It is only not seen.
+    }
+    stopIfAborted(call);
+  };
+}
+
+export interface InputToolsOptions {
+  runs: BrowserRuns;
+  host: ExecutorHost;
+  access: PageAccess;
+  targets: Targets;
+  echoes: Echoes;
+  cursor: CursorOverlay | null;
+  showCursor: ShowCursor;
+  lastCursor: ReadonlyMap<string, CursorPoint>;
+  waitLoaded: Navigation['waitLoaded'];
+  clock: Clock;
+}
+
+const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;
+const SLOW_TYPING_MS = 30;
+const SCROLL_STEP_PX = 120;
+const SCROLL_AMOUNT = 3;
+const SCROLL_SETTLES_MS = 150;
+const TEXT_POLL_MS = 250;
+const TYPING_HOLD_MS = 1_200;
+const SHORT_HOLD_MS = 400;
+const INPUT_SETTLES_MS = 300;
+const LOADS_WITHIN_MS = 10_000;
+const CENTRE = Object.freeze({ x: 0.5, y: 0.5 });
+const SCROLL_DELTAS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const;
+
+export function createInputTools(options: InputToolsOptions) {
+  const { runs, host, access, targets, echoes, cursor, showCursor, lastCursor, waitLoaded, clock } = options;
+
+  const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
+  const middleOf = ({ x, y, width, height }: { x: number; y: number; width: number; height: number }) => ({
+    x: x + width / 2,
+    y: y + height / 2,
+  });
+
+  /** Null when it may go on. Nothing has been sent to the page then. */
+  function asked({ run, request }: Call, tabId: string, category: OutOfBounds | null): ActionResult | null {
+    const open = needsConfirmation(category, request.confirmation?.category ?? null);
+    if (!open) return null;
+    runs.mark(run, tabId, request.label, 'confirm');
+    return { outcome: 'confirmation_required', tabRef: runs.tabRef(run, tabId), category: open };
+  }
+
+  function sensitive({ run }: Call, tabId: string, field: SensitiveField): ActionResult {
+    run.waiting = 'sensitive_field';
+    runs.mark(run, tabId, null, 'handoff');
+    cursor?.clear(tabId);
+    const message = 'Vesk never types this field; the user enters it.';
+    return { outcome: 'sensitive_field', tabRef: runs.tabRef(run, tabId), field, message };
+  }
+
+  /** What an input set off may be another page. */
+  async function settleAfterInput(call: Call, tabId: string, before: string | undefined) {
+    await sleep(call, clock, INPUT_SETTLES_MS);
+    const isLoading = host.executorTab(tabId)?.state.loading ?? false;
+    if (isLoading) await waitLoaded(call, tabId, LOADS_WITHIN_MS);
+    if (isLoading || host.executorTab(tabId)?.state.url !== before) runs.refs.delete(tabId);
+  }
+  const addressOf = (tabId: string) => host.executorTab(tabId)?.state.url;
+
+  /** What lies at a point, also within a frame of another site. */
+  async function factsAt(
+    { cdp, frames }: PageTab,
+    point: Point,
+  ): Promise<{ node: number | null; facts: InspectFacts | null }> {
+    const node = await targets.hitTest(cdp, point);
+    const facts = node === null ? null : await access.inspect(cdp, node);
+    if (node === null || !facts || !/^i?frame$/.test(facts.tag)) return { node, facts };
+    const inner = await orNull(
+      (async () => {
+        const { frameId } = (await cdp('DOM.describeNode', { backendNodeId: node })).node;
+        const frame = (await frames()).find(one => one.frameId === frameId);
+        const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: node })).model.content);
+        if (!frame || !place) return null;
+        const hit = await targets.hitTest(frame.cdp, { x: point.x - place.x, y: point.y - place.y });
+        return hit === null ? null : access.inspect(frame.cdp, hit);
+      })(),
+    );
+    return { node, facts: inner ?? facts };
+  }
+
+  interface Pressed {
+    point: Point;
+    node: number | null;
+    facts: InspectFacts | null;
+    name: string;
+    rect: BrowserCursorCommand['rect'];
+    extra: object;
+  }
+
+  /** Where to press, and what that would press. */
+  async function pressedBy(
+    call: Call<'browser.click' | 'browser.hover'>,
+    tab: PageTab,
+    viewport: Viewport,
+  ): Promise<Pressed> {
+    const { ref, x = -1, y = -1, element = '' } = call.args;
+    if (ref !== undefined) {
+      const target = await targets.actionableBoxOf(tab.cdp, tab.tabId, ref, viewport);
+      const { point, rect, backendNodeId: node } = target;
+      const facts = call.tool === 'browser.click' ? await access.inspect(tab.cdp, node) : null;
+      return { point, node, facts, name: target.name || element, rect, extra: { rect, targetRef: ref } };
+    }
+    if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) {
+      throw new Failure('point_outside_viewport', 'The point is outside the visible page.');
+    }
+    const point = { x, y };
+    return {
+      point,
+      ...(await factsAt(tab, point)),
+      name: element,
+      rect: null,
+      extra: { point: pointRatio(point, viewport) },
+    };
+  }
+
+  const isSame = (one: Pressed, other: Pressed) =>
+    one.node === other.node && Math.hypot(one.point.x - other.point.x, one.point.y - other.point.y) < 1;
+
+  async function pointer(call: Call<'browser.click' | 'browser.hover'>): Promise<ActionResult> {
+    const tab = access.cdpOf(call);
+    const { tabId, cdp } = tab;
+    const isClick = call.tool === 'browser.click';
+    const viewport = await viewportOf(cdp);
+    let target = await pressedBy(call, tab, viewport);
+    for (let isMoved = true; isMoved; ) {
+      const question = isClick && asked(call, tabId, clickOutOfBounds(target.facts, target.name));
+      if (question) return question;
+      runs.mark(call.run, tabId, call.request.label);
+      const startedAt = clock.now();
+      const to = pointRatio(target.point, viewport);
+      await showCursor(call, tabId, { kind: isClick ? 'click' : 'move', to, rect: target.rect, direction: null });
+      isMoved = false;
+      // While the arrow was on its way, something else may have come to lie there.
+      if (isClick && clock.now() - startedAt > 0) {
+        const now = await pressedBy(call, tab, viewport);
+        isMoved =
+          !isSame(target, now) && clickOutOfBounds(now.facts, now.name) !== clickOutOfBounds(target.facts, target.name);
+        target = now;
+      }
+    }
+    const { x, y } = target.point;
+    const before = addressOf(tabId);
+    const { button = 'left', doubleClick = false } =
+      'button' in call.args || 'doubleClick' in call.args ? call.args : {};
+    const events: Parameters<typeof cdp<'Input.dispatchMouseEvent'>>[1][] = [
+      { type: 'mouseMoved', x, y, button: 'none' },
+    ];
+    for (const clickCount of isClick ? (doubleClick ? [1, 2] : [1]) : []) {
+      events.push(
+        { type: 'mousePressed', x, y, button, clickCount, buttons: BUTTON_BITS[button] },
+        { type: 'mouseReleased', x, y, button, clickCount, buttons: 0 },
+      );
+    }
+    // All at once: nothing can come between a press and its end.
+    await echoes.dispatch(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
+    if (isClick) await settleAfterInput(call, tabId, before);
+    return runs.done(call, tabId, target.extra);
+  }
+
+  async function pressKeyCdp(cdp: Cdp, raw: string) {
+    const parsed = parseKey(raw);
+    if (!parsed) throw new Failure('key_unknown');
+    const { key, code, keyCode, text, modifiers } = parsed;
+    const common = { key, code, modifiers, windowsVirtualKeyCode: keyCode, nativeVirtualKeyCode: keyCode };
+    await Promise.all([
+      cdp(
+        'Input.dispatchKeyEvent',
+        text === undefined
+          ? { type: 'rawKeyDown', ...common }
+          : { type: 'keyDown', text, unmodifiedText: text, ...common },
+      ),
+      cdp('Input.dispatchKeyEvent', { type: 'keyUp', ...common }),
+    ]);
+  }
+
+  async function fieldOf(call: Call<'browser.type' | 'browser.select_option'>) {
+    const { tabId, cdp } = access.cdpOf(call);
+    const viewport = await viewportOf(cdp);
+    const target = await targets.boxOf(cdp, tabId, call.args.ref, viewport, true);
+    const facts = await access.inspect(cdp, target.backendNodeId);
+    const show = (holdMs: number) => {
+      runs.mark(call.run, tabId, call.request.label);
+      const to = pointRatio(middleOf(target.box), viewport);
+      return showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
+    };
+    return { tabId, cdp, target, facts, show, extra: { rect: target.rect, targetRef: call.args.ref } };
+  }
+
+  async function type(call: Call<'browser.type'>): Promise<ActionResult> {
+    const { element, text, submit = false, slowly = false } = call.args;
+    const { tabId, cdp, target, facts, show, extra } = await fieldOf(call);
+    const field =
+      sensitiveOfFacts(facts) ??
+      inAppBrowserSensitiveFieldOfNameV1(target.name) ??
+      inAppBrowserSensitiveFieldOfNameV1(facts?.hint) ??
+      inAppBrowserSensitiveFieldOfNameV1(element);
+    if (field) return sensitive(call, tabId, field);
+    if (facts && !facts.editable) throw new Failure('not_editable', 'This element does not take text.');
+    const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form');
+    if (question) return question;
+    await show(TYPING_HOLD_MS);
+    const before = addressOf(tabId);
+    const hasFocus = await access.callOn(cdp, target.backendNodeId, EXECUTOR_FIXED_FUNCTIONS.prepareType);
+    if (hasFocus !== true) throw new Failure('not_focusable', 'The element could not be focused.');
+    await echoes.dispatch(tabId, async () => {
+      for (const part of slowly ? text : [text]) {
+        stopIfAborted(call);
+        await cdp('Input.insertText', { text: part });
+        if (slowly) await sleep(call, clock, SLOW_TYPING_MS);
+      }
+      if (submit) await pressKeyCdp(cdp, 'Enter');
+    });
+    if (submit) await settleAfterInput(call, tabId, before);
+    return runs.done(call, tabId, extra);
+  }
+
+  async function select(call: Call<'browser.select_option'>): Promise<ActionResult> {
+    const { tabId, cdp, target, facts, show, extra } = await fieldOf(call);
+    const field = sensitiveOfFacts(facts);
+    if (field) return sensitive(call, tabId, field);
+    await show(SHORT_HOLD_MS);
+    const { selectOptions } = EXECUTOR_FIXED_FUNCTIONS;
+    const answer = await echoes.dispatch(tabId, () =>
+      access.callOn(cdp, target.backendNodeId, selectOptions, [call.args.values]),
+    );
+    const { ok, reason } = isRecord(answer) ? answer : {};
+    if (ok !== true) throw new Failure(reason === 'option_not_found' ? 'option_not_found' : 'not_a_select');
+    return runs.done(call, tabId, extra);
+  }
+
+  async function pressKey(call: Call<'browser.press_key'>): Promise<ActionResult> {
+    const tab = access.cdpOf(call);
+    const { tabId, cdp } = tab;
+    const parsed = parseKey(call.args.key);
+    if (!parsed) throw new Failure('key_unknown', 'Unknown key.');
+    const isEnter = parsed.key === 'Enter';
+    const typesText = parsed.text !== undefined && !isEnter;
+    if (typesText || (isEnter && parsed.modifiers === 0)) {
+      const facts = await access.inspectActive(tab);
+      const field =
+        sensitiveOfFacts(facts) ?? (facts?.editable ? inAppBrowserSensitiveFieldOfNameV1(facts.hint) : null);
+      if (typesText && field) return sensitive(call, tabId, field);
+      const presses = facts?.pressable && (isEnter || parsed.key === ' ');
+      const sends = isEnter && facts?.inForm && !presses;
+      const category = presses
+        ? clickOutOfBounds(facts, '')
+        : sends
+          ? (formOutOfBounds(facts) ?? (field ? 'submit_form' : null))
+          : null;
+      const question = asked(call, tabId, category);
+      if (question) return question;
+    }
+    runs.mark(call.run, tabId, call.request.label);
+    const last = lastCursor.get(tabId);
+    const isTop = last?.x === NAVIGATION_CURSOR_POINT.x && last.y === NAVIGATION_CURSOR_POINT.y;
+    const to = last && !isTop ? last : CENTRE;
+    await showCursor(call, tabId, { kind: 'type', to, rect: null, direction: null, holdMs: SHORT_HOLD_MS });
+    const before = addressOf(tabId);
+    await echoes.dispatch(tabId, () => pressKeyCdp(cdp, call.args.key));
+    if (isEnter) await settleAfterInput(call, tabId, before);
+    return runs.done(call, tabId);
+  }
+
+  async function scroll(call: Call<'browser.scroll'>): Promise<ActionResult> {
+    const { tabId, cdp } = access.cdpOf(call);
+    const { direction, amount = SCROLL_AMOUNT, ref } = call.args;
+    const viewport = await viewportOf(cdp);
+    const target = ref === undefined ? null : await targets.boxOf(cdp, tabId, ref, viewport, true);
+    const { x, y } = middleOf(target?.box ?? { x: 0, y: 0, ...viewport });
+    const [across, down] = SCROLL_DELTAS[direction];
+    const step = SCROLL_STEP_PX * amount;
+    runs.mark(call.run, tabId, call.request.label);
+    const to = pointRatio({ x, y }, viewport);
+    const rect = target?.rect ?? null;
+    await showCursor(call, tabId, { kind: 'scroll', to, rect, direction, holdMs: SHORT_HOLD_MS });
+    await echoes.dispatch(tabId, () =>
+      cdp('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: across * step, deltaY: down * step }),
+    );
+    await sleep(call, clock, SCROLL_SETTLES_MS);
+    return runs.done(call, tabId, rect ? { rect } : {});
+  }
+
+  async function wait(call: Call<'browser.wait'>): Promise<ActionResult> {
+    const { time, text, textGone } = call.args;
+    const tabId = runs.actingTab(call, true)!;
+    runs.mark(call.run, tabId, call.request.label);
+    const { waitSecondsMax } = IN_APP_BROWSER_V1_LIMITS;
+    const ms = Math.min(time ?? waitSecondsMax, waitSecondsMax) * 1000;
+    if (text === undefined && textGone === undefined) {
+      await sleep(call, clock, ms);
+      return runs.done(call, tabId);
+    }
+    const { cdp } = access.cdpOf(call);
+    const until = clock.now() + ms;
+    for (;;) {
+      const page = (await orNull(access.readText(cdp))) ?? '';
+      const isThere = text === undefined || page.includes(text);
+      if (isThere && (textGone === undefined || !page.includes(textGone))) return runs.done(call, tabId);
+      if (clock.now() >= until) throw new Failure('wait_timeout', 'The text did not appear / disappear in time.');
+      await sleep(call, clock, TEXT_POLL_MS);
+    }
+  }
+
+  return { pointer, type, select, pressKey, scroll, wait };
+}

@@ -1,0 +1,230 @@
+/** How the assistant's work reaches a page: one guarded way for commands, and the fixed functions alone. */
+import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { cut } from '../../../shared/reading/values.ts';
+import { type SecureFieldKind, sensitiveOfAttributes } from '../../shared/pictures/secureFields.ts';
+import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
+import { type Call, Failure, orNull, stopIfAborted } from './calls.ts';
+import type { Echoes } from './echoes.ts';
+import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { TabDebuggers } from './tabDebuggers.ts';
+
+export const EXECUTOR_ISOLATED_WORLD = 'vesk-browser-executor';
+
+type Commands = ProtocolMapping.Commands;
+export type Cdp = <C extends keyof Commands>(
+  method: C,
+  params?: Commands[C]['paramsType'][0],
+) => Promise<Commands[C]['returnType']>;
+
+export interface InspectFacts {
+  tag: string;
+  type: string;
+  autocomplete: string;
+  inForm: boolean;
+  personal: boolean;
+  payment: boolean;
+  posting: boolean;
+  isSubmit: boolean;
+  isFile: boolean;
+  download: boolean;
+  editable: boolean;
+  isSelect: boolean;
+  disabled: boolean;
+  words: string;
+  hint: string;
+  /** Enter and Space press it. */
+  pressable: boolean;
+  hasFocus: boolean;
+}
+
+export function readInspectFacts(value: unknown): InspectFacts | null {
+  if (!isRecord(value)) return null;
+  const words = (name: string, max: number) => (typeof value[name] === 'string' ? cut(value[name], max) : '');
+  const flag = (name: string) => value[name] === true;
+  return {
+    tag: words('tag', 40),
+    type: words('type', 40),
+    autocomplete: words('autocomplete', 100),
+    inForm: flag('inForm'),
+    personal: flag('personal'),
+    payment: flag('payment'),
+    posting: flag('posting'),
+    isSubmit: flag('isSubmit'),
+    isFile: flag('isFile'),
+    download: flag('download'),
+    editable: flag('editable'),
+    isSelect: flag('isSelect'),
+    disabled: flag('disabled'),
+    words: words('words', 120),
+    hint: words('hint', 200),
+    pressable: flag('pressable'),
+    hasFocus: flag('hasFocus'),
+  };
+}
+
+export const sensitiveOfFacts = (facts: InspectFacts | null): SecureFieldKind | null =>
+  facts && sensitiveOfAttributes(facts);
+
+const isForbidden = (method: string) =>
+  method === 'Runtime.evaluate' || method === 'Runtime.compileScript' || method.startsWith('Debugger.');
+const isInput = (method: string) =>
+  method === 'Input.dispatchMouseEvent' || method === 'Input.dispatchKeyEvent' || method === 'Input.insertText';
+
+export interface PageAccessOptions {
+  runs: BrowserRuns;
+  host: ExecutorHost;
+  debuggers: TabDebuggers;
+  echoes: Echoes;
+}
+
+export interface PageTab {
+  tabId: string;
+  cdp: Cdp;
+  /** The frames of other sites, which have processes of their own. */
+  frames(): Promise<{ frameId: string; cdp: Cdp }[]>;
+}
+
+const FRAMES_WITHIN_MS = 300;
+
+export type PageAccess = ReturnType<typeof createPageAccess>;
+
+export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOptions) {
+  /** The tab that the call acts on, with its protocol attached. */
+  function cdpOf(call: Call): PageTab {
+    const tabId = runs.actingTab(call, true)!;
+    const page = host.executorTab(tabId, { load: true })?.contents;
+    if (!page) throw new Failure('tab_closed');
+    if (!page.debugger) throw new Failure('cdp_unavailable');
+    let connection: ReturnType<TabDebuggers['hold']>;
+    try {
+      const isNew = !debuggers.isHeld(tabId, 'executor');
+      connection = debuggers.hold(tabId, 'executor', page);
+      // The person may write in the chat meanwhile: the page takes what is typed all the same.
+      if (isNew) connection.sendCommand('Emulation.setFocusEmulationEnabled', { enabled: true }).catch(() => {});
+    } catch (error) {
+      throw new Failure('cdp_unavailable', (error as Error)?.message || 'The page could not be controlled.');
+    }
+
+    const sender = (sessionId?: string) =>
+      (async (method: string, params: Record<string, unknown> = {}) => {
+        stopIfAborted(call);
+        if (isForbidden(method)) throw new Failure('evaluate_forbidden');
+        if (isInput(method)) echoes.expectEcho(tabId, method, params);
+        try {
+          return await connection.sendCommand(method, params, sessionId);
+        } catch (error) {
+          stopIfAborted(call);
+          throw error;
+        }
+      }) as Cdp;
+
+    async function frames() {
+      const found: { frameId: string; cdp: Cdp }[] = [];
+      const hear = (_event: unknown, method: string, params: unknown) => {
+        if (method !== 'Target.attachedToTarget' || !isRecord(params)) return;
+        const { sessionId, targetInfo } = params as {
+          sessionId: string;
+          targetInfo: { type: string; targetId: string };
+        };
+        if (targetInfo.type === 'iframe') found.push({ frameId: targetInfo.targetId, cdp: sender(sessionId) });
+      };
+      const cdp = sender();
+      const options = { waitForDebuggerOnStart: false, flatten: true } as const;
+      connection.on('message', hear);
+      try {
+        // Off and on again: those that are there already are told of once more.
+        await cdp('Target.setAutoAttach', { ...options, autoAttach: false });
+        await Promise.race([
+          cdp('Target.setAutoAttach', { ...options, autoAttach: true }),
+          new Promise((_, late) => setTimeout(late, FRAMES_WITHIN_MS, new Error('late')).unref()),
+        ]);
+      } finally {
+        connection.off('message', hear);
+      }
+      return found;
+    }
+
+    return { tabId, cdp: sender(), frames };
+  }
+
+  async function isolatedContext(cdp: Cdp, frameId?: string): Promise<number> {
+    const id = frameId ?? (await cdp('Page.getFrameTree'))?.frameTree?.frame?.id;
+    if (typeof id !== 'string') throw new Failure('cdp_unavailable');
+    const { executionContextId } = await cdp('Page.createIsolatedWorld', {
+      frameId: id,
+      worldName: EXECUTOR_ISOLATED_WORLD,
+      grantUniveralAccess: false,
+    });
+    if (!Number.isSafeInteger(executionContextId)) throw new Failure('cdp_unavailable');
+    return executionContextId;
+  }
+
+  const readAnswer = ({ exceptionDetails, result }: Commands['Runtime.callFunctionOn']['returnType']): unknown => {
+    if (exceptionDetails) throw new Failure('page_script_failed');
+    return result?.value;
+  };
+  const CALL = { returnByValue: true, awaitPromise: false, userGesture: false } as const;
+
+  /** `others` are further elements, which the function gets after the values. */
+  async function callOn(
+    cdp: Cdp,
+    backendNodeId: number,
+    functionDeclaration: string,
+    values: readonly unknown[] = [],
+    others: readonly number[] = [],
+  ): Promise<unknown> {
+    const executionContextId = await isolatedContext(cdp);
+    const resolved = await Promise.all(
+      [backendNodeId, ...others].map(id => cdp('DOM.resolveNode', { backendNodeId: id, executionContextId })),
+    );
+    const [objectId, ...further] = resolved.map(({ object }) => object?.objectId);
+    if (typeof objectId !== 'string') throw new Failure('element_not_found');
+    const args = [...values.map(value => ({ value })), ...further.map(id => ({ objectId: id! }))];
+    try {
+      return readAnswer(
+        await cdp('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: args, ...CALL }),
+      );
+    } finally {
+      for (const id of [objectId, ...further]) {
+        if (id) cdp('Runtime.releaseObject', { objectId: id }).catch(() => {});
+      }
+    }
+  }
+
+  async function callGlobal(cdp: Cdp, functionDeclaration: string, values: readonly unknown[] = [], frameId?: string) {
+    const executionContextId = await isolatedContext(cdp, frameId);
+    const args = values.map(value => ({ value }));
+    return readAnswer(
+      await cdp('Runtime.callFunctionOn', { executionContextId, functionDeclaration, arguments: args, ...CALL }),
+    );
+  }
+
+  const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
+
+  return {
+    cdpOf,
+    callOn,
+    callGlobal,
+    inspect: (cdp: Cdp, backendNodeId: number): Promise<InspectFacts | null> =>
+      orNull(callOn(cdp, backendNodeId, INSPECT, [false]).then(readInspectFacts)),
+
+    /** What has the keyboard's focus, also within a frame of another site: the page around it knows only of the frame. */
+    async inspectActive({ cdp, frames }: PageTab): Promise<InspectFacts | null> {
+      const facts = await orNull(callGlobal(cdp, INSPECT, [true]).then(readInspectFacts));
+      if (!facts || !/^i?frame$/.test(facts.tag)) return facts;
+      const inner: InspectFacts[] = [];
+      for (const frame of (await orNull(frames())) ?? []) {
+        const found = await orNull(callGlobal(frame.cdp, INSPECT, [true], frame.frameId).then(readInspectFacts));
+        if (found && !/^(?:i?frame|body)$/.test(found.tag)) inner.push(found);
+      }
+      // Each frame remembers what had the focus in it. Where none says that it has it now, the one that may not be typed into counts.
+      return inner.find(one => one.hasFocus) ?? inner.find(one => sensitiveOfFacts(one)) ?? inner[0] ?? facts;
+    },
+
+    async readText(cdp: Cdp): Promise<string> {
+      const answer = await callGlobal(cdp, READ_TEXT);
+      return isRecord(answer) && typeof answer['text'] === 'string' ? answer['text'] : '';
+    },
+  };
+}

@@ -1,0 +1,138 @@
+/**
+ * Pictures of a page with every secure field painted over. Only what is in view is ever taken, and a longer page is put
+ * together from views: an engine that draws beyond them lays the page out anew, and the fields are elsewhere then.
+ */
+import type { Clock } from '../../../shared/clock.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import {
+  fillScreenshotRects,
+  type Rectangle,
+  type ScreenshotBitmap,
+  screenshotPixelRects,
+} from '../../shared/pictures/bitmap.ts';
+import { type Call, Failure, orNull, sleep } from './calls.ts';
+import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import type { PageAccess, PageTab } from './pageAccess.ts';
+import { secureFieldBoxes } from './secureScan.ts';
+import { layoutViewport, type Targets } from './targets.ts';
+
+export interface PagePictureOptions {
+  access: PageAccess;
+  targets: Targets;
+  clock: Clock;
+  decode: ((bytes: Uint8Array) => ScreenshotBitmap | null) | undefined;
+}
+
+const MAX_SIDE = 16_384;
+/** Until the page is drawn at its new place. */
+const SCROLL_SETTLES_MS = 80;
+const UNKNOWN_FIELDS = 'The password fields of the page could not be located; no screenshot was taken.';
+
+/** A part of the picture, as far as it reaches. */
+function cropped({ width, height, data }: ScreenshotBitmap, area: Rectangle): ScreenshotBitmap {
+  const left = Math.min(width - 1, Math.max(0, Math.floor(area.x)));
+  const top = Math.min(height - 1, Math.max(0, Math.floor(area.y)));
+  const right = Math.min(width, Math.max(left + 1, Math.ceil(area.x + area.width)));
+  const bottom = Math.min(height, Math.max(top + 1, Math.ceil(area.y + area.height)));
+  const size = { width: right - left, height: bottom - top };
+  const part = new Uint8Array(size.width * size.height * 4);
+  for (let row = 0; row < size.height; row++) {
+    const from = ((top + row) * width + left) * 4;
+    part.set(data.subarray(from, from + size.width * 4), row * size.width * 4);
+  }
+  return { ...size, data: part };
+}
+
+export function createPagePicture({ access, targets, clock, decode }: PagePictureOptions) {
+  const viewportOf = async ({ cdp }: PageTab) => layoutViewport(await cdp('Page.getLayoutMetrics'));
+
+  async function ofView(tab: PageTab): Promise<ScreenshotBitmap> {
+    const fieldsNow = async () => {
+      const boxes = await secureFieldBoxes(tab);
+      if (!boxes) throw new Failure('mask_unavailable', UNKNOWN_FIELDS);
+      return boxes;
+    };
+    const viewport = await viewportOf(tab);
+    const before = await fieldsNow();
+    const { data } = await tab.cdp('Page.captureScreenshot', { format: 'png' });
+    // The page may have moved its fields while the picture was taken.
+    const after = await fieldsNow();
+    const bitmap = data ? decode!(Buffer.from(data, 'base64')) : null;
+    const isWhole = bitmap && bitmap.width > 0 && bitmap.height > 0;
+    if (!isWhole || bitmap.data.length !== bitmap.width * bitmap.height * 4) throw new Failure('capture_failed');
+    // Of another form than the page it shows something else, and nobody knows where its fields are.
+    const [across, down] = [bitmap.width / viewport.width, bitmap.height / viewport.height];
+    if (Math.abs(across - down) * viewport.height > 32) throw new Failure('capture_failed');
+    const pixels = screenshotPixelRects([...before, ...after], viewport, bitmap, { x: 0, y: 0 }, null);
+    fillScreenshotRects(bitmap, pixels);
+    return bitmap;
+  }
+
+  async function scrollTo(call: Call, { cdp }: PageTab, x: number, y: number) {
+    const answer = await access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.scrollPage, [x, y]);
+    await sleep(call, clock, SCROLL_SETTLES_MS);
+    const side = (value: unknown) => (typeof value === 'number' ? value : 0);
+    return isRecord(answer) ? { x: side(answer['x']), y: side(answer['y']) } : { x: 0, y: 0 };
+  }
+
+  /** The page is where it was afterwards, unless the person has it by then. */
+  async function scrolled<T>(tab: PageTab, take: () => Promise<T>): Promise<T> {
+    const { pageX, pageY } = await viewportOf(tab);
+    try {
+      return await take();
+    } finally {
+      await orNull(access.callGlobal(tab.cdp, EXECUTOR_FIXED_FUNCTIONS.scrollPage, [pageX, pageY])).catch(() => {});
+    }
+  }
+
+  return {
+    ofView,
+    boxOf: async (tab: PageTab, ref: string) => targets.boxOf(tab.cdp, tab.tabId, ref, await viewportOf(tab), false),
+
+    async ofPage(call: Call, tab: PageTab): Promise<ScreenshotBitmap> {
+      const metrics = await tab.cdp('Page.getLayoutMetrics');
+      const viewport = layoutViewport(metrics);
+      const content = metrics.cssContentSize ?? metrics.contentSize;
+      const pageHeight = Math.min(MAX_SIDE, Math.max(viewport.height, Math.ceil(content?.height ?? 0)));
+      return scrolled(tab, async () => {
+        let whole: ScreenshotBitmap | null = null;
+        for (let top = 0; top < pageHeight; top += viewport.height) {
+          const at = await scrollTo(call, tab, 0, top);
+          const view = await ofView(tab);
+          const scale = view.height / viewport.height;
+          if (!whole) {
+            const height = Math.min(MAX_SIDE, Math.round(pageHeight * scale));
+            whole = { width: view.width, height, data: new Uint8Array(view.width * height * 4).fill(255) };
+          }
+          // The window may have changed its size in between.
+          if (view.width !== whole.width) throw new Failure('capture_failed');
+          const from = Math.round(at.y * scale) * view.width * 4;
+          const room = whole.data.length - from;
+          if (room > 0) whole.data.set(view.data.subarray(0, room), from);
+          // It goes no further down.
+          if (at.y < top - 1) break;
+        }
+        return whole ?? ofView(tab);
+      });
+    },
+
+    async ofElement(call: Call, tab: PageTab, ref: string): Promise<ScreenshotBitmap> {
+      const { cdp, tabId } = tab;
+      return scrolled(tab, async () => {
+        const viewport = await viewportOf(tab);
+        let { box, backendNodeId } = await targets.boxOf(cdp, tabId, ref, viewport, false);
+        const isInView =
+          box.x >= 0 && box.y >= 0 && box.x + box.width <= viewport.width && box.y + box.height <= viewport.height;
+        if (!isInView) {
+          await access.callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
+          await sleep(call, clock, SCROLL_SETTLES_MS);
+          box = (await targets.boxOf(cdp, tabId, ref, viewport, false)).box;
+        }
+        const view = await ofView(tab);
+        const scale = view.width / viewport.width;
+        const { x, y, width, height } = box;
+        return cropped(view, { x: x * scale, y: y * scale, width: width * scale, height: height * scale });
+      });
+    },
+  };
+}

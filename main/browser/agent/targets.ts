@@ -1,0 +1,199 @@
+/** From the ref that the model names to a place in the page that can be pressed, or to why it cannot. */
+import type { Protocol } from 'devtools-protocol';
+import type { InAppBrowserPointV1, InAppBrowserRectV1 } from '../../../core-contracts/browser/actionRecords.ts';
+import type { BrowserRuns, SnapshotRef } from './browserRuns.ts';
+import { Failure, orNull } from './calls.ts';
+import { type DomLayout, readDomSnapshot, VISIBILITY_COMPUTED_STYLES } from './domLayout.ts';
+import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
+import {
+  coveredMessage,
+  DISMISS_WORDS,
+  type HiddenFact,
+  hiddenMessage,
+  type RefOf,
+  snapshotVisibility,
+} from './inAppBrowserVisibility.ts';
+import type { Cdp, PageAccess } from './pageAccess.ts';
+
+export interface Viewport {
+  width: number;
+  height: number;
+  pageX: number;
+  pageY: number;
+}
+export interface Point {
+  x: number;
+  y: number;
+}
+export interface Box extends Point {
+  width: number;
+  height: number;
+}
+
+export interface ResolvedTarget {
+  backendNodeId: number;
+  name: string;
+  box: Box;
+  rect: InAppBrowserRectV1;
+}
+export interface PressTarget extends ResolvedTarget {
+  point: Point;
+}
+
+const DEFAULT_VIEWPORT = { width: 1280, height: 800 };
+
+export function layoutViewport(metrics: Protocol.Page.GetLayoutMetricsResponse): Viewport {
+  const layout = metrics.cssLayoutViewport ?? metrics.layoutViewport;
+  const visual = metrics.cssVisualViewport ?? metrics.visualViewport;
+  const side = (value: number | undefined, fallback: number) => (value && value > 0 ? value : fallback);
+  return {
+    width: side(layout?.clientWidth, DEFAULT_VIEWPORT.width),
+    height: side(layout?.clientHeight, DEFAULT_VIEWPORT.height),
+    pageX: visual?.pageX ?? layout?.pageX ?? 0,
+    pageY: visual?.pageY ?? layout?.pageY ?? 0,
+  };
+}
+
+export function quadBox(quad: readonly number[] | undefined): Box | null {
+  if (!quad || quad.length < 8 || !quad.every(Number.isFinite)) return null;
+  const xs = quad.filter((_, at) => at % 2 === 0);
+  const ys = quad.filter((_, at) => at % 2 === 1);
+  const [x, y] = [Math.min(...xs), Math.min(...ys)];
+  return { x, y, width: Math.max(...xs) - x, height: Math.max(...ys) - y };
+}
+
+/** Its middle, or that of the part that is in view. */
+export function visiblePoint(box: Box, { width, height }: Pick<Viewport, 'width' | 'height'>): Point | null {
+  const centre = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+  if (centre.x >= 0 && centre.x <= width && centre.y >= 0 && centre.y <= height) return centre;
+  const [left, top] = [Math.max(0, box.x), Math.max(0, box.y)];
+  const [right, bottom] = [Math.min(width, box.x + box.width), Math.min(height, box.y + box.height)];
+  if (right - left < 1 || bottom - top < 1) return null;
+  return { x: (left + right) / 2, y: (top + bottom) / 2 };
+}
+
+const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
+export const pointRatio = ({ x, y }: Point, { width, height }: Viewport): InAppBrowserPointV1 => ({
+  x: clamp(x / width, 0, 1),
+  y: clamp(y / height, 0, 1),
+});
+/** As far as a fact may reach beyond the part that is in view. */
+const FAR = 1e4;
+export const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 => ({
+  x: clamp(box.x / width, -FAR, FAR),
+  y: clamp(box.y / height, -FAR, FAR),
+  width: clamp(box.width / width, 0, FAR),
+  height: clamp(box.height / height, 0, FAR),
+});
+
+const NOT_IN_SNAPSHOT = 'This ref is not in the latest snapshot of the page: take a new browser.snapshot.';
+const GONE = 'The element is gone from the page: take a new browser.snapshot.';
+const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
+
+export type Targets = ReturnType<typeof createTargets>;
+
+export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: Pick<PageAccess, 'callOn'>) {
+  const refLookup =
+    (tabId: string): RefOf =>
+    id =>
+      [...(refs.get(tabId) ?? [])].find(([, { backendNodeId }]) => backendNodeId === id)?.[0] ?? null;
+
+  const pageLayout = (cdp: Cdp): Promise<DomLayout | null> =>
+    orNull(
+      cdp('DOMSnapshot.captureSnapshot', {
+        computedStyles: [...VISIBILITY_COMPUTED_STYLES],
+        includeDOMRects: false,
+        includePaintOrder: false,
+      }).then(readDomSnapshot),
+    );
+
+  async function diagnoseHidden(cdp: Cdp, backendNodeId: number, known?: DomLayout) {
+    const layout = known ?? (await pageLayout(cdp));
+    if (!layout?.has(backendNodeId)) return { present: false, fact: null };
+    const tree = await orNull(cdp('Accessibility.getFullAXTree'));
+    return { present: true, fact: snapshotVisibility(tree?.nodes ?? [], layout)(backendNodeId) };
+  }
+
+  async function hitTest(cdp: Cdp, { x, y }: Point): Promise<number | null> {
+    const hit = await orNull(
+      cdp('DOM.getNodeForLocation', {
+        x: Math.round(x),
+        y: Math.round(y),
+        includeUserAgentShadowDOM: false,
+        ignorePointerEventsNone: false,
+      }),
+    );
+    return Number.isSafeInteger(hit?.backendNodeId) ? hit!.backendNodeId : null;
+  }
+
+  const notVisible = (tabId: string, fact: HiddenFact | null) =>
+    new Failure('element_not_visible', hiddenMessage(fact, refLookup(tabId)));
+
+  function refOf(tabId: string, ref: string): SnapshotRef {
+    const known = refs.get(tabId)?.get(ref);
+    if (!known) throw new Failure('element_not_found', NOT_IN_SNAPSHOT);
+    return known;
+  }
+
+  async function boxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport, isScrolled: boolean) {
+    const { backendNodeId, name } = refOf(tabId, ref);
+    const measured = await orNull(
+      (async () => {
+        if (isScrolled) await cdp('DOM.scrollIntoViewIfNeeded', { backendNodeId });
+        return cdp('DOM.getBoxModel', { backendNodeId });
+      })(),
+    );
+    const box = measured && (quadBox(measured.model?.border) ?? quadBox(measured.model?.content));
+    if (!box || box.width <= 0 || box.height <= 0) {
+      const { present, fact } = await diagnoseHidden(cdp, backendNodeId);
+      if (!measured && !present) throw new Failure('element_not_found', GONE);
+      throw notVisible(tabId, fact);
+    }
+    return { backendNodeId, name, box, rect: rectRatio(box, viewport) } satisfies ResolvedTarget;
+  }
+
+  /** Null when a press at the point is one on the element. */
+  async function obstacle(cdp: Cdp, tabId: string, target: number, point: Point): Promise<Failure | null> {
+    const hit = await hitTest(cdp, point);
+    if (hit === null || hit === target) return null;
+    // A text within a button is the button: that is told without a picture of the whole page's layout.
+    const { isPressedBy } = EXECUTOR_FIXED_FUNCTIONS;
+    if ((await orNull(callOn(cdp, target, isPressedBy, [], [hit]))) === true) return null;
+    const layout = await pageLayout(cdp);
+    if (!layout) return null;
+    if (layout.hiddenKind(target)) return notVisible(tabId, (await diagnoseHidden(cdp, target, layout)).fact);
+    const overlay = layout.coveringOverlay(target, hit);
+    if (!overlay) return null;
+    const dismiss = [...(refs.get(tabId) ?? [])]
+      .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout.contains(overlay.backendNodeId, one.backendNodeId))
+      .map(([ref, { name }]) => ({ ref, name }));
+    return Object.assign(new Failure('element_not_visible', coveredMessage(overlay, dismiss)), { isCovered: true });
+  }
+
+  return {
+    refLookup,
+    pageLayout,
+    hitTest,
+    boxOf,
+
+    async actionableBoxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport): Promise<PressTarget> {
+      let target = await boxOf(cdp, tabId, ref, viewport, true);
+      for (let isSecond = false; ; isSecond = true) {
+        const point = visiblePoint(target.box, viewport);
+        let failure: Failure | null;
+        if (point) {
+          failure = await obstacle(cdp, tabId, target.backendNodeId, point);
+          if (!failure) return { ...target, point };
+          if (!('isCovered' in failure)) throw failure;
+        } else {
+          const { fact } = isSecond ? await diagnoseHidden(cdp, target.backendNodeId) : { fact: null };
+          failure = notVisible(tabId, fact ?? OFFSCREEN);
+        }
+        if (isSecond) throw failure;
+        const scrolled = callOn(cdp, target.backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
+        if ((await orNull(scrolled.then(() => true))) === null) throw failure;
+        target = await boxOf(cdp, tabId, ref, viewport, false);
+      }
+    },
+  };
+}

@@ -1,0 +1,185 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { openTestBrowser } from './testing/browserDesk.ts';
+
+const A = 'https://a.org/';
+const B = 'https://b.org/';
+const kinds = (tab: { notices: readonly { kind: string }[] }) => tab.notices.map(({ kind }) => kind);
+
+test('only the active page lies in the window, where there is room for it', () => {
+  const { ask, openPage, inWindow, host } = openTestBrowser();
+  const first = openPage(A);
+  const second = openPage(B);
+  assert.deepEqual(inWindow, []);
+  assert.equal(ask('inAppBrowser:setBounds', { x: 10, y: 20, width: 300, height: 200 }), true);
+  assert.deepEqual(inWindow, [second.page]);
+  ask('inAppBrowser:activateTab', first.tabId);
+  assert.deepEqual(inWindow, [first.page]);
+  ask('inAppBrowser:setObscured', true);
+  assert.deepEqual([inWindow, host.placement().hidden], [[], true]);
+  ask('inAppBrowser:setObscured', false);
+  assert.equal(ask('inAppBrowser:setBounds', { x: 1000, y: 0, width: 5, height: 5 }), false);
+  assert.deepEqual([inWindow, host.placement().bounds], [[first.page], { x: 10, y: 20, width: 300, height: 200 }]);
+  ask('inAppBrowser:closeTab', first.tabId);
+  assert.deepEqual([inWindow, first.page.isDestroyed()], [[second.page], true]);
+});
+
+test('a closed tab can be had again, and none is lost where there is no room', () => {
+  const { ask, openPage, tabs } = openTestBrowser();
+  const { tabId } = openPage(A);
+  ask('inAppBrowser:closeTab', tabId);
+  for (let at = 0; at < 50; at++) ask('inAppBrowser:openTab', {});
+  assert.deepEqual(ask('inAppBrowser:openTab', {}), { ok: false, code: 'browser_tab_limit' });
+  assert.deepEqual(ask('inAppBrowser:reopenClosedTab'), { ok: false, code: 'browser_tab_limit' });
+  ask('inAppBrowser:closeTab', tabs()[0]!.tabId);
+  assert.equal(ask('inAppBrowser:reopenClosedTab').ok, true);
+  assert.equal(tabs().at(-1)!.url, A);
+  assert.deepEqual(ask('inAppBrowser:reopenClosedTab'), { ok: false, code: 'browser_nothing_to_reopen' });
+});
+
+test('the address names the page that is shown, whatever was on its way', async () => {
+  const { ask, openPage, tab, clock } = openTestBrowser();
+  const { tabId, page } = openPage('https://hostile.org/');
+  ask('inAppBrowser:navigate', tabId, 'bank.org');
+  assert.equal(tab(tabId).url, 'https://bank.org/');
+  page.loads.at(-1)!.end({ code: 'ERR_ABORTED' });
+  await clock.advance(0);
+  assert.deepEqual([tab(tabId).url, tab(tabId).security], ['https://hostile.org/', 'https']);
+
+  // What failed is what a reload tries again.
+  ask('inAppBrowser:navigate', tabId, 'gone.org');
+  page.loads.at(-1)!.end({ code: 'ERR_NAME_NOT_RESOLVED' });
+  await clock.advance(0);
+  assert.deepEqual([tab(tabId).url, tab(tabId).errorCode], ['https://gone.org/', 'ERR_NAME_NOT_RESOLVED']);
+
+  assert.deepEqual(ask('inAppBrowser:navigate', tabId, 'http://169.254.169.254/'), {
+    ok: false,
+    code: 'browser_url_metadata_forbidden',
+  });
+  assert.deepEqual([tab(tabId).url, tab(tabId).security], ['https://hostile.org/', 'blocked']);
+});
+
+test('a redirect that is refused marks the load that the assistant waits for', async () => {
+  const { host, pages, tab, clock } = openTestBrowser();
+  const opened = host.executor.openTaskTab({ url: A, conversationId: 'chat' });
+  assert.ok(opened.ok && opened.tabId);
+  const page = pages.at(-1)!;
+  assert.equal(page.refuses('will-redirect', 'http://10.0.0.1/'), true);
+  page.loads.at(-1)!.end({ code: 'ERR_ABORTED' });
+  await clock.advance(0);
+  const { security, blockedCode } = tab(opened.tabId);
+  assert.deepEqual([security, blockedCode], ['blocked', 'browser_url_host_forbidden']);
+  // The person's own tabs may go there; frames with documents of their own are no navigation elsewhere.
+  assert.equal(page.refuses('will-frame-navigate', 'about:srcdoc', false), false);
+  assert.equal(page.refuses('will-frame-navigate', 'http://10.0.0.1/', false), true);
+});
+
+test('each input opens one window, and a page without one asks', async () => {
+  const { ask, openPage, tab, tabs, clock } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  const want = (url: string) => page.openWindow({ url, disposition: 'foreground-tab' });
+  page.emit('input-event', {}, { type: 'mouseDown', x: 1, y: 1 });
+  want(B);
+  for (let at = 0; at < 100; at++) want(`${B}${at}`);
+  assert.deepEqual([tabs().length, tab(tabId).notices.length], [2, 6]);
+  await clock.advance(0);
+  const notice = tab(tabId).notices.at(-1)!;
+  assert.equal(ask('inAppBrowser:resolveNotice', tabId, notice.id, 'allow'), true);
+  assert.equal(ask('inAppBrowser:resolveNotice', tabId, notice.id, 'allow'), false);
+  assert.deepEqual(
+    tabs().map(({ url }) => url),
+    [A, `${B}99`, B],
+  );
+  page.emit('input-event', {}, { type: 'keyDown' });
+  await clock.advance(5001);
+  want(B);
+  assert.equal(kinds(tab(tabId)).at(-1), 'popup_blocked');
+});
+
+test('a download waits for the person', () => {
+  const { ask, openPage, tab, partitions } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  const download = { address: `${A}a.zip`, name: 'a.zip', bytes: 0, pageId: page.id };
+  const [partition] = partitions.values();
+  assert.equal(partition!.download(download), false);
+  assert.equal(partition!.download({ ...download, pageId: null }), false);
+  const [notice] = tab(tabId).notices;
+  assert.deepEqual(notice, {
+    id: notice!.id,
+    kind: 'download_blocked',
+    url: `${A}a.zip`,
+    filename: 'a.zip',
+    totalBytes: null,
+  });
+  ask('inAppBrowser:resolveNotice', tabId, notice!.id, 'download');
+  assert.deepEqual(page.calls, [`download ${A}a.zip`]);
+});
+
+test('tabs belong to their account, and come back to it alone', async () => {
+  const { ask, openPage, tabs, host, desk, store, clock, pages, wiped } = openTestBrowser();
+  openPage(A);
+  const before = structuredClone([...store]);
+  await clock.advance(500);
+  assert.deepEqual([...store], before);
+  // The user of the old session is still stored when it ends.
+  host.sessionEnded();
+  assert.deepEqual([tabs(), pages.at(-1)!.isDestroyed()], [[], true]);
+  desk.account = 'ben';
+  host.identityChanged();
+  await clock.advance(0);
+  assert.deepEqual([tabs(), ask('inAppBrowser:snapshot').partitionMode], [[], 'persistent']);
+  openPage(B);
+  host.sessionEnded();
+  desk.account = 'mia';
+  host.identityChanged();
+  await clock.advance(0);
+  assert.deepEqual(
+    tabs().map(({ url, discarded }) => [url, discarded]),
+    [[A, true]],
+  );
+  ask('inAppBrowser:setSettings', { persistSession: false });
+  await clock.advance(2000);
+  assert.deepEqual(
+    [store.get('inAppBrowser.tabs.v1.mia'), wiped.some(name => name.startsWith('persist:'))],
+    [null, true],
+  );
+});
+
+test('clearing all data leaves nothing that could be written back', async () => {
+  const { openPage, host, store, clock, tabs, desk } = openTestBrowser();
+  openPage(A);
+  await host.allDataClearing();
+  store.clear();
+  desk.account = null;
+  host.sessionEnded();
+  await clock.advance(5000);
+  assert.deepEqual([tabs(), [...store.keys()]], [[], []]);
+});
+
+test('a task has a group, which stays when the task is over', () => {
+  const { ask, host, openPage, tabs, tab } = openTestBrowser();
+  const { executor } = host;
+  const user = openPage(B);
+  const open = (url = A) => executor.openTaskTab({ url, conversationId: 'chat' });
+  assert.deepEqual(open('http://127.0.0.1/'), { ok: false, code: 'browser_url_host_forbidden' });
+  assert.deepEqual(ask('inAppBrowser:snapshot').groups, []);
+  const first = open();
+  assert.ok(first.ok && first.tabId);
+  ask('inAppBrowser:moveTab', user.tabId, 5);
+  open();
+  assert.deepEqual(
+    tabs().map(({ groupId }) => groupId),
+    ['task:chat', 'task:chat', null],
+  );
+  executor.setTabControl(first.tabId, { conversationId: 'chat', state: 'taken_over', hint: 'takeover' });
+  assert.deepEqual(Object.keys(tab(first.tabId).controlled!).includes('hint'), false);
+  executor.finishTask('chat');
+  ask('inAppBrowser:noteConversation', { conversationId: 'chat', title: 'x'.repeat(25) });
+  const [group] = ask('inAppBrowser:snapshot').groups;
+  assert.deepEqual([group!.taskState, group!.name, tab(first.tabId).controlled], ['done', `${'x'.repeat(19)}…`, null]);
+  ask('inAppBrowser:group', 'task:chat', { kind: 'collapse', collapsed: true });
+  assert.equal(ask('inAppBrowser:snapshot').activeTabId, user.tabId);
+  assert.equal(ask('inAppBrowser:group', 'task:chat', { kind: 'recolor', color: 'gold' as never }), false);
+  ask('inAppBrowser:group', 'task:chat', { kind: 'close' });
+  assert.equal(tabs().length, 1);
+});

@@ -1,0 +1,83 @@
+import { isRecord } from '../../shared/reading/read.ts';
+import {
+  DEFAULT_IN_APP_BROWSER_SETTINGS,
+  type InAppBrowserSettings,
+  isSearchEngine,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { Partition } from '../shared/platform/partition.ts';
+import type { BrowserAccount } from './browserAccount.ts';
+import type { BrowserCore } from './browserCore.ts';
+import type { Pages } from './pages.ts';
+import type { createPartitions } from './partitions.ts';
+import type { Tabs } from './tabs.ts';
+
+export const SETTINGS_KEY = 'inAppBrowser.settings.v1';
+
+/** Over others, of which only what can be read counts. */
+export function readSettings(
+  raw: unknown,
+  held: Readonly<InAppBrowserSettings> = DEFAULT_IN_APP_BROWSER_SETTINGS,
+): InAppBrowserSettings {
+  const { persistSession, searchEngine } = isRecord(raw) ? raw : {};
+  return {
+    persistSession: typeof persistSession === 'boolean' ? persistSession : held.persistSession,
+    searchEngine: isSearchEngine(searchEngine) ? searchEngine : held.searchEngine,
+  };
+}
+
+export interface BrowserSettingsOptions {
+  core: BrowserCore;
+  pages: Pages;
+  tabs: Tabs;
+  account: BrowserAccount;
+  partitions: ReturnType<typeof createPartitions<Partition>>;
+  store: { set(key: string, value: unknown): void };
+}
+
+export function createBrowserSettings({ core, pages, tabs, account, partitions, store }: BrowserSettingsOptions) {
+  const { state } = core;
+  const wipeAll = async () => {
+    for (const partition of partitions.of(state.account ?? null)) await partition.wipe();
+  };
+
+  return {
+    settings: () => ({ ...state.settings }),
+
+    setSettings(patch: unknown): InAppBrowserSettings {
+      const before = state.settings;
+      const next = readSettings(patch, before);
+      const left = partitions.opened(state.account ?? null, before.persistSession);
+      state.settings = next;
+      store.set(SETTINGS_KEY, next);
+      if (next.persistSession !== before.persistSession) {
+        pages.dropAllViews();
+        if (!next.persistSession) {
+          // Not opened in this run, it has stored things all the same.
+          const stored = left ?? (state.account ? partitions.of(state.account)[0] : null);
+          void stored?.wipe();
+        }
+        if (state.activeTabId) tabs.activate(state.activeTabId, false);
+      }
+      account.persistNow();
+      core.changed();
+      return { ...next };
+    },
+
+    /** Open pages and the list of tabs stay. */
+    async clearData(): Promise<true> {
+      await wipeAll();
+      state.closed = [];
+      core.log.info('In-app browser data cleared.');
+      core.changed();
+      return true;
+    },
+
+    /** Nothing stays, the tabs neither. What is stored under the account's keys goes with the store. */
+    async allDataClearing(): Promise<void> {
+      account.forgetTabs();
+      state.settings = { ...DEFAULT_IN_APP_BROWSER_SETTINGS };
+      await wipeAll();
+      core.changed();
+    },
+  };
+}

@@ -1,0 +1,193 @@
+/** Answers what the page of a tab does. It never gets a window, a file or a permission without the person. */
+import { isAllowedBrowserSubresource } from '../../core-contracts/browser/browserUrlPolicy.ts';
+import type { BrowserKeys } from '../../window-contract/browser/browserShortcuts.ts';
+import { IN_APP_BROWSER_QUOTE_CHARS, securityOfUrl } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { BrowserCore } from './browserCore.ts';
+import { type BrowserView, hostOf, type InAppBrowserTabRecord, isLanUrl, tierOf } from './browserTab.ts';
+import type { readFavicon } from './favicon.ts';
+import type { Pages } from './pages.ts';
+
+export interface PageEventsOptions {
+  core: BrowserCore;
+  pages(): Pages;
+  onWindowOpen(tab: InAppBrowserTabRecord, details: { url: string; disposition: string }): void;
+  /** True when the page does not get the key. */
+  onKey(tab: InAppBrowserTabRecord, keys: BrowserKeys): boolean;
+  /** Null when the menu closes without a choice. */
+  popupContextMenu(items: { id: string; label: string }[]): Promise<string | null>;
+  prefersChinese(): boolean;
+  readFavicon: typeof readFavicon;
+  isPackaged: boolean;
+}
+
+const ABORTED = -3;
+const MAX_NOTED_URL = 2_048;
+const MAX_CODE = 80;
+const MAX_TITLE = 200;
+const INPUT_TYPES = new Set(['mouseDown', 'keyDown', 'rawKeyDown', 'char', 'touchStart', 'gestureTap']);
+const LEAVE_FULL_SCREEN = 'document.fullscreenElement && document.exitFullscreen()';
+const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
+
+export function createPageEvents(options: PageEventsOptions) {
+  const { core, pages } = options;
+  const { changed, emit } = core;
+
+  /** True when the page may go there. */
+  function mayNavigate(tab: InAppBrowserTabRecord, url: string, isMainFrame: boolean): boolean {
+    if (!isMainFrame) {
+      // What a page writes into a frame of its own has no address of its own.
+      return /^about:/i.test(url) || isAllowedBrowserSubresource(url, tierOf(tab), core.policy);
+    }
+    const judged = core.evaluate(url, tierOf(tab));
+    const address = judged.url ?? url;
+    if (judged.verdict === 'allow') {
+      core.noteLan(tab, address);
+      changed();
+      return true;
+    }
+    if (judged.verdict === 'local_preview') {
+      core.addNotice(tab, { kind: 'opened_in_preview', url: address });
+      emit({ kind: 'open_in_preview', url: address });
+    } else {
+      core.addNotice(tab, {
+        kind: 'navigation_blocked',
+        url: url.slice(0, MAX_NOTED_URL),
+        code: judged.code ?? 'browser_url_invalid',
+      });
+    }
+    // Whoever waits for the load must learn that it was refused, not that it ended.
+    if (tab.isHostLoading) core.markBlocked(tab, judged.code ?? 'browser_url_invalid');
+    changed();
+    return false;
+  }
+
+  async function selectionMenu(tab: InAppBrowserTabRecord, view: BrowserView, selected: string) {
+    const text = selected.trim();
+    if (text === '') return;
+    const zh = options.prefersChinese();
+    const chosen = await options
+      .popupContextMenu([
+        { id: 'copy', label: zh ? '复制' : 'Copy' },
+        { id: 'quote_to_chat', label: zh ? '引用到聊天' : 'Quote in chat' },
+      ])
+      .catch(() => null);
+    if (!core.isLive(tab, view)) return;
+    if (chosen === 'copy') view.webContents.copy();
+    if (chosen !== 'quote_to_chat') return;
+    emit({
+      kind: 'quote_to_chat',
+      text: text.slice(0, IN_APP_BROWSER_QUOTE_CHARS),
+      url: tab.url.slice(0, MAX_NOTED_URL),
+      title: tab.title.slice(0, MAX_TITLE),
+      groupId: tab.groupId,
+    });
+  }
+
+  return function wire(tab: InAppBrowserTabRecord, view: BrowserView) {
+    const page = view.webContents;
+    const isLive = () => core.isLive(tab, view);
+    /** Acts for a tab that still has this page, and tells the window. */
+    const live =
+      <Told extends unknown[]>(act: (...told: Told) => unknown) =>
+      (...told: Told) => {
+        if (isLive() && act(...told) !== false) changed();
+      };
+
+    const guard = (event: { preventDefault(): void; url: string }, isMainFrame: boolean) => {
+      if (!isLive() || !mayNavigate(tab, event.url, isMainFrame)) event.preventDefault();
+    };
+    page.on('will-navigate', event => guard(event, true));
+    page.on('will-redirect', event => guard(event, event.isMainFrame));
+    page.on('will-frame-navigate', event => event.isMainFrame || guard(event, false));
+    page.on('will-attach-webview', event => event.preventDefault());
+    page.setWindowOpenHandler(details => {
+      if (isLive()) options.onWindowOpen(tab, details);
+      return { action: 'deny' };
+    });
+    page.on('will-prevent-unload', event => {
+      event.preventDefault();
+      const host = hostOf(tab.url) ?? '';
+      live(() => void core.addNotice(tab, { kind: 'dialog_ignored', dialog: 'beforeunload', host }))();
+    });
+    page.on('enter-html-full-screen', () => void page.executeJavaScript(LEAVE_FULL_SCREEN).catch(() => {}));
+    page.on('devtools-opened', () => options.isPackaged && page.closeDevTools());
+
+    page.on(
+      'did-start-loading',
+      live(() => void Object.assign(tab, { loading: true, progress: Math.max(tab.progress, 0.1) })),
+    );
+    page.on(
+      'did-stop-loading',
+      live(() => void Object.assign(tab, { loading: false, progress: 1 })),
+    );
+    function committed(url: string) {
+      if (url !== '') tab.url = url;
+      tab.progress = Math.max(tab.progress, 0.5);
+      tab.security = isLanUrl(tab.url, core.policy) ? 'lan' : securityOfUrl(tab.url, false);
+      Object.assign(tab, { blockedCode: null, errorCode: null });
+      // What went wrong on the way here is over.
+      tab.notices = tab.notices.filter(({ kind }) => kind !== 'load_failed');
+      tab.committed = { url: tab.url, security: tab.security };
+    }
+    page.on(
+      'did-navigate',
+      live((_event: unknown, url: string, status: number) => {
+        tab.httpStatus = Number.isInteger(status) && status >= 100 && status <= 599 ? status : null;
+        committed(url);
+      }),
+    );
+    page.on(
+      'did-navigate-in-page',
+      live((_event: unknown, url: string, isMainFrame: boolean) => isMainFrame && void committed(url)),
+    );
+    page.on(
+      'page-title-updated',
+      live((_event: unknown, title: string) => void (tab.title = title.slice(0, MAX_TITLE))),
+    );
+    page.on('page-favicon-updated', () => isLive() && void options.readFavicon(core, tab, view));
+    page.on('context-menu', (_event, { selectionText }) => {
+      if (isLive()) void selectionMenu(tab, view, selectionText);
+    });
+    page.on(
+      'did-fail-load',
+      live((_event: unknown, code: number, description: string, _url: string, isMainFrame: boolean) => {
+        if (!isMainFrame || code === ABORTED) return false;
+        const errorCode = (description || String(code)).slice(0, MAX_CODE);
+        Object.assign(tab, { loading: false, security: 'error', errorCode });
+        core.addNotice(tab, { kind: 'load_failed', code: errorCode });
+      }),
+    );
+    page.on('certificate-error', (event, url, _error, _certificate, answer) => {
+      event.preventDefault();
+      answer(false);
+      live(() => {
+        Object.assign(tab, { security: 'error', errorCode: 'certificate_error' });
+        core.addNotice(tab, { kind: 'certificate_error', host: hostOf(url) ?? '' });
+      })();
+    });
+    page.on('login', (event, { url }, _auth, answer) => {
+      event.preventDefault();
+      answer();
+      live(() => void core.addNotice(tab, { kind: 'auth_refused', host: hostOf(url) ?? '' }))();
+    });
+    page.on(
+      'render-process-gone',
+      live(() => void Object.assign(tab, { loading: false, security: 'error', errorCode: 'crashed' })),
+    );
+    page.on('destroyed', () => pages().pageGone(tab, view));
+
+    const tellInput = (source: 'input-event' | 'before-input-event', type: string, x?: unknown, y?: unknown) => {
+      if (!isLive() || !core.hearsInput()) return;
+      core.tellInput({ tabId: tab.tabId, source, type, x: finiteOrNull(x), y: finiteOrNull(y) });
+    };
+    page.on('input-event', (_event, input) => {
+      if (INPUT_TYPES.has(input.type)) tab.lastUserInputAt = core.clock.now();
+      const { x, y } = input as { x?: unknown; y?: unknown };
+      tellInput('input-event', input.type, x, y);
+    });
+    page.on('before-input-event', (event, input) => {
+      tellInput('before-input-event', input.type);
+      if (isLive() && options.onKey(tab, input)) event.preventDefault();
+    });
+  };
+}

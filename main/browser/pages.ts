@@ -1,0 +1,170 @@
+/** The pages of tabs: made when they are needed, and in the window one at a time. */
+import { sameJson } from '../../shared/json.ts';
+import { createListeners } from '../../shared/listeners.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import { type InAppBrowserPlacement, securityOfUrl } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
+import type { BrowserCore } from './browserCore.ts';
+import { type BrowserView, type InAppBrowserTabRecord, isLanUrl, isWebAddress, pageOf } from './browserTab.ts';
+
+export interface PagesOptions {
+  core: BrowserCore;
+  hostWindow(): ViewHost | null;
+  /** Empty, in the account's partition. */
+  createView(): BrowserView;
+  /** Before the page loads anything. */
+  wire(tab: InAppBrowserTabRecord, view: BrowserView): void;
+}
+
+const PAGE_BACKGROUND = '#ffffff';
+const ABORTED = 'ERR_ABORTED';
+
+export type Pages = ReturnType<typeof createPages>;
+
+export function createPages({ core, hostWindow, createView, wire }: PagesOptions) {
+  const { state, changed } = core;
+  const observers = createListeners<[InAppBrowserPlacement]>();
+  let bounds: InAppBrowserPlacement['bounds'] = null;
+  let obscured = false;
+  let attached: { view: BrowserView; window: ViewHost } | null = null;
+  let told: InAppBrowserPlacement | null = null;
+
+  const placement = (): InAppBrowserPlacement => ({
+    activeTabId: state.activeTabId,
+    bounds,
+    hidden: attached === null,
+  });
+
+  function detach() {
+    if (attached && !attached.window.isDestroyed()) attached.window.removeBrowserView(attached.view);
+    attached = null;
+  }
+
+  /** The one place where a page enters or leaves the window. */
+  function syncAttachment() {
+    const window = hostWindow();
+    const active = core.tabOf(state.activeTabId);
+    const isRoom = bounds !== null && !obscured && window !== null && !window.isDestroyed();
+    const wanted = isRoom && active && pageOf(active) ? active.view : null;
+    if (attached && (attached.view !== wanted || attached.window !== window)) detach();
+    if (wanted && window && bounds) {
+      wanted.setBounds(bounds);
+      window.addBrowserView(wanted);
+      attached = { view: wanted, window };
+    }
+    const next = placement();
+    if (sameJson(next, told)) return;
+    told = next;
+    observers.tell(next);
+  }
+
+  function ensureView(tab: InAppBrowserTabRecord): BrowserView {
+    if (tab.view && pageOf(tab)) return tab.view;
+    const view = createView();
+    view.setBackgroundColor(PAGE_BACKGROUND);
+    // Out of the window a page has a size all the same: what the assistant reads there is laid out as a person sees it.
+    if (bounds) view.setBounds(bounds);
+    tab.view = view;
+    tab.committed = null;
+    wire(tab, view);
+    return view;
+  }
+
+  function destroyView(tab: InAppBrowserTabRecord) {
+    const { view } = tab;
+    tab.view = null;
+    tab.committed = null;
+    tab.isHostLoading = false;
+    tab.loading = false;
+    tab.loads.end();
+    if (!view) return;
+    if (attached?.view === view) detach();
+    if (!view.webContents.isDestroyed()) view.webContents.close();
+  }
+
+  async function follow(tab: InAppBrowserTabRecord, view: BrowserView, url: string) {
+    const turn = tab.loads.next();
+    tab.isHostLoading = true;
+    try {
+      await view.webContents.loadURL(url);
+      if (turn.current) tab.isHostLoading = false;
+    } catch (error) {
+      if (!turn.current || !core.isLive(tab, view)) return;
+      tab.isHostLoading = false;
+      const code = isRecord(error) && typeof error['code'] === 'string' ? error['code'] : 'load_failed';
+      if (code === ABORTED) {
+        // What was on its way never came: the address of what is shown counts again.
+        if (tab.committed && tab.url !== tab.committed.url) tab.url = tab.committed.url;
+        if (tab.committed && tab.security !== 'blocked') tab.security = tab.committed.security;
+        if (!view.webContents.isDestroyed()) tab.loading = view.webContents.isLoading();
+      } else {
+        if (tab.security !== 'blocked') Object.assign(tab, { errorCode: tab.errorCode ?? code, security: 'error' });
+        tab.loading = false;
+      }
+      changed();
+    }
+  }
+
+  return {
+    syncAttachment,
+    ensureView,
+    destroyView,
+    placement,
+    onPlacement: observers.add,
+
+    /** The tabs stay, and load again when they are shown. */
+    dropAllViews() {
+      for (const tab of state.tabs) destroyView(tab);
+      syncAttachment();
+    },
+
+    load(tab: InAppBrowserTabRecord, url: string) {
+      const { view } = tab;
+      if (!view) return;
+      const isLan = tab.lanHostsNoticed.size > 0 && isLanUrl(url, core.policy);
+      Object.assign(tab, { url, loading: true, progress: 0.1, blockedCode: null, errorCode: null });
+      tab.security = securityOfUrl(url, isLan);
+      core.noteLan(tab, url);
+      void follow(tab, view, url);
+    },
+
+    /** It went by itself. */
+    pageGone(tab: InAppBrowserTabRecord, view: BrowserView) {
+      if (attached?.view === view) detach();
+      if (tab.view !== view) return;
+      tab.view = null;
+      tab.committed = null;
+      tab.loading = false;
+      tab.isHostLoading = false;
+      if (state.tabs.includes(tab)) changed();
+    },
+
+    /** A tab without a page gets it, and loads its address. False when there is nothing to load. */
+    wake(tab: InAppBrowserTabRecord): boolean {
+      if (tab.view || !isWebAddress(tab.url)) return false;
+      ensureView(tab);
+      this.load(tab, tab.url);
+      return true;
+    },
+
+    setBounds(input: unknown): boolean {
+      if (input === null || input === undefined) {
+        bounds = null;
+        syncAttachment();
+        return true;
+      }
+      const window = hostWindow();
+      const fitted = fittedBounds(input, window && !window.isDestroyed() ? window.getContentBounds() : null);
+      if (!fitted) return false;
+      bounds = fitted;
+      syncAttachment();
+      return true;
+    },
+
+    setObscured(flag: boolean): true {
+      obscured = flag;
+      syncAttachment();
+      return true;
+    },
+  };
+}

@@ -1,0 +1,40 @@
+import { useEffect } from 'react';
+import type { ViewPlacement } from '../../window-contract/requests/views.ts';
+import { GlobeIcon } from '../design/icons.tsx';
+import { ViewPlace } from '../page/ViewPlace.tsx';
+import { api, ask } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { useWords } from '../words/useWords.ts';
+import './BrowserBody.css';
+import { BrowserNotices } from './BrowserNotices.tsx';
+import { activeTab, BROWSER, browser, readBrowser } from './browserStore.ts';
+import { browserWords } from './browserWords.ts';
+
+/** No picture of a page comes back: what it shows is the person's. */
+async function place({ bounds, isShown, isObscured }: ViewPlacement) {
+  await ask(api.inAppBrowser.setObscured(isObscured));
+  const isPlaced = await ask(api.inAppBrowser.setBounds(isShown ? bounds : null));
+  return { success: isPlaced === true };
+}
+
+export function BrowserBody() {
+  const t = useWords(browserWords);
+  const tab = useStore(browser, activeTab);
+  useEffect(() => void readBrowser(), []);
+  return (
+    <div className="BrowserBody">
+      {tab && <BrowserNotices tab={tab} />}
+      {tab?.url ? (
+        <div className="BrowserBody-page">
+          <ViewPlace id={BROWSER} place={place} />
+        </div>
+      ) : (
+        <div className="BrowserBody-start">
+          <GlobeIcon size={28} />
+          <b>{t.start}</b>
+          <p>{t.startAbout}</p>
+        </div>
+      )}
+    </div>
+  );
+}

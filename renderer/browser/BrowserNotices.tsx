@@ -1,0 +1,99 @@
+import {
+  displayAddress,
+  type InAppBrowserNotice,
+  type InAppBrowserTabState,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { AlertIcon, CloseIcon, InfoIcon } from '../design/icons.tsx';
+import { api, ask } from '../state/bridge.ts';
+import { type Spoken, useWords } from '../words/useWords.ts';
+import { browserWords } from './browserWords.ts';
+
+type T = Spoken<typeof browserWords>;
+
+const SHOWN_ADDRESS = 80;
+const short = (url: string) => {
+  const shown = displayAddress(url);
+  return shown.length > SHOWN_ADDRESS ? `${shown.slice(0, SHOWN_ADDRESS)}…` : shown;
+};
+
+function sizeOf(bytes: number | null): string {
+  if (bytes === null) return '';
+  const units = ['KB', 'MB', 'GB'];
+  let size = bytes / 1000;
+  let at = 0;
+  for (; size >= 1000 && at < units.length - 1; at++) size /= 1000;
+  return `${size < 10 ? size.toFixed(1) : Math.round(size)} ${units[at]}`;
+}
+
+function wordsOf(notice: InAppBrowserNotice, t: T): string {
+  switch (notice.kind) {
+    case 'opened_in_preview':
+      return t.toPreview(short(notice.url));
+    case 'navigation_blocked':
+      return t.navigationBlocked(short(notice.url));
+    case 'lan_address':
+      return t.lanAddress(notice.host);
+    case 'dialog_ignored':
+      return t.dialogIgnored(notice.host);
+    case 'load_failed':
+      return t.loadFailed;
+    case 'certificate_error':
+      return t.certificate(notice.host);
+    case 'auth_refused':
+      return t.authRefused(notice.host);
+    case 'popup_blocked':
+      return t.popupBlocked(short(notice.url));
+    case 'download_blocked':
+      return t.downloadHeld(notice.filename || t.aFile, sizeOf(notice.totalBytes));
+  }
+}
+
+/** One line above the page, the newest first: the others come when it is gone. */
+export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
+  const t = useWords(browserWords);
+  const notice = tab.notices.at(-1);
+  const reload = (
+    <Button size="small" onClick={() => void ask(api.inAppBrowser.command(tab.tabId, 'reload'))}>
+      {t.tryAgain}
+    </Button>
+  );
+  if (!notice) {
+    const isCrashed = tab.errorCode === 'crashed';
+    if (!isCrashed && tab.security !== 'blocked') return null;
+    return (
+      <div className="BrowserNotice" data-kind="bad" role="status">
+        <AlertIcon />
+        <p>{isCrashed ? t.crashed : t.blocked}</p>
+        {isCrashed && reload}
+      </div>
+    );
+  }
+  const resolve = (action: 'allow' | 'download' | 'dismiss') => () =>
+    void ask(api.inAppBrowser.resolveNotice(tab.tabId, notice.id, action));
+  const waits = notice.kind === 'popup_blocked' || notice.kind === 'download_blocked';
+  const isBad = notice.kind === 'load_failed' || notice.kind === 'certificate_error';
+  const Icon = waits || isBad ? AlertIcon : InfoIcon;
+  return (
+    <div className="BrowserNotice" data-kind={waits ? 'turn' : isBad ? 'bad' : undefined} role="status">
+      <Icon />
+      <p>
+        {wordsOf(notice, t)} {'code' in notice && <small>{notice.code}</small>}{' '}
+        {tab.notices.length > 1 && <small>{t.further(tab.notices.length - 1)}</small>}
+      </p>
+      {notice.kind === 'popup_blocked' && (
+        <Button size="small" onClick={resolve('allow')}>
+          {t.allowOnce}
+        </Button>
+      )}
+      {notice.kind === 'download_blocked' && (
+        <Button size="small" onClick={resolve('download')}>
+          {t.download}
+        </Button>
+      )}
+      {notice.kind === 'load_failed' && reload}
+      <IconButton isByView size="small" icon={CloseIcon} label={t.dismiss} onClick={resolve('dismiss')} />
+    </div>
+  );
+}

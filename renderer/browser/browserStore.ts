@@ -1,0 +1,69 @@
+/** The tabs of the in-app browser, as the main process tells of them, and what is done with them. */
+import { createListeners } from '../../shared/listeners.ts';
+import type {
+  InAppBrowserControlAction,
+  InAppBrowserEvent,
+  InAppBrowserOpenResult,
+  InAppBrowserSnapshot,
+  InAppBrowserTabState,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { DEFAULT_IN_APP_BROWSER_SETTINGS } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { dropView, openView } from '../page/openView.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+
+/** There is one browser, whichever chat it stands beside. */
+export const BROWSER = 'browser';
+
+const NOTHING: InAppBrowserSnapshot = {
+  revision: -1,
+  tabs: [],
+  activeTabId: null,
+  groups: [],
+  settings: { ...DEFAULT_IN_APP_BROWSER_SETTINGS },
+  partitionMode: 'memory',
+};
+
+export const browser = createStore<InAppBrowserSnapshot>(NOTHING);
+const addressAsked = createListeners();
+/** The shortcut for the address field was pressed within a page. */
+export const onAddressAsked = addressAsked.add;
+
+const others = createListeners<[Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>]>();
+export const onBrowserEvent = others.add;
+
+function take(snapshot: InAppBrowserSnapshot) {
+  const before = browser.get();
+  if (snapshot.revision < before.revision) return;
+  browser.set(snapshot);
+  // With its last tab the browser goes.
+  if (before.tabs.length > 0 && snapshot.tabs.length === 0) dropView(BROWSER, BROWSER);
+}
+
+api.inAppBrowser.onEvent(event => {
+  if (event.kind === 'snapshot') take(event.snapshot);
+  else if (event.kind === 'focus_address') addressAsked.tell();
+  else others.tell(event);
+});
+
+/** For a page that opens after the tabs were told of. */
+export async function readBrowser(): Promise<void> {
+  const snapshot = await ask(api.inAppBrowser.snapshot());
+  if (!isRefusal(snapshot)) take(snapshot);
+}
+
+export const activeTab = ({ tabs, activeTabId }: InAppBrowserSnapshot): InAppBrowserTabState | null =>
+  tabs.find(({ tabId }) => tabId === activeTabId) ?? null;
+
+/** Beside what is open now. Without an address it shows what is there, or a blank tab. */
+export async function openBrowser(url?: string): Promise<InAppBrowserOpenResult | null> {
+  await readBrowser();
+  const isNeeded = url !== undefined || browser.get().tabs.length === 0;
+  const opened = isNeeded ? await ask(api.inAppBrowser.openTab(url === undefined ? {} : { url })) : null;
+  if (opened && isRefusal(opened)) return null;
+  if (!opened || (opened.ok && opened.tabId !== null)) openView(BROWSER, BROWSER);
+  return opened;
+}
+
+export const control = (action: InAppBrowserControlAction, { tabId }: Pick<InAppBrowserTabState, 'tabId'>) =>
+  void ask(api.inAppBrowser.control({ action, tabId }));

@@ -1,0 +1,100 @@
+export const browserWords = {
+  browser: { zh: '浏览器', en: 'Browser' },
+  newTab: { zh: '新标签页', en: 'New tab' },
+  tabs: { zh: '浏览器标签页', en: 'Tabs of the browser' },
+  closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
+  back: { zh: '后退', en: 'Back' },
+  forward: { zh: '前进', en: 'Forward' },
+  reload: { zh: '重新载入', en: 'Reload' },
+  stopLoading: { zh: '停止载入', en: 'Stop loading' },
+  address: { zh: '地址或搜索内容', en: 'Address or search' },
+  more: { zh: '更多', en: 'More' },
+  reopen: { zh: '重新打开关闭的标签页', en: 'Reopen closed tab' },
+  give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },
+  giveGroup: { zh: '把这组标签页交给 Vesk', en: 'Give these tabs to VeskBrell' },
+  groupOut: { zh: '移出分组', en: 'Take out of its group' },
+  groupClose: { zh: '关闭分组', en: 'Close the group' },
+  settings: { zh: '浏览器设置', en: 'Browser settings' },
+
+  secure: { zh: '连接已加密', en: 'Encrypted connection' },
+  insecure: { zh: '连接未加密', en: 'The connection isn’t encrypted' },
+  lan: { zh: '本地网络中的地址', en: 'An address in your own network' },
+  blocked: { zh: '这个地址没有打开', en: 'This address was not opened' },
+  error: { zh: '页面出了问题', en: 'Something is wrong with this page' },
+
+  start: { zh: '输入地址，或要搜索的内容。', en: 'Type an address, or what you look for.' },
+  startAbout: {
+    zh: 'VeskBrell 也能在这里替你浏览。你随时可以接管。',
+    en: 'VeskBrell can browse here for you, too. You can take over at any moment.',
+  },
+
+  dismiss: { zh: '关闭提示', en: 'Dismiss' },
+  allowOnce: { zh: '允许一次', en: 'Allow once' },
+  download: { zh: '下载', en: 'Download' },
+  tryAgain: { zh: '重试', en: 'Try again' },
+  further: { zh: (count: number) => `还有 ${count} 条`, en: (count: number) => `${count} more` },
+
+  toPreview: {
+    zh: (place: string) => `${place} 是这台电脑上的地址，会在预览中打开。`,
+    en: (place: string) => `${place} is on this computer and opens in the preview.`,
+  },
+  navigationBlocked: {
+    zh: (place: string) => `没有打开 ${place}：这个地址不允许访问。`,
+    en: (place: string) => `${place} was not opened: this address isn’t allowed.`,
+  },
+  lanAddress: {
+    zh: (host: string) => `${host} 在你的本地网络中。`,
+    en: (host: string) => `${host} is in your own network.`,
+  },
+  dialogIgnored: {
+    zh: (host: string) => `${host} 想让你留在页面上，已直接离开。`,
+    en: (host: string) => `${host} wanted to keep you on the page. It was left all the same.`,
+  },
+  loadFailed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
+  crashed: { zh: '页面意外停止了。', en: 'The page stopped unexpectedly.' },
+  certificate: {
+    zh: (host: string) => `${host} 的证书不可信，没有连接。`,
+    en: (host: string) => `The certificate of ${host} can’t be trusted, so it was not connected.`,
+  },
+  authRefused: {
+    zh: (host: string) => `${host} 要求用系统登录框登录，这里不支持。`,
+    en: (host: string) => `${host} asked for a sign-in by the browser itself, which isn’t possible here.`,
+  },
+  popupBlocked: {
+    zh: (place: string) => `页面想打开新标签页：${place}`,
+    en: (place: string) => `The page wants to open ${place}`,
+  },
+  downloadHeld: {
+    zh: (name: string, size: string) => `页面想下载 ${name}${size && `（${size}）`}`,
+    en: (name: string, size: string) => `The page wants to download ${name}${size && ` (${size})`}`,
+  },
+  aFile: { zh: '一个文件', en: 'a file' },
+
+  operating: { zh: 'VeskBrell 正在使用此页面', en: 'VeskBrell is using this page' },
+  hint: { zh: '点击或按键即可接管', en: 'Click or press a key to take over' },
+  didSteps: {
+    zh: (title: string, steps: number) => `在“${title}”中完成 ${steps} 步操作`,
+    en: (title: string, steps: number) => `${steps} ${steps === 1 ? 'step' : 'steps'} done in “${title}”`,
+  },
+  groupDone: { zh: '已完成', en: 'done' },
+
+  signIns: { zh: '登录与数据', en: 'Sign-ins and data' },
+  persist: { zh: '保存登录状态', en: 'Stay signed in to sites' },
+  persistAbout: {
+    zh: '保留网站的登录状态和打开的标签页。关闭后，退出 VeskBrell 时全部清除。',
+    en: 'Keeps your sign-ins and open tabs. When it’s off, all of that is gone once VeskBrell ends.',
+  },
+  clear: { zh: '清除浏览器数据', en: 'Clear browser data' },
+  clearAbout: {
+    zh: '退出所有网站，并删除它们保存的数据和缓存。',
+    en: 'Signs you out of all sites and deletes what they have stored.',
+  },
+  clearVerb: { zh: '清除…', en: 'Clear…' },
+  clearQuestion: { zh: '要清除浏览器数据吗？', en: 'Clear the browser’s data?' },
+  clearConfirm: { zh: '清除', en: 'Clear' },
+  cleared: { zh: '浏览器数据已清除。', en: 'The browser’s data is cleared.' },
+  notDone: { zh: '没有完成，请再试一次。', en: 'This didn’t work. Please try again.' },
+  searching: { zh: '搜索', en: 'Search' },
+  engine: { zh: '搜索引擎', en: 'Search engine' },
+  engineAbout: { zh: '在地址栏输入的内容不是地址时使用。', en: 'For what you type that is no address.' },
+} as const;

@@ -1,0 +1,69 @@
+import { lazy } from 'react';
+import { BrowserIcon } from '../design/icons.tsx';
+import type { Hand, Offers } from '../page/slots.ts';
+import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
+import { browserWords } from './browserWords.ts';
+import './followChats.ts';
+
+/** Who has the hand in the tab that is in sight. */
+function hand(): Hand | null {
+  const tab = activeTab(browser.get());
+  if (!tab?.controlled) return null;
+  const { state, label, hint } = tab.controlled;
+  const doing = hint ? browserWords.hint : (label ?? '');
+  const act = (action: Parameters<typeof control>[0]) => () => control(action, tab);
+  switch (state) {
+    case 'taken_over':
+      return { who: 'person', doing: '', handBack: act('handback'), end: act('end') };
+    case 'handoff':
+      return { who: 'waits', doing, handBack: act('handback'), end: act('end') };
+    case 'confirm':
+      return { who: 'waits', doing, stop: act('stop'), takeOver: act('takeover') };
+    default:
+      return { who: 'assistant', doing, stop: act('stop'), takeOver: act('takeover') };
+  }
+}
+
+const title = () => activeTab(browser.get())?.title || browserWords.browser;
+
+/** Tells only of what stands outside the browser's own place: its tab, and who has the hand. */
+function watch(changed: () => void) {
+  let told = '';
+  return browser.subscribe(() => {
+    const tab = activeTab(browser.get());
+    const now = JSON.stringify([tab?.title, tab?.tabId, tab?.controlled]);
+    if (now !== told) changed();
+    told = now;
+  });
+}
+
+export const offers: Offers = {
+  views: [
+    {
+      kind: BROWSER,
+      icon: BrowserIcon,
+      wish: 680,
+      title,
+      hand,
+      watch,
+      Body: lazy(async () => ({ default: (await import('./BrowserBody.tsx')).BrowserBody })),
+      Tools: lazy(async () => ({ default: (await import('./BrowserTools.tsx')).BrowserTools })),
+      add: {
+        words: browserWords.browser,
+        async ref() {
+          await openBrowser();
+          return null;
+        },
+      },
+    },
+  ],
+  settings: [
+    {
+      id: 'browser',
+      group: 'computer',
+      icon: BrowserIcon,
+      words: browserWords.browser,
+      Page: lazy(async () => ({ default: (await import('./BrowserPage.tsx')).BrowserPage })),
+    },
+  ],
+};

@@ -1,0 +1,110 @@
+/** The in-app browser. The main process checks every argument again, since pages can send anything. */
+import { or } from '../../shared/reading/read.ts';
+import { bool, cut, object, text } from '../../shared/reading/values.ts';
+import type {
+  InAppBrowserControlRequest,
+  InAppBrowserControlResult,
+  InAppBrowserEvent,
+  InAppBrowserGroupOperation,
+  InAppBrowserHandoffResult,
+  InAppBrowserOpenResult,
+  InAppBrowserSettings,
+  InAppBrowserSnapshot,
+} from '../browser/inAppBrowserContracts.ts';
+import { type Bounds, boundsOf, choiceOf, event, type PlainGroup, textOf } from './group.ts';
+import { guarded, request, unread } from './request.ts';
+
+const id = text(300, 0);
+const record = or(object, {});
+
+export interface NotedConversation {
+  conversationId: string;
+  title?: string;
+  deleted?: boolean;
+}
+export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop';
+export type NoticeAction = 'allow' | 'download' | 'dismiss';
+
+export const browserRequests = {
+  'inAppBrowser:snapshot': guarded(request<[], InAppBrowserSnapshot>()()),
+  'inAppBrowser:openTab': guarded(
+    request<[input?: { url?: string; background?: boolean }], InAppBrowserOpenResult>()(record),
+  ),
+  'inAppBrowser:closeTab': guarded(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:activateTab': guarded(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:moveTab': guarded(request<[tabId: string, toIndex: number], boolean>()(id, unread)),
+  'inAppBrowser:reopenClosedTab': guarded(request<[], InAppBrowserOpenResult>()()),
+  'inAppBrowser:navigate': guarded(request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, unread)),
+  'inAppBrowser:command': guarded(request<[tabId: string, command: BrowserCommand], boolean>()(id, text(20))),
+  /** Where the page is to lie in the window; null takes it out. */
+  'inAppBrowser:setBounds': guarded(request<[bounds: Bounds | null], boolean>()(unread)),
+  /** Something of the application lies over the page. */
+  'inAppBrowser:setObscured': guarded(request<[obscured: boolean], boolean>()(or(bool, false))),
+  /** The keyboard's focus is within the pane of the browser. */
+  'inAppBrowser:setKeyboardScope': guarded(request<[focused: boolean], boolean>()(or(bool, false))),
+  'inAppBrowser:resolveNotice': guarded(
+    request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(id, id, text(20)),
+  ),
+  'inAppBrowser:group': guarded(
+    request<[groupId: string, operation: InAppBrowserGroupOperation], boolean>()(unread, unread),
+  ),
+  'inAppBrowser:removeFromGroup': guarded(request<[tabId: string], boolean>()(id)),
+  /** Groups are called as their chats are. */
+  'inAppBrowser:noteConversation': guarded(request<[noted: NotedConversation], boolean>()(record)),
+  'inAppBrowser:handoff': guarded(
+    request<[of: { tabId: string } | { groupId: string }], InAppBrowserHandoffResult>()(record),
+  ),
+  'inAppBrowser:getSettings': guarded(request<[], InAppBrowserSettings>()()),
+  'inAppBrowser:setSettings': guarded(request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(record)),
+  'inAppBrowser:clearData': guarded(request<[], boolean>()()),
+  'inAppBrowser:control': guarded(request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(record)),
+};
+
+export const browserEvents = { 'inAppBrowser:event': event<InAppBrowserEvent>() };
+
+const COMMANDS = ['back', 'forward', 'reload', 'stop'] as const;
+const NOTICE_ACTIONS = ['allow', 'download', 'dismiss'] as const;
+const [ID, GROUP_ID, CONVERSATION_ID, TITLE, ADDRESS, ENGINE] = [120, 300, 200, 300, 4_096, 40] as const;
+
+type Plain = PlainGroup<'inAppBrowser', typeof browserRequests, typeof browserEvents>;
+
+/** Sends bounded, plain data whatever the page passes. */
+export const browserGroup = (plain: Plain): Plain => ({
+  ...plain,
+  openTab: (input = {}) =>
+    plain.openTab({
+      ...(input.url !== undefined && { url: textOf(input.url, ADDRESS) }),
+      background: Boolean(input.background),
+    }),
+  closeTab: tabId => plain.closeTab(textOf(tabId, ID)),
+  activateTab: tabId => plain.activateTab(textOf(tabId, ID)),
+  moveTab: (tabId, toIndex) => plain.moveTab(textOf(tabId, ID), Math.trunc(toIndex)),
+  navigate: (tabId, typed) => plain.navigate(textOf(tabId, ID), textOf(typed, ADDRESS)),
+  command: (tabId, command) => plain.command(textOf(tabId, ID), choiceOf(command, COMMANDS, 'reload')),
+  setBounds: bounds => plain.setBounds(boundsOf(bounds)),
+  setObscured: obscured => plain.setObscured(Boolean(obscured)),
+  setKeyboardScope: focused => plain.setKeyboardScope(Boolean(focused)),
+  resolveNotice: (tabId, noticeId, action) =>
+    plain.resolveNotice(textOf(tabId, ID), textOf(noticeId, ID), choiceOf(action, NOTICE_ACTIONS, 'dismiss')),
+  group: (groupId, operation) => plain.group(textOf(groupId, GROUP_ID), operation),
+  removeFromGroup: tabId => plain.removeFromGroup(textOf(tabId, ID)),
+  noteConversation: ({ conversationId, title, deleted }) =>
+    plain.noteConversation({
+      conversationId: textOf(conversationId, CONVERSATION_ID),
+      ...(title !== undefined && { title: textOf(title, TITLE) }),
+      ...(deleted !== undefined && { deleted: Boolean(deleted) }),
+    }),
+  handoff: of =>
+    plain.handoff('groupId' in of ? { groupId: textOf(of.groupId, GROUP_ID) } : { tabId: textOf(of.tabId, ID) }),
+  setSettings: ({ persistSession, searchEngine }) =>
+    plain.setSettings({
+      ...(typeof persistSession === 'boolean' && { persistSession }),
+      ...(typeof searchEngine === 'string' && { searchEngine: cut(searchEngine, ENGINE) as typeof searchEngine }),
+    }),
+  control: ({ action, tabId, conversationId }) =>
+    plain.control({
+      action: cut(String(action), 20) as typeof action,
+      ...(tabId !== undefined && { tabId: textOf(tabId, ID) }),
+      ...(conversationId !== undefined && { conversationId: textOf(conversationId, CONVERSATION_ID) }),
+    }),
+});
