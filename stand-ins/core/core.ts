@@ -3,6 +3,7 @@ import type { Log } from '../../shared/log.ts';
 import { openAdmin } from './account/admin.ts';
 import type { PaymentHosts } from './account/billing.ts';
 import type { ContentReport } from './account/reports.ts';
+import { openWatchedBrowser } from './browser/watchedBrowser.ts';
 import { openApprovals } from './chat/approvals.ts';
 import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
@@ -52,6 +53,7 @@ export function openCore(of: {
     folderRequests: records.listed<FolderRequests>('folder-requests'),
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs: openRuns({ records, clock, conversations, artifacts }),
+    watchedBrowser: openWatchedBrowser({ clock }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

@@ -7,6 +7,7 @@ import { profileHandlers } from './account/profile.ts';
 import { reportHandlers } from './account/reports.ts';
 import { signInHandlers } from './account/signIn.ts';
 import { usageHandlers } from './account/usage.ts';
+import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
 import { approvalHandlers } from './chat/approvals.ts';
 import { artifactHandlers } from './chat/artifacts.ts';
 import { attachmentHandlers } from './chat/attachments.ts';
@@ -57,6 +58,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
+    watchedBrowserHandlers,
     approvalHandlers,
     conversationHandlers,
     artifactHandlers,
@@ -87,6 +89,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceTasks,
     folderRequests,
     runs,
+    watchedBrowser: core.watchedBrowser,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {
       const session = accounts.byToken(token);

@@ -1,5 +1,6 @@
 import { approvalMethods } from './approvals/approvals.ts';
 import { policyMethods } from './approvals/policyMethods.ts';
+import { browserMethods } from './browser/browserActions.ts';
 import { changeMethods } from './changes/changeMethods.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
@@ -24,6 +25,7 @@ export const SUBJECTS: readonly Subject[] = [
   commandMethods,
   heldMethods,
   agentRuns,
+  browserMethods,
   previewMethods,
   evidenceMethods,
 ];

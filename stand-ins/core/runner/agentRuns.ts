@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
+import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
@@ -25,6 +26,23 @@ export function dispatchToDevice(
   deviceTasks.handOut({
     ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
     arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv: ['sh', '-c', command] },
+  });
+}
+
+/** Lets the computer that sent the message browse for it, and the run go on with what it says. */
+export function browseOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+  const { runId, conversationId, userText, originAttestation } = asked;
+  const deviceId = originAttestation?.deviceId ?? core.devices.of(userId).at(-1)?.deviceId;
+  if (deviceId === undefined) return void core.runs.reported(runId, '');
+  const { taskId } = core.deviceTasks.handOut({
+    ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
+    arguments: {
+      ...{ runId, conversationId, chinese: /\p{Script=Han}/u.test(userText) },
+      browse: /https?:\/\/\S+/.exec(userText)?.[0] ?? `http://${FERRY_HOST}/`,
+    },
+  });
+  void core.deviceTasks.settled(taskId).then(({ evidence }) => {
+    core.runs.reported(runId, String((isRecord(evidence) && own(evidence, 'reply')) || ''));
   });
 }
 

@@ -12,7 +12,7 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
-import { dispatchToDevice } from '../runner/agentRuns.ts';
+import { browseOnDevice, dispatchToDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
@@ -68,6 +68,7 @@ export function runHandlers(core: Core) {
       }
       const run = runs.start(asked, userId);
       dispatchToDevice(core, asked);
+      if (run.script === 'browse') browseOnDevice(core, asked, userId);
       return ok({ run: runs.told(run), events: run.events });
     },
 

@@ -33,6 +33,9 @@ interface Playing {
   steps: Steps;
   answer: Answer | undefined;
   cancel: Cancel | null;
+  /** It stands still until the user's computer has reported. */
+  isOnDevice?: boolean;
+  report?: Answer;
 }
 /** Hears each event and frame, and null when the run is over. */
 type Hear = (frame: object | null) => void;
@@ -205,7 +208,19 @@ export function openRuns(of: {
     else if ('frame' in step) tell(runId, { type: step.frame, runId, afterSeq, ...step.fields });
     if (!underWay.has(runId)) return;
     keep(run);
+    if (step && 'onDevice' in step) {
+      playing.isOnDevice = true;
+      if (playing.report) goOn(playing, playing.report);
+      return;
+    }
     schedule(playing, step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond);
+  }
+
+  function goOn(playing: Playing, answer: Answer) {
+    playing.isOnDevice = false;
+    playing.run.answers.push({ ...answer, at: now() });
+    playing.answer = answer;
+    schedule(playing, 0);
   }
 
   function schedule(playing: Playing, ms: number) {
@@ -228,7 +243,7 @@ export function openRuns(of: {
     let answer: Answer | undefined;
     for (let at = 0; at < run.played; at++) {
       const { value } = steps.next(answer);
-      answer = value && 'wait' in value ? answers.shift() : undefined;
+      answer = value && ('wait' in value || 'onDevice' in value) ? answers.shift() : undefined;
     }
     const playing: Playing = { run, steps, answer, cancel: null };
     underWay.set(run.run.runId, playing);
@@ -310,6 +325,14 @@ export function openRuns(of: {
       tellState(playing.run);
       schedule(playing, 0);
       return true;
+    },
+    /** The user's computer has done its part of the run, and says so in these words. */
+    reported(runId: string, words: string) {
+      const playing = underWay.get(runId);
+      if (!playing) return;
+      // It may be faster than the script.
+      playing.report = { resolution: 'answered', with: words };
+      if (playing.isOnDevice) goOn(playing, playing.report);
     },
     follow(runId: string, hear: Hear): Cancel {
       const all = followers.get(runId) ?? new Set();

@@ -77,6 +77,8 @@ export type Step =
   | { pauseMs: number }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }
+  /** The run stands still until the user's computer has reported. */
+  | { onDevice: true }
   /** The run stands still until the user has answered. */
   | { wait: JsonRecord };
 

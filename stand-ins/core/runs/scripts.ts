@@ -3,6 +3,7 @@ import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
+import { browse } from './browseScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
@@ -46,6 +47,11 @@ export const SCRIPTS = {
     script: memory,
   },
   document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
+  browse: {
+    zh: '浏览',
+    about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
+    script: browse,
+  },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
   task: {

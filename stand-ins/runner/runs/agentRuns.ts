@@ -3,6 +3,8 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
+import { browse } from '../browser/browse.ts';
+import { browserActions } from '../browser/browserActions.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
 import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
@@ -58,6 +60,26 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId: run.run_id, state: runs.find(run.run_id).state } });
   }
 
+  /** In the application's own browser: it needs no folder. */
+  async function browseFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const [runId, conversationId, url] = [asked['runId'], asked['conversationId'], asked['browse']].map(String);
+    const run = { runId: runId!, conversationId: conversationId!, url: url!, chinese: asked['chinese'] === true };
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    // A test names each action, and sees what came of it.
+    if (Array.isArray(asked['actions'])) {
+      const ask = browserActions(runner, run);
+      const results: JsonRecord[] = [];
+      for (const { tool, args, confirmation } of asked['actions']) {
+        results.push(await ask(tool, args, tool, confirmation));
+      }
+      await core('POST', path, { lease, evidence: { runId, results } });
+      return;
+    }
+    const reply = await browse(runner, run);
+    runner.report({ kind: 'agent.run.finished', runId: run.runId, payload: { core: { runId, state: 'completed' } } });
+    await core('POST', path, { lease, evidence: { runId, reply } });
+  }
+
   async function claim() {
     const asked = {
       ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
@@ -67,7 +89,10 @@ export const agentRuns: Subject = runner => {
     const found = answer['work'];
     if (!isRecord(found)) return;
     const [task, lease, args] = [found['task'], found['lease'], found['arguments']];
-    if (isRecord(task) && isRecord(lease) && isRecord(args)) await work(task, lease, args);
+    if (!isRecord(task) || !isRecord(lease) || !isRecord(args)) return;
+    // A page may be in the person's hand for long: other work goes on.
+    if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
+    else await work(task, lease, args);
   }
   void follow(runner, claim);
 

@@ -1,0 +1,63 @@
+/** What `/browse` plays: a crossing is looked up and booked; any other page is read. */
+import { FERRY_HOST } from '../../sites/ferry.ts';
+import type { Runner } from '../runner.ts';
+import { type ActionDone, BrowsingEnded, type BrowsingRun, browsing } from './browserActions.ts';
+
+/** The ref behind a name in a snapshot. */
+const refOf = ({ text }: ActionDone, name: string) =>
+  text
+    .split('\n')
+    .find(line => line.includes(`"${name}"`) && line.includes('[ref='))
+    ?.match(/\[ref=(e\d+)\]/)?.[1];
+
+const MAX_TRIES = 20;
+
+/** Says what came of it, in the words of a reply. */
+export async function browse(runner: Runner, run: BrowsingRun & { url: string; chinese: boolean }): Promise<string> {
+  const say = (en: string, zh: string) => (run.chinese ? zh : en);
+  const act = browsing(runner, run);
+
+  async function look(): Promise<ActionDone> {
+    for (let tries = 0; tries < MAX_TRIES; tries++) {
+      const seen = await act('browser.snapshot', {}, say('Looking at the page', '查看页面'));
+      if (seen) return seen;
+    }
+    throw new BrowsingEnded('The page was never there.');
+  }
+  /** Looks again where the person had the hand in between. */
+  async function use(tool: string, name: string, label: string, more = {}) {
+    for (let tries = 0; tries < MAX_TRIES; tries++) {
+      const ref = refOf(await look(), name);
+      // The person may have done it themselves.
+      if (!ref) return;
+      if (await act(tool, { element: name, ref, ...more }, label)) return;
+    }
+  }
+
+  try {
+    const host = URL.canParse(run.url) ? new URL(run.url).hostname : run.url;
+    await act('browser.navigate', { url: run.url }, say(`Opening ${host}`, `打开 ${host}`));
+    if (host !== FERRY_HOST) {
+      await act('browser.scroll', { direction: 'down' }, say('Reading on', '继续往下看'));
+      const { title, text } = await look();
+      const words = text.split('\n').length;
+      return say(
+        `**${title || host}** is open beside this chat. I read ${words} lines of it.`,
+        `**${title || host}** 已在旁边打开，我读了其中 ${words} 行。`,
+      );
+    }
+    await use('browser.click', 'Choose 9:10', say('Choosing the 9:10 crossing', '选择 9:10 的船'));
+    await use('browser.type', 'Name', say('Filling in the name', '填写姓名'), { text: 'Mia' });
+    await use('browser.type', 'Message to the crew', say('Writing to the crew', '给船员留言'), {
+      text: 'Two bicycles, no batteries',
+    });
+    await use('browser.click', 'Book the crossing', say('Sending the booking', '提交预订'));
+    const { title } = await look();
+    return title?.startsWith('Booked')
+      ? say('The crossing at **9:10** is booked, with two bicycles.', '已订好 **9:10** 的船，带两辆自行车。')
+      : say('The booking is filled in. You can send it yourself.', '预订已填好，你可以自己提交。');
+  } catch (error) {
+    if (!(error instanceof BrowsingEnded)) throw error;
+    return say(`I stopped in the browser. ${error.message}`, `我已停止使用浏览器。${error.message}`);
+  }
+}
