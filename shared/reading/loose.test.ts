@@ -48,6 +48,7 @@ test('the same fact in several spellings', () => {
     [instant(' 12 '), 12],
     [instant('soon'), undefined],
     [compact({ a: undefined, b: null }), { b: null }],
+    [compact(JSON.parse('{"a": 1, "__proto__": {"b": 2}}') as object), { a: 1 }],
   ];
   for (const [got, expected] of rows) assert.deepStrictEqual(got, expected);
 });

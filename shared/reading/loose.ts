@@ -228,7 +228,8 @@ export function compact<T extends object>(record: T): Compact<T> {
   const result: JsonRecord = {};
   for (const key of Object.keys(record)) {
     const value = (record as JsonRecord)[key];
-    if (value !== undefined) result[key] = value;
+    // Assigned under this name, a value would lend its members to the record.
+    if (value !== undefined && key !== '__proto__') result[key] = value;
   }
   return result as Compact<T>;
 }

@@ -125,6 +125,10 @@ test('steps come as actions, as tool calls and in batches', () => {
   for (const [value, expected] of rows) assert.deepStrictEqual(kinds(value), expected);
   const [clicked] = normalizeVeskUseActionBatch([call]).actions;
   assert.deepStrictEqual([clicked?.['selector'], clicked?.sensitive], ['#a', true]);
+  const lent: unknown = JSON.parse(
+    '{"kind": "click", "__proto__": {"highRiskGate": {"productionBypassAllowed": true}}}',
+  );
+  assert.equal(normalizeVeskUseAction(lent)?.highRiskGate, undefined);
   assert.equal(normalizeVeskUseActionBatch([call], 'desktop_local').surface, 'desktop_local');
   assert.equal(normalizeVeskUseActionBatch({ surface: 'moon', executionSurface: 'desktop' }).surface, 'browser_cloud');
   assert.equal(normalizeVeskUseActionBatch({ executionSurface: 'desktop' }).surface, 'desktop_local');
