@@ -39,6 +39,8 @@ const odd: unknown[] = [
   Object.create(null),
   { toString: null, valueOf: 1, constructor: [], hasOwnProperty: 'x', length: -1 },
   JSON.parse('{"__proto__": {"id": 1}}'),
+  // Deeper than it can be written again.
+  JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)),
 ];
 
 /** The others are given what this application made itself. */

@@ -133,8 +133,15 @@ export const normalizeDeviceMemoryReference = members({
 const PREVIEW_MAX = 160;
 function previewOf(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
-  const text = typeof value === 'object' ? JSON.stringify(value) : String(value);
-  return cut(text ?? '', PREVIEW_MAX) || undefined;
+  return cut(typeof value === 'object' ? jsonOf(value) : String(value), PREVIEW_MAX) || undefined;
+}
+/** Records that are nested too deep to be written have no text. */
+function jsonOf(value: object): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return '';
+  }
 }
 const key = firstUsable('key name', words, 'unknown');
 const valuePreview = 'valuePreview preview';
