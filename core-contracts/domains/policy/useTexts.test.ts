@@ -29,6 +29,16 @@ test('what a request asks to be done, in English and Chinese', () => {
     ['delete my account', 'risk'],
     ['发送邮件给张三', 'risk'],
     ['删除这些文件', 'risk'],
+    // A deed may have several subjects, and may follow what is only looked up.
+    ['type my username and password', 'takeover'],
+    ['can you find out which is cheapest and buy it?', 'payment'],
+    ['how about you pay the bill?', 'payment'],
+    ['transfer $500 to bob', 'payment'],
+    ['book a flight to paris', 'payment'],
+    ['帮我买两张票', 'payment'],
+    ['能帮我查询价格然后购买吗？', 'payment'],
+    ['能否帮我付款', 'payment'],
+    ['email bob that i am late', 'risk'],
     // Who only wants to know something asks for no deed.
     ['how do payments work here?', ''],
     ['how do i pay for parking and submit the form?', ''],
@@ -47,6 +57,10 @@ test('what a request asks to be done, in English and Chinese', () => {
     ['fill in the contact form with my address', ''],
     ['打开支付宝看看购买记录', ''],
     ['empty the trash', 'risk'],
+    ['can you tell me how to pay and delete the form?', ''],
+    ['read the book about the hotel trip', ''],
+    ['是否可以退款？', ''],
+    ['看看我买的东西', ''],
   ];
   for (const [text, expected] of rows) {
     const told = Object.entries(kinds).filter(([, asks]) => asks(text));
