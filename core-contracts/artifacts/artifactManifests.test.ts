@@ -74,6 +74,7 @@ test('what can be done with an artifact', () => {
     ],
     [{ downloadUrl: '/d', entrypoint: 'a.pdf', kind: 'pdf' }, [['download', 'pdf', '/d']]],
     [{ downloadUrl: ' java\tscript:alert(1)' }, []],
+    [{ downloadUrl: 'javascript:alert(1)', download_url: '/d' }, [['download', 'file', '/d']]],
     [{}, []],
   ];
   for (const [manifest, expected] of rows) assert.deepStrictEqual(actions(manifest), expected);

@@ -10,7 +10,7 @@ import {
   words,
 } from '../../shared/reading/loose.ts';
 import { members } from '../../shared/reading/members.ts';
-import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own, where } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
 import {
   artifactExportFormatFromPath,
@@ -31,21 +31,17 @@ const manifestOf = members({
   previewEntrypoint: 'previewEntrypoint',
   /** Begins elsewhere than the preview route does. */
   exported: 'previewEntrypoint entrypoint activePreviewPath',
-  downloadUrl: 'downloadUrl',
+  downloadUrl: firstUsable('downloadUrl', where(words, isOpenableArtifactAddress)),
   createdAt: 'createdAt',
   updatedAt: 'updatedAt createdAt',
 });
-
-function downloadAddress(manifest: unknown, sent: string | undefined): string {
-  return sent !== undefined && isOpenableArtifactAddress(sent) ? sent : buildScopedArtifactDownloadPath(manifest);
-}
 
 /** What the window offers for an artifact: to look at it, to save it, and to export a page. */
 export function buildArtifactExportActions(manifest: unknown = {}) {
   const { artifactId, version, exported, ...it } = manifestOf(manifest);
   const kind = it.kind?.toLowerCase() ?? 'file';
   const previewUrl = bestArtifactPreviewPath(manifest);
-  const downloadUrl = downloadAddress(manifest, it.downloadUrl);
+  const downloadUrl = it.downloadUrl ?? buildScopedArtifactDownloadPath(manifest);
   const action = (id: string, label: string, does: 'preview' | 'download' | 'export', format: string, url: string) =>
     compact({ id, label, kind: does, format, url, method: 'GET' as const, version, artifactId });
   return [
@@ -72,7 +68,7 @@ export function buildArtifactVersionRecord(manifest: unknown = {}, current = tru
     entrypoint: it.entrypoint ?? '',
     previewEntrypoint: it.previewEntrypoint,
     previewUrl: bestArtifactPreviewPath(manifest),
-    downloadUrl: downloadAddress(manifest, it.downloadUrl),
+    downloadUrl: it.downloadUrl ?? buildScopedArtifactDownloadPath(manifest),
     fileCount: Array.isArray(files) ? files.length : 0,
     exportFormats: buildArtifactExportActions(manifest)
       .map(({ format }) => format)

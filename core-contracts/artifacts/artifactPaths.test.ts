@@ -100,6 +100,7 @@ test('what a file is, told by its name', () => {
 test('artifacts that a text names', () => {
   const text =
     'See artifact://team/a/b.html, artifact:///x.pdf and again artifact://team/a/./b.html; artifact://team/../c.md.';
+  assert.ok(paths.CLOUD_ARTIFACT_PATH_PATTERN.test(text));
   assert.deepStrictEqual(paths.extractCloudArtifactRefsFromText(text), [
     { bucket: 'team', path: 'a/b.html' },
     { bucket: 'gateway', path: 'x.pdf' },

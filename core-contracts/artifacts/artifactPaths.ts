@@ -220,7 +220,9 @@ export interface CloudArtifactRef {
 /** The artifacts that a text names, each once. */
 export function extractCloudArtifactRefsFromText(value: unknown): CloudArtifactRef[] {
   const found = new Map<string, CloudArtifactRef>();
-  for (const [, bucket = 'gateway', sent] of trimmed(value).matchAll(CLOUD_ARTIFACT_PATH_PATTERN)) {
+  // Whoever else uses the pattern may have left it in the middle of a text.
+  const pattern = new RegExp(CLOUD_ARTIFACT_PATH_PATTERN);
+  for (const [, bucket = 'gateway', sent] of trimmed(value).matchAll(pattern)) {
     const path = sanitizeArtifactRelativePath(sent);
     const key = `${bucket}:${path}`;
     if (path !== '' && !found.has(key)) found.set(key, { bucket, path });
