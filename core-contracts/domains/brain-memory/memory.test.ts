@@ -62,6 +62,7 @@ test('citations, links and cards', () => {
     [card({ reference })?.kind, 'unknown'],
     [card({ reference, kind: 'human' })?.kind, 'person'],
     [card({ title: 'Ada' }), null],
+    [card({ title: 'Ada', id: 'a', compiledTruth: { summary: 's' } }), null],
   ]);
 });
 

@@ -199,7 +199,7 @@ export function normalizeBrainMemoryPersonalContextCard(value: unknown) {
   const got = card(record);
   const cardId = got.cardId ?? reference?.id;
   const title = got.title ?? reference?.title;
-  const summary = got.summary ?? truth?.summary ?? reference?.summary;
+  const summary = got.summary ?? reference?.compiledTruth?.summary ?? reference?.summary;
   if (cardId === undefined || title === undefined || summary === undefined) return null;
   const own = <T>(list: T[], other: T[] | undefined): T[] => (list.length > 0 ? list : (other ?? []));
   return compact({

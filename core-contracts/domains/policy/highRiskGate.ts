@@ -10,7 +10,7 @@ import {
   vocabulary,
 } from '../../../shared/reading/loose.ts';
 import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
-import { or } from '../../../shared/reading/read.ts';
+import { or, own } from '../../../shared/reading/read.ts';
 import { bool } from '../../../shared/reading/values.ts';
 import { actionTruth } from '../../truths.ts';
 
@@ -121,15 +121,17 @@ const riskKinds = (value: unknown) =>
     .map(kind => normalizeSharedHighRiskAutomationKind(kind))
     .filter(kind => kind !== 'unknown');
 
+const KIND_KEYS = ['actionKind', 'action_kind', 'kind'];
+const sentKind = firstGiven(KIND_KEYS);
+
 /** Whatever the record says, a gate stays shut until the user and the policy open it. */
 export const normalizeSharedHighRiskAutomationGateContract = filled(
   members({
     type: always('shared.high_risk_automation_gate'),
     gateId: 'gateId id',
     status: firstGiven('status', normalizeSharedHighRiskAutomationGateStatus),
-    actionKind: firstGiven('actionKind kind', value =>
-      value === undefined ? undefined : normalizeSharedActionKind(value),
-    ),
+    actionKind: record =>
+      KIND_KEYS.some(key => own(record, key) !== undefined) ? normalizeSharedActionKind(sentKind(record)) : undefined,
     toolName: 'toolName name',
     riskLevel: firstGiven('riskLevel', normalizeToolRiskLevel),
     riskKinds: firstGiven('riskKinds risks', riskKinds),

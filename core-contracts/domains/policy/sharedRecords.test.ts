@@ -51,6 +51,7 @@ test('records of actions, permissions, models and changed files', () => {
   const files = [{ path: '' }, { file: 'b.txt', type: 'moved' }];
   const rows: [unknown, unknown][] = [
     [gateKind({ kind: 'juggling' }), 'unknown'],
+    [gateKind({ kind: null }), 'unknown'],
     [gateKind({ id: 'g' }), undefined],
     [normalizeSharedHighRiskAutomationGateContract({}), undefined],
     [normalizeSharedActionResult({ ...result, status: 'canceled' })?.status, 'cancelled'],
