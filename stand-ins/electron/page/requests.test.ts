@@ -10,13 +10,14 @@ test('private addresses have a place in the browser, and only they', () => {
   const pairs = [
     ['app://renderer/index.html?a=b#c', 'https://renderer.app.test/index.html?a=b#c'],
     ['app://renderer', 'https://renderer.app.test'],
+    ['file:///a', 'https://disk.file.test/a'],
     ['ui-libs://core/react@19/x.js', 'https://core.ui-libs.test/react@19/x.js'],
   ] as const;
   for (const [own, browsers] of pairs) {
     assert.equal(toBrowserAddress(own), browsers);
     assert.equal(toApplicationAddress(browsers), own);
   }
-  for (const other of ['https://example.test/', 'https://a.other.test/x', 'data:text/html,app://x', 'file:///a', '']) {
+  for (const other of ['https://example.test/', 'https://a.other.test/x', 'data:text/html,app://x', '']) {
     assert.equal(toBrowserAddress(other), other);
     assert.equal(toApplicationAddress(other), other);
   }
