@@ -7,6 +7,7 @@ import { offers as admin } from '../admin/offers.ts';
 import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
+import { offers as projects } from '../projects/offers.ts';
 import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
 import { offers as tasks } from '../tasks/offers.ts';
@@ -15,6 +16,7 @@ import { offers as tasks } from '../tasks/offers.ts';
 offer([
   chat,
   tasks,
+  projects,
   settings,
   runner,
   browser,

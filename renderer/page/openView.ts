@@ -13,7 +13,8 @@ export const panes = createPanes({ kept, clock: systemClock, wishOf: kind => vie
 /** Names what the tabs belong to: a chat by its id, other pages by their own. */
 export function homeOf(route: Route): string {
   if (route.page === 'chat') return route.conversationId ?? NEW_CHAT;
-  return route.page === 'place' ? `place:${route.id}` : `settings:${route.tab}`;
+  if (route.page === 'settings') return `settings:${route.tab}`;
+  return `place:${route.id}${route.at === null ? '' : `:${route.at}`}`;
 }
 /** Null where there is no conversation. */
 export const chatOf = (home: string): string | null => (/^(?:place|settings):|^$/.test(home) ? null : home);

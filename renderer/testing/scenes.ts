@@ -5,6 +5,7 @@ import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
 import { chatScenes } from './scenes/chat.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
+import { projectScenes } from './scenes/projects.ts';
 import { runnerScenes } from './scenes/runner.ts';
 import { settingsScenes } from './scenes/settings.ts';
 import { signInScenes } from './scenes/signIn.ts';
@@ -53,5 +54,6 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...frameScenes,
   ...chatScenes,
   ...runnerScenes,
+  ...projectScenes,
   ...settingsScenes,
 };

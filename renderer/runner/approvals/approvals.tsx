@@ -20,7 +20,7 @@ const later = (Facts: typeof ApprovalFacts) => (props: { ask: Ask }) => (
 );
 
 const language = () => settings.get().language;
-const chats = createRunChats(api);
+export const chats = createRunChats(api);
 export const approvals = createApprovalAsks({
   ...{ api, chats, asks, clock: systemClock },
   say: text => textIn(text, language()),

@@ -1,11 +1,11 @@
 import { ListIcon } from '../../design/icons.tsx';
+import { AnswerWay } from '../../page/AnswerWay.tsx';
 import { openView } from '../../page/openView.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { conversations, session } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
-import './ChangedFiles.css';
 import { createChangedRuns } from './changedRuns.ts';
 import { changeWords } from './changeWords.ts';
 
@@ -27,9 +27,8 @@ export function ChangedFiles({ chat, runId }: AnswerPartProps) {
   const count = useStore(changed, ({ files }) => files.get(runId) ?? 0);
   if (count === 0) return null;
   return (
-    <button type="button" className="ChangedFiles" onClick={() => openView('changes', folderRefOf(chat))}>
-      <ListIcon size={14} />
+    <AnswerWay icon={ListIcon} onClick={() => openView('changes', folderRefOf(chat))}>
       {t.files(count)}
-    </button>
+    </AnswerWay>
   );
 }

@@ -1,61 +1,45 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
-import { own } from '../../../shared/reading/read.ts';
-import { object } from '../../../shared/reading/values.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
+import type { ProjectSource } from '../../projects/source/source.ts';
+import { useFollowed } from '../../projects/source/useFollowed.ts';
+import { WithSource } from '../../projects/source/WithSource.tsx';
 import { useWords } from '../../words/useWords.ts';
 import { changeWords } from './changeWords.ts';
 import { FileDiff } from './FileDiff.tsx';
 import './ChangesView.css';
 
-const { localRunner } = api;
+/** What was done in a project, newest first, and the way back. */
+export const ChangesView = ({ of }: ViewProps) => (
+  <div className="ChangesView">
+    <WithSource of={of}>{source => <Runs source={source} />}</WithSource>
+  </div>
+);
 
-/** What was done in the folder of a project, newest first, and the way back. */
-export function ChangesView({ of }: ViewProps) {
+function Runs({ source }: { source: ProjectSource }) {
   const t = useWords(changeWords);
-  const projectId = own(object(of) ?? {}, 'projectId');
-  const folders = useAnswer(() => localRunner.listBindings());
-  return (
-    <div className="ChangesView">
-      <Answered of={folders}>
-        {list => {
-          const folder = list.find(one => one.projectId === projectId);
-          return folder ? <Runs rootId={folder.rootId} /> : <Nothing>{t.noFolder}</Nothing>;
-        }}
-      </Answered>
-    </div>
-  );
-}
-
-function Runs({ rootId }: { rootId: string }) {
-  const t = useWords(changeWords);
-  const runs = useAnswer(() => done(localRunner.listChanges(rootId)), rootId);
-  const { again } = runs;
-  useEffect(() => localRunner.onChanges(hint => void (hint.rootId === rootId && again())), [rootId, again]);
+  const runs = useFollowed(source, source.changes, source.id);
   return (
     <Answered of={runs}>
       {list => {
         const changed = list.filter(({ files }) => files.length > 0);
         if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
-        return changed.map(run => <Run key={run.runId} rootId={rootId} run={run} />);
+        return changed.map(run => <Run key={run.runId} source={source} run={run} />);
       }}
     </Answered>
   );
 }
 
-function Run({ rootId, run }: { rootId: string; run: RunChangesWithFacts }) {
+function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts }) {
   const t = useWords(changeWords);
   const { runId, title, files } = run;
   const [open, setOpen] = useState<string | null>(null);
-  const undoing = useAction((paths: string[] | null) => done(localRunner.revert(rootId, runId, paths)));
+  const undoing = useAction((paths: string[] | null) => source.undo(runId, paths));
   const { reverted = [], conflicts = [] } = undoing.answer ?? {};
   const canUndo = files.some(({ state }) => state !== 'reverted');
   return (
@@ -93,7 +77,7 @@ function Run({ rootId, run }: { rootId: string; run: RunChangesWithFacts }) {
                 </Button>
               )}
             </div>
-            {open === path && <FileDiff rootId={rootId} runId={runId} path={path} />}
+            {open === path && <FileDiff source={source} runId={runId} path={path} />}
           </li>
         ))}
       </ul>

@@ -2,9 +2,8 @@ import { structuredPatch } from 'diff';
 import { useMemo } from 'react';
 import type { LocalFileDiff } from '../../../core-contracts/runner/files/runChanges.ts';
 import { Answered, Nothing } from '../../page/Answered.tsx';
-import { done } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
+import type { ProjectSource } from '../../projects/source/source.ts';
 import { useWords } from '../../words/useWords.ts';
 import { changeWords } from './changeWords.ts';
 
@@ -22,14 +21,14 @@ function linesOf({ path, before, after }: LocalFileDiff): string[] | null {
 }
 
 export interface FileDiffProps {
-  rootId: string;
+  source: ProjectSource;
   runId: string;
   path: string;
 }
 
 /** What a run changed in a file, line by line. */
-export function FileDiff({ rootId, runId, path }: FileDiffProps) {
-  const diff = useAnswer(() => done(api.localRunner.fileDiff(rootId, runId, path)), `${runId} ${path}`);
+export function FileDiff({ source, runId, path }: FileDiffProps) {
+  const diff = useAnswer(() => source.diff(runId, path), `${runId} ${path}`);
   return (
     <Answered of={diff} lines={3}>
       {told => <Lines diff={told} />}

@@ -5,10 +5,6 @@ export const changeWords = {
     zh: (count: number) => `更改了 ${count} 个文件`,
     en: (count: number) => (count === 1 ? 'One file changed' : `${count} files changed`),
   },
-  noFolder: {
-    zh: '这个对话不在这台电脑的文件夹里工作。',
-    en: 'This chat doesn’t work in a folder of this computer.',
-  },
   none: { zh: '还没有改动。', en: 'Nothing was changed yet.' },
   run: { zh: '助手的改动', en: 'Changes by the assistant' },
   added: { zh: '新增', en: 'New' },

@@ -1,30 +1,20 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
-import { conversations, route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
+import { AddFolder } from './AddFolder.tsx';
 import { FolderPermissions } from './FolderPermissions.tsx';
-import { FolderRefused } from './FolderRefused.tsx';
+import { FolderTrouble, isReady, useChatIn } from './FolderState.tsx';
 import { folderWords, presetWords } from './folderWords.ts';
 import './FoldersPage.css';
-
-const { localRunner } = api;
+import { useFolders } from './useFolders.ts';
 
 /** The folders of this computer in which the assistant may work. */
 export function FoldersPage() {
   const t = useWords(folderWords);
-  const held = useAnswer(() => localRunner.listBindings());
-  const [told, setTold] = useState<LocalRunnerBindingSummary[] | null>(null);
-  useEffect(() => localRunner.onBindings(setTold), []);
-  const adding = useAction(() => done(localRunner.bindFolder({ title: t.add.replace('…', '') })));
-  const folders = told ? { ...held, answer: told, refusal: null } : held;
+  const folders = useFolders();
   return (
     <Card about={t.about}>
       <Answered of={folders} lines={2}>
@@ -35,11 +25,8 @@ export function FoldersPage() {
               <Folder key={folder.rootId} folder={folder} />
             ))}
             <div className="Card-row">
-              <Button busy={adding.isBusy} onClick={() => void adding.run()}>
-                {t.add}
-              </Button>
+              <AddFolder />
             </div>
-            <FolderRefused refusal={adding.refusal} />
           </>
         )}
       </Answered>
@@ -50,15 +37,9 @@ export function FoldersPage() {
 function Folder({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(folderWords);
   const presets = useWords(presetWords);
-  const { rootId, displayPath, projectId, policy, attached, coreRegistration } = folder;
+  const { displayPath, projectId, policy } = folder;
   const [isOpen, setOpen] = useState(false);
-  const choosing = useAction(() => done(localRunner.rebindFolder(rootId)));
-  const starting = useAction(async () => {
-    const made = await conversations.create('', projectId);
-    if (!isRefusal(made)) route.openChat(made.id);
-    return made;
-  });
-  const isReady = attached && coreRegistration.state === 'registered';
+  const starting = useChatIn(projectId);
   return (
     <>
       <CardRow label={displayPath} about={presets[policy.presetId]}>
@@ -66,7 +47,7 @@ function Folder({ folder }: { folder: LocalRunnerBindingSummary }) {
           <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
             {t.settings}
           </Button>
-          {isReady && projectId && (
+          {isReady(folder) && (
             <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
               {t.newChat}
             </Button>
@@ -74,20 +55,7 @@ function Folder({ folder }: { folder: LocalRunnerBindingSummary }) {
         </span>
       </CardRow>
       <Refused refusal={starting.refusal}>{t.notStarted}</Refused>
-      {!isReady && coreRegistration.state !== 'pending' && (
-        <Notice
-          kind="warning"
-          {...(coreRegistration.code && { code: coreRegistration.code })}
-          action={
-            <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run()}>
-              {t.choose}
-            </Button>
-          }
-        >
-          {t.onlyHere}
-        </Notice>
-      )}
-      <FolderRefused refusal={choosing.refusal} />
+      <FolderTrouble folder={folder} />
       {isOpen && <FolderPermissions folder={folder} />}
     </>
   );

@@ -23,7 +23,7 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
   steps: [{ wait: 700 }, ...steps],
 });
 
-const folder = (at: number, displayPath: string, more: object = {}) => ({
+export const madeUpFolder = (at: number, displayPath: string, more: object = {}) => ({
   ...{ rootId: `${rootId}${at}`, displayPath, label: displayPath, projectId: `p${at}`, attached: true },
   ...{ coreRegistration: { state: 'registered', code: null }, policy: policyFromLocalPreset('project_work') },
   ...more,
@@ -86,7 +86,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
       ],
     },
     answers: () => ({
-      'localRunner:listBindings': () => [folder(1, '~/Sites/sailing-club')] as never,
+      'localRunner:listBindings': () => [madeUpFolder(1, '~/Sites/sailing-club')] as never,
       'localRunner:listChanges': () => ({ ok: true, value: [changes('r1', 'Make the menu fit on phones')] }) as never,
       'localRunner:fileDiff': () => ({
         ok: true,
@@ -101,9 +101,9 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
   },
   folders: folders(
     [
-      folder(1, '~/Sites/sailing-club'),
-      folder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
-      folder(3, '~/Projects/parser', { policy: hosts }),
+      madeUpFolder(1, '~/Sites/sailing-club'),
+      madeUpFolder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
+      madeUpFolder(3, '~/Projects/parser', { policy: hosts }),
     ],
     [{ click: '.Card-row:nth-last-of-type(2) .Button' }],
   ),

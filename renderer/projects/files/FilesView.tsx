@@ -1,0 +1,192 @@
+import { type ReactNode, useDeferredValue, useState } from 'react';
+import { fileSize } from '../../chat/state/figures.ts';
+import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ChevronRightIcon, CloseIcon, ExternalIcon, FileIcon, FolderIcon, SearchIcon } from '../../design/icons.tsx';
+import { CodeBlock } from '../../markdown/CodeBlock.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import type { ProjectSource } from '../source/source.ts';
+import { useFollowed } from '../source/useFollowed.ts';
+import { WithSource } from '../source/WithSource.tsx';
+import './FilesView.css';
+import { filesWords } from './filesWords.ts';
+
+/** What lies in a project, folder by folder, and what stands in each file. */
+export const FilesView = ({ of }: ViewProps) => (
+  <WithSource of={of}>{source => <Browse key={source.id} source={source} />}</WithSource>
+);
+
+/** The place that is shown. */
+interface At {
+  path: string;
+  isFile: boolean;
+}
+
+function Browse({ source }: { source: ProjectSource }) {
+  const t = useWords(filesWords);
+  const [at, setAt] = useState<At>({ path: '', isFile: false });
+  const [query, setQuery] = useState('');
+  const wanted = useDeferredValue(query.trim());
+  const revealing = useAction((path: string) => source.reveal!(path));
+  const openFile = (path: string) => setAt({ path, isFile: true });
+  return (
+    <div className="FilesView">
+      <header className="FilesView-head">
+        <Way name={source.name} path={at.path} onOpen={path => setAt({ path, isFile: false })} />
+        {source.reveal && (
+          <IconButton size="small" icon={ExternalIcon} label={t.reveal} onClick={() => void revealing.run(at.path)} />
+        )}
+      </header>
+      <Refused refusal={revealing.refusal}>{t.notRevealed}</Refused>
+      {!at.isFile && (
+        <div className="FilesView-search">
+          <SearchIcon size={14} />
+          <input
+            type="search"
+            aria-label={t.search}
+            placeholder={t.search}
+            value={query}
+            onChange={event => setQuery(event.target.value)}
+            onKeyDown={event => event.key === 'Escape' && setQuery('')}
+          />
+          {query && <IconButton icon={CloseIcon} size="small" label={t.clear} onClick={() => setQuery('')} />}
+        </div>
+      )}
+      {at.isFile ? (
+        <File key={at.path} source={source} path={at.path} />
+      ) : wanted ? (
+        <Found source={source} query={wanted} onOpen={openFile} />
+      ) : (
+        <Folder key={at.path} source={source} path={at.path} onOpen={setAt} />
+      )}
+    </div>
+  );
+}
+
+/** From the project down to what is open. */
+function Way({ name, path, onOpen }: { name: string; path: string; onOpen(path: string): void }) {
+  const t = useWords(filesWords);
+  const parts = path === '' ? [] : path.split('/');
+  return (
+    <nav className="FilesView-way" aria-label={t.place}>
+      {[name, ...parts].map((part, at) => {
+        const to = parts.slice(0, at).join('/');
+        return at === parts.length ? (
+          <b key={to} title={path}>
+            {part}
+          </b>
+        ) : (
+          <span key={to}>
+            <Button size="small" kind="quiet" onClick={() => onOpen(to)}>
+              {part}
+            </Button>
+            <ChevronRightIcon size={12} />
+          </span>
+        );
+      })}
+    </nav>
+  );
+}
+
+function Folder({ source, path, onOpen }: { source: ProjectSource; path: string; onOpen(at: At): void }) {
+  const t = useWords(filesWords);
+  const language = useLanguage();
+  const listing = useFollowed(source, () => source.list(path), path);
+  return (
+    <Answered of={listing} lines={6}>
+      {({ entries, truncated }) => (
+        <>
+          {entries.length === 0 && <Nothing>{t.empty}</Nothing>}
+          <ul className="FilesView-list">
+            {entries.map(entry => {
+              const isFolder = entry.type === 'directory';
+              return (
+                <li key={entry.path} data-ignored={entry.ignored || undefined}>
+                  <button
+                    type="button"
+                    disabled={!isFolder && entry.type !== 'file'}
+                    onClick={() => onOpen({ path: entry.path, isFile: !isFolder })}
+                  >
+                    {isFolder ? <FolderIcon /> : <FileIcon />}
+                    <span>{entry.name}</span>
+                    {!isFolder && entry.size !== null && <small>{fileSize(entry.size, { language })}</small>}
+                  </button>
+                </li>
+              );
+            })}
+          </ul>
+          {truncated && <Nothing>{t.more}</Nothing>}
+        </>
+      )}
+    </Answered>
+  );
+}
+
+interface FoundProps {
+  source: ProjectSource;
+  query: string;
+  onOpen(path: string): void;
+}
+
+function Found({ source, query, onOpen }: FoundProps) {
+  const t = useWords(filesWords);
+  const found = useAnswer(() => source.search(query), query);
+  return (
+    <Answered of={found}>
+      {({ matches, truncated }) => (
+        <>
+          {matches.length === 0 && <Nothing>{t.nothingFound}</Nothing>}
+          <ul className="FilesView-list">
+            {matches.map(({ path, line, preview }) => (
+              <li key={`${path}:${line}`}>
+                <button type="button" onClick={() => onOpen(path)}>
+                  <FileIcon />
+                  <span>
+                    {path}
+                    <code>{preview}</code>
+                  </span>
+                  <small>{t.line(line)}</small>
+                </button>
+              </li>
+            ))}
+          </ul>
+          {truncated && <Nothing>{t.more}</Nothing>}
+        </>
+      )}
+    </Answered>
+  );
+}
+
+const PICTURES: Readonly<Record<string, string>> = {
+  ...{ png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp' },
+  ...{ avif: 'image/avif', bmp: 'image/bmp', ico: 'image/x-icon' },
+};
+const endingOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
+
+function File({ source, path }: { source: ProjectSource; path: string }) {
+  const t = useWords(filesWords);
+  const ending = endingOf(path);
+  const picture = Object.hasOwn(PICTURES, ending) ? PICTURES[ending] : undefined;
+  const file = useFollowed(source, () => source.read(path, picture ? 'base64' : 'utf8'), path);
+  const problems: Partial<Record<string, string>> = { file_binary: t.binary, file_not_found: t.gone };
+  const problem = problems[file.refusal?.code ?? ''];
+  if (problem) return <Nothing>{problem}</Nothing>;
+  return (
+    <Answered of={file} lines={6}>
+      {({ content, truncated }): ReactNode => {
+        if (picture && truncated) return <Nothing>{t.tooLarge}</Nothing>;
+        if (picture) return <img className="FilesView-picture" src={`data:${picture};base64,${content}`} alt={path} />;
+        return (
+          <>
+            {truncated && <Nothing>{t.moreText}</Nothing>}
+            <CodeBlock code={content.replace(/\n$/, '')} language={ending} />
+          </>
+        );
+      }}
+    </Answered>
+  );
+}

@@ -1,0 +1,16 @@
+export const filesWords = {
+  files: { zh: '文件', en: 'Files' },
+  search: { zh: '在文件中搜索', en: 'Search in files' },
+  clear: { zh: '清除搜索', en: 'Clear the search' },
+  nothingFound: { zh: '没有找到。', en: 'Nothing was found.' },
+  line: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `Line ${line}` },
+  empty: { zh: '这个文件夹是空的。', en: 'This folder is empty.' },
+  more: { zh: '还有更多，这里没有全部列出。', en: 'There is more than is listed here.' },
+  moreText: { zh: '文件很大，这里只显示开头。', en: 'It is a large file: only its beginning is shown.' },
+  reveal: { zh: '在系统中显示', en: 'Show in its folder' },
+  binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
+  tooLarge: { zh: '图片太大，无法在这里显示。', en: 'The picture is too large to be shown here.' },
+  gone: { zh: '它已不在这里。', en: 'It is no longer there.' },
+  notRevealed: { zh: '没有打开。', en: 'It wasn’t shown.' },
+  place: { zh: '位置', en: 'Place' },
+} as const;

@@ -1,0 +1,20 @@
+export const projectsWords = {
+  projects: { zh: '项目', en: 'Projects' },
+  about: {
+    zh: '在项目的文件夹里，助手可以读写文件和运行命令。',
+    en: 'In the folder of a project, the assistant can work with files and run commands.',
+  },
+  noneTitle: { zh: '让助手在你的文件夹里工作', en: 'Let the assistant work in your folders' },
+  gone: { zh: '这个项目已不在这台电脑上。', en: 'This project is no longer on this computer.' },
+  all: { zh: '所有项目', en: 'All projects' },
+  notReady: { zh: '需要重新选择文件夹', en: 'Its folder has to be chosen again' },
+  registering: { zh: '正在登记…', en: 'Being registered…' },
+  working: { zh: '助手正在这里工作', en: 'The assistant is at work here' },
+  newChat: { zh: '新对话', en: 'New chat' },
+  chats: { zh: '对话', en: 'Chats' },
+  noChats: { zh: '还没有在这里的对话。', en: 'There is no chat here yet.' },
+  showAll: { zh: '显示全部', en: 'Show all' },
+  running: { zh: '正在运行', en: 'Running now' },
+  lookAtIt: { zh: '查看输出', en: 'See its output' },
+  permissions: { zh: '在这里可以做什么', en: 'What it may do here' },
+} as const;

@@ -1,0 +1,71 @@
+/** The files of a project and what was done to them, wherever they are kept: the views know nothing else of it. */
+import type {
+  LocalFileContent,
+  LocalFileListing,
+  LocalFileSearchResult,
+} from '../../../core-contracts/runner/files/projectFiles.ts';
+import type { LocalFileDiff, LocalRevertResult } from '../../../core-contracts/runner/files/runChanges.ts';
+import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import { orNull, type Read, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import { done } from '../../page/operation.ts';
+import { api, type Refusal } from '../../state/bridge.ts';
+
+type Told<T> = Promise<T | Refusal>;
+
+export interface ProjectSource {
+  /** Another one: everything is read anew. */
+  id: string;
+  name: string;
+  /** Folders first. The project itself is ''. */
+  list(folder: string): Told<LocalFileListing>;
+  read(path: string, encoding: 'utf8' | 'base64'): Told<LocalFileContent>;
+  search(query: string): Told<LocalFileSearchResult>;
+  /** By run, newest first. */
+  changes(): Told<RunChangesWithFacts[]>;
+  diff(runId: string, path: string): Told<LocalFileDiff>;
+  /** Null undoes all that the run changed. */
+  undo(runId: string, paths: string[] | null): Told<LocalRevertResult>;
+  /** Only where the system can show it. */
+  reveal?(path: string): Told<unknown>;
+  onChanged(changed: () => void): () => void;
+}
+
+const { localRunner } = api;
+
+export const nameOf = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
+  displayPath.split('/').at(-1) || displayPath;
+export const worksIn =
+  ({ rootId }: Pick<LocalRunnerBindingSummary, 'rootId'>) =>
+  (run: LocalAgentRun): boolean =>
+    run.rootId === rootId && isOpenRun(run);
+
+/** A folder of this computer, read through the Local Runner. */
+export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary): ProjectSource => ({
+  id: rootId,
+  name: nameOf({ displayPath }),
+  list: folder => done(localRunner.filesList(rootId, folder)),
+  read: (path, encoding) => done(localRunner.filesRead(rootId, path, { encoding })),
+  search: query => done(localRunner.filesSearch(rootId, query)),
+  changes: () => done(localRunner.listChanges(rootId)),
+  diff: (runId, path) => done(localRunner.fileDiff(rootId, runId, path)),
+  undo: (runId, paths) => done(localRunner.revert(rootId, runId, paths)),
+  reveal: path => done(localRunner.revealFile(rootId, path, 'reveal')),
+  onChanged: changed => localRunner.onChanges(hint => void (hint.rootId === rootId && changed())),
+});
+
+const id = orNull(text(512));
+const readRef = record({ projectId: id, rootId: id });
+/** What a view of a project is opened with. One that Core doesn't know yet has only its folder. */
+export type ProjectRef = Read<typeof readRef>;
+
+export function folderOf(
+  folders: readonly LocalRunnerBindingSummary[],
+  ref: unknown,
+): LocalRunnerBindingSummary | undefined {
+  const { projectId = null, rootId = null } = readRef(ref) ?? {};
+  return folders.find(one =>
+    rootId === null ? one.projectId !== null && one.projectId === projectId : one.rootId === rootId,
+  );
+}

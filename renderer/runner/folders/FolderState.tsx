@@ -1,0 +1,45 @@
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
+import { conversations, route } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { FolderRefused } from './FolderRefused.tsx';
+import { folderWords } from './folderWords.ts';
+
+/** Chats can work there. */
+export const isReady = ({ attached, coreRegistration, projectId }: LocalRunnerBindingSummary): boolean =>
+  attached && coreRegistration.state === 'registered' && projectId !== null;
+const isTroubled = (folder: LocalRunnerBindingSummary) =>
+  !isReady(folder) && folder.coreRegistration.state !== 'pending';
+
+/** What keeps chats from working in a folder, and the way out. */
+export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary }) {
+  const t = useWords(folderWords);
+  const choosing = useAction(() => done(api.localRunner.rebindFolder(folder.rootId)));
+  if (!isTroubled(folder)) return null;
+  const { code } = folder.coreRegistration;
+  const choose = (
+    <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run()}>
+      {t.choose}
+    </Button>
+  );
+  return (
+    <>
+      <Notice kind="warning" code={code} action={choose}>
+        {t.onlyHere}
+      </Notice>
+      <FolderRefused refusal={choosing.refusal} />
+    </>
+  );
+}
+
+/** Begins a chat that works in the folder of the project. */
+export const useChatIn = (projectId: string | null) =>
+  useAction(async () => {
+    const made = await conversations.create('', projectId);
+    if (!isRefusal(made)) route.openChat(made.id);
+    return made;
+  });

@@ -1,0 +1,12 @@
+import { useEffect, useState } from 'react';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { type Asked, useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+
+/** The folders of this computer in which the assistant may work, followed for as long as the page is open. */
+export function useFolders(): Asked<LocalRunnerBindingSummary[]> {
+  const asked = useAnswer(() => api.localRunner.listBindings());
+  const [told, setTold] = useState<LocalRunnerBindingSummary[] | null>(null);
+  useEffect(() => api.localRunner.onBindings(setTold), []);
+  return told ? { ...asked, answer: told, refusal: null } : asked;
+}

@@ -1,0 +1,86 @@
+import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { Language } from '../../state/settings.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
+import type { Scene, Step } from '../scenes.ts';
+import { madeUpList } from './frame.ts';
+import { madeUpFolder } from './runner.ts';
+
+const club = madeUpFolder(1, '~/Sites/sailing-club');
+const run = (runId: string, state: string) =>
+  ({
+    ...{ runId, rootId: club.rootId, state, goal: 'Build the site and tell me when it is done' },
+    ...{ pauseReason: null, terminalCode: null, startedAt: null, updatedAt: 0, steps: [], reflections: [] },
+    ...{ reflectionBudget: null, clarification: null, screenshots: [], checks: null, processView: null },
+  }) as LocalAgentRun;
+const PROCESS = `runner_process_${'1'.repeat(32)}`;
+const program = {
+  ...{ processId: PROCESS, commandId: 'c1', state: 'running' as const, exitCode: null, signal: null, truncated: false },
+  ...{ stdout: 'Reading 14 pages\nWriting index.html\n', stderr: 'about.html: the picture is missing\n' },
+};
+const entry = (path: string, size: number | null) => ({
+  ...{ path, name: path, size, type: size === null ? ('directory' as const) : ('file' as const) },
+  ...{ modifiedAt: null, ignored: path === 'dist' },
+});
+const CODE = "const hours = { monday: '10–18' };\n// Closed in winter\nexport default hours;\n";
+
+const answers =
+  (folders: object[], lifecycle = 'running') =>
+  (language: Language): FakeAnswers => ({
+    'conversation:list': () =>
+      madeUpList(language).map((one, at) => (at % 4 === 1 ? { ...one, projectId: club.projectId } : one)),
+    'localRunner:getStatus': () => ({ lifecycle, featureEnabled: true, detail: null }) as never,
+    'localRunner:listBindings': () => folders as never,
+    'localRunner:listApprovals': () => [],
+    'localRunner:listAgentRuns': () => ({ ok: true, value: [run('r1', 'active')] }),
+    'localRunner:getAgentRun': () => ({
+      ok: true,
+      value: { ...run('r1', 'active'), processView: { processes: [program], truncated: false } },
+    }),
+    'localRunner:filesList': () => ({
+      ok: true,
+      value: {
+        path: '',
+        entries: [entry('dist', null), entry('pages', null), entry('hours.js', 2_410), entry('logo.png', 1_204_331)],
+        truncated: false,
+      },
+    }),
+    'localRunner:filesRead': () => ({
+      ok: true,
+      value: {
+        ...{ path: 'hours.js', size: 80, revision: '', content: CODE, encoding: 'utf8', truncated: false },
+        mediaType: 'text/plain',
+      },
+    }),
+  });
+const place = (at: string | null) => ({
+  'place.lena': { route: { page: 'place', id: 'projects', at }, conversationId: null },
+});
+const folders = [
+  club,
+  madeUpFolder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
+];
+const view = (kind: string, ref: object, steps: Step[] = []): Scene => ({
+  kept: {
+    'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+    'pane.lena': [['c0', { tabs: [{ id: kind, kind, ref }], shown: 0, isOpen: true, wish: 560 }]],
+  },
+  answers: answers(folders),
+  steps,
+});
+
+export const projectScenes: Readonly<Record<string, Scene>> = {
+  projects: { kept: place(null), answers: answers(folders) },
+  'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
+  'project-one': { kept: place(club.rootId), answers: answers(folders) },
+  'view-files': view('files', { projectId: club.projectId }),
+  'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
+  'view-output': view('output', { runId: 'r1' }, [
+    { wait: 300 },
+    {
+      emit: [
+        'localRunner:processOutput',
+        { runId: 'r1', chunks: [{ processId: PROCESS, stream: 'stdout', text: 'Writing about.html\n' }] },
+      ],
+    },
+  ]),
+};
