@@ -48,11 +48,29 @@ function openCommands(runner: Runner) {
   const held = heldOf(runner);
   const now = () => new Date().toISOString();
 
+  /** By run. */
+  const running = new Map<string, { view(): JsonRecord; stop(): void }>();
+  runner.beforeEnd(() => {
+    for (const { stop } of running.values()) stop();
+  });
+
   function start(argv: string[], cwd: string, runId: string, params: JsonRecord) {
     const processId = newId('runner_process');
     const printed = { stdout: '', stderr: '' };
     return new Promise<JsonRecord>(done => {
-      const child = spawn(argv[0] as string, argv.slice(1), { cwd, timeout: Number(params['timeoutMs'] ?? 600_000) });
+      const timeout = Number(params['timeoutMs'] ?? 600_000);
+      const child = spawn(argv[0] as string, argv.slice(1), { cwd, timeout, detached: true });
+      running.set(runId, {
+        view: () => ({ processId, runId, state: 'running', exitCode: null, signal: null, ...printed }),
+        stop() {
+          try {
+            // With all that it has started.
+            if (child.pid) process.kill(-child.pid);
+          } catch {
+            // It has ended meanwhile.
+          }
+        },
+      });
       const limit = Number(params['outputLimitBytes'] ?? OUTPUT_LIMIT);
       for (const stream of ['stdout', 'stderr'] as const) {
         child[stream].setEncoding('utf8').on('data', (text: string) => {
@@ -66,7 +84,7 @@ function openCommands(runner: Runner) {
       child.on('close', (exitCode, signal) =>
         done({ processId, runId, state: 'exited', exitCode, signal, ...printed, truncated: false }),
       );
-    });
+    }).finally(() => running.delete(runId));
   }
 
   /** Puts back what must not simply stand, and notes the rest. */
@@ -141,6 +159,8 @@ function openCommands(runner: Runner) {
   }
 
   return {
+    running: running as ReadonlyMap<string, { view(): JsonRecord; stop(): void }>,
+
     /** The parameters are those of `process.run`. */
     async run(params: JsonRecord, runId = newId('local_cmd')): Promise<JsonRecord> {
       const { argv, rootId, cwd, homeCwd, writable } = params;

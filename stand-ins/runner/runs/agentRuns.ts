@@ -111,7 +111,9 @@ export const agentRuns: Subject = runner => {
     }),
     'agent.get'({ runId }) {
       const run = runs.find(runId);
-      return { run: shown(run), steps: [], toolCalls: [], changes: [], previews: [], processView: run.processView };
+      const atWork = commandsOf(runner).running.get(run.run_id);
+      const processView = atWork ? processViewOf(atWork.view()) : run.processView;
+      return { run: shown(run), steps: [], toolCalls: [], changes: [], previews: [], processView };
     },
     'agent.resume'({ runId }) {
       const run = runs.find(runId);
@@ -121,6 +123,7 @@ export const agentRuns: Subject = runner => {
       const run = runs.find(runId);
       if (run.state !== 'active') return { cancelled: false };
       runs.put({ ...run, state: 'cancelled', terminal_code: 'agent_task_cancelled_by_user' });
+      commandsOf(runner).running.get(run.run_id)?.stop();
       return { cancelled: true };
     },
   };
