@@ -57,7 +57,13 @@ export class WebContents extends PageCommands {
     targetId: () => this.mainFrame.id,
     reload: ignoreCache => this.#loadAgain(ignoreCache),
     // A person's own browser reports its keys itself.
-    typeInto: type => this.place.typeInto(type),
+    typeInto: type =>
+      this.place.typeInto(type, async lend => {
+        const session = await this.opened;
+        await session.send('Runtime.evaluate', KEEP_FOCUS);
+        await lend();
+        await session.send('Runtime.evaluate', FOCUS_AGAIN);
+      }),
     passesKey: event => hasPerson() || passesKey(this, event),
   });
   #isFocused = false;
@@ -381,6 +387,21 @@ export class WebContents extends PageCommands {
     this.emit('destroyed');
   }
 }
+
+/** A page that gets the keys forgets which of its frames had them: told before, it is told again. */
+const FOCUS = `Symbol.for('VeskBrell stand-in focus')`;
+const KEEP_FOCUS = {
+  expression: `globalThis[${FOCUS}] = (function inner({ activeElement }) {
+    try { return (activeElement?.contentDocument && inner(activeElement.contentDocument)) || activeElement; } catch { return activeElement; }
+  })(document), 0`,
+};
+const FOCUS_AGAIN = {
+  expression: `(element => {
+    if (!element || element.ownerDocument === document) return;
+    element.ownerDocument.defaultView?.focus();
+    element.focus({ preventScroll: true });
+  })(globalThis[${FOCUS}]), 0`,
+};
 
 /** So long may a page take to answer, and to store what it keeps when it is left. */
 const LEAVES_WITHIN_MS = 1000;

@@ -79,7 +79,8 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       node.ignored ||
       isRoot ||
       (SILENT.has(role) && !isActionable) ||
-      (isText && (name === '' || around.includes(name)));
+      (isText && (name === '' || around.includes(name))) ||
+      (role === 'image' && name === '');
     let isClosed = false;
     if (!isSilent) {
       if (rendered >= SNAPSHOT_NODE_LIMIT) {

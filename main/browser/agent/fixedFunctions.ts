@@ -103,8 +103,20 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const element = this.isContentEditable ? this : pressed(this);
     const type = element.localName === 'input' ? element.type : '';
     if (/^(date|datetime-local|month|week|time|color|range|checkbox|radio|file|button|submit|reset|image)$/.test(type)) return false;
+    const page = element.ownerDocument;
+    page.defaultView.focus();
     element.focus({ preventScroll: true });
     if (typeof element.select === 'function') element.select();
+    else if (element.isContentEditable) {
+      // Without a caret there is no place for the text.
+      const selection = page.defaultView.getSelection();
+      if (!selection.rangeCount || !element.contains(selection.anchorNode)) selection.selectAllChildren(element), selection.collapseToEnd();
+    }
+    // Each frame on the way must have it, too.
+    for (let view = page.defaultView; view !== view.parent; view = view.parent) {
+      const frame = view.frameElement;
+      if (!frame || frame.ownerDocument.activeElement !== frame) return false;
+    }
     const at = focused();
     return at === element || (element.isContentEditable && element.contains(at)) || (at && at.isContentEditable && at.contains(element));
   }`,
@@ -128,6 +140,11 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
 
   scrollIntoCenter: `function () {
     this.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' });
+  }`,
+
+  /** With its bars to scroll by, as a picture shows it. */
+  viewSize: `function () {
+    return { width: innerWidth, height: innerHeight };
   }`,
 
   /** Where the page then is: it may be too short to get there. */

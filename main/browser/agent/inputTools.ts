@@ -101,7 +101,7 @@ export function createInputTools(options: InputToolsOptions) {
     { cdp, frames }: PageTab,
     point: Point,
   ): Promise<{ node: number | null; facts: InspectFacts | null }> {
-    const node = await targets.hitTest(cdp, point);
+    const node = await targets.hitTest(cdp, point, await viewportOf(cdp));
     const facts = node === null ? null : await access.inspect(cdp, node);
     if (node === null || !facts || !/^i?frame$/.test(facts.tag)) return { node, facts };
     const inner = await orNull(
@@ -110,7 +110,8 @@ export function createInputTools(options: InputToolsOptions) {
         const frame = (await frames()).find(one => one.frameId === frameId);
         const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: node })).model.content);
         if (!frame || !place) return null;
-        const hit = await targets.hitTest(frame.cdp, { x: point.x - place.x, y: point.y - place.y });
+        const inner = { x: point.x - place.x, y: point.y - place.y };
+        const hit = await targets.hitTest(frame.cdp, inner, await viewportOf(frame.cdp));
         return hit === null ? null : access.inspect(frame.cdp, hit);
       })(),
     );

@@ -19,6 +19,8 @@ import type { PageAccess } from './pageAccess.ts';
 /** The top of the page, in the middle. */
 export const NAVIGATION_CURSOR_POINT = Object.freeze({ x: 0.5, y: 0.03 });
 
+/** The progress of a tab whose new page has begun to show. */
+const COMMITTED = 0.5;
 const NO_TABS = 'No tabs are open for this task.';
 const NO_SUCH_TAB = 'No such tab of this task (browser.tabs {"action":"list"}).';
 
@@ -81,6 +83,10 @@ export function createNavigation(options: NavigationOptions) {
     }
     if (tab.security === 'error') {
       return { outcome: 'failed', tabRef, reason: 'navigation_failed', message: tab.errorCode ?? 'load failed' };
+    }
+    // Nothing of it has come yet: what is shown is still the page before.
+    if (tab.loading && tab.progress < COMMITTED) {
+      return { outcome: 'failed', tabRef, reason: 'navigation_failed', message: 'The page did not answer in time.' };
     }
     runs.refs.delete(tabId);
     return runs.done(call, tabId);

@@ -46,13 +46,21 @@ function cropped({ width, height, data }: ScreenshotBitmap, area: Rectangle): Sc
 export function createPagePicture({ access, targets, clock, decode }: PagePictureOptions) {
   const viewportOf = async ({ cdp }: PageTab) => layoutViewport(await cdp('Page.getLayoutMetrics'));
 
+  /** Bars to scroll by belong to the picture, though not to the page: without them every field would be reckoned aside. */
+  async function sizeOf({ cdp }: PageTab): Promise<{ width: number; height: number }> {
+    const answer = await access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.viewSize);
+    const { width, height } = isRecord(answer) ? answer : {};
+    if (typeof width === 'number' && typeof height === 'number' && width > 0 && height > 0) return { width, height };
+    throw new Failure('capture_failed');
+  }
+
   async function ofView(tab: PageTab): Promise<ScreenshotBitmap> {
     const fieldsNow = async () => {
       const boxes = await secureFieldBoxes(tab);
       if (!boxes) throw new Failure('mask_unavailable', UNKNOWN_FIELDS);
       return boxes;
     };
-    const viewport = await viewportOf(tab);
+    const size = await sizeOf(tab);
     const before = await fieldsNow();
     const { data } = await tab.cdp('Page.captureScreenshot', { format: 'png' });
     // The page may have moved its fields while the picture was taken.
@@ -61,9 +69,9 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
     const isWhole = bitmap && bitmap.width > 0 && bitmap.height > 0;
     if (!isWhole || bitmap.data.length !== bitmap.width * bitmap.height * 4) throw new Failure('capture_failed');
     // Of another form than the page it shows something else, and nobody knows where its fields are.
-    const [across, down] = [bitmap.width / viewport.width, bitmap.height / viewport.height];
-    if (Math.abs(across - down) * viewport.height > 32) throw new Failure('capture_failed');
-    const pixels = screenshotPixelRects([...before, ...after], viewport, bitmap, { x: 0, y: 0 }, null);
+    const [across, down] = [bitmap.width / size.width, bitmap.height / size.height];
+    if (Math.abs(across - down) * size.height > 2) throw new Failure('capture_failed');
+    const pixels = screenshotPixelRects([...before, ...after], size, bitmap, { x: 0, y: 0 }, null);
     fillScreenshotRects(bitmap, pixels);
     return bitmap;
   }
@@ -99,7 +107,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
         for (let top = 0; top < pageHeight; top += viewport.height) {
           const at = await scrollTo(call, tab, 0, top);
           const view = await ofView(tab);
-          const scale = view.height / viewport.height;
+          const scale = view.height / (await sizeOf(tab)).height;
           if (!whole) {
             const height = Math.min(MAX_SIDE, Math.round(pageHeight * scale));
             whole = { width: view.width, height, data: new Uint8Array(view.width * height * 4).fill(255) };
@@ -129,7 +137,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
           box = (await targets.boxOf(cdp, tabId, ref, viewport, false)).box;
         }
         const view = await ofView(tab);
-        const scale = view.width / viewport.width;
+        const scale = view.width / (await sizeOf(tab)).width;
         const { x, y, width, height } = box;
         return cropped(view, { x: x * scale, y: y * scale, width: width * scale, height: height * scale });
       });

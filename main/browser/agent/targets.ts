@@ -93,6 +93,8 @@ const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 export type Targets = ReturnType<typeof createTargets>;
 
 export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: Pick<PageAccess, 'callOn'>) {
+  /** Anew: bringing the element into view has scrolled the page. */
+  const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
   const refLookup =
     (tabId: string): RefOf =>
     id =>
@@ -114,11 +116,16 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
     return { present: true, fact: snapshotVisibility(tree?.nodes ?? [], layout)(backendNodeId) };
   }
 
-  async function hitTest(cdp: Cdp, { x, y }: Point): Promise<number | null> {
+  /** The engine counts from the top of the page, not of what is in view. */
+  async function hitTest(
+    cdp: Cdp,
+    { x, y }: Point,
+    { pageX, pageY }: Pick<Viewport, 'pageX' | 'pageY'>,
+  ): Promise<number | null> {
     const hit = await orNull(
       cdp('DOM.getNodeForLocation', {
-        x: Math.round(x),
-        y: Math.round(y),
+        x: Math.round(x + pageX),
+        y: Math.round(y + pageY),
         includeUserAgentShadowDOM: false,
         ignorePointerEventsNone: false,
       }),
@@ -153,8 +160,14 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
   }
 
   /** Null when a press at the point is one on the element. */
-  async function obstacle(cdp: Cdp, tabId: string, target: number, point: Point): Promise<Failure | null> {
-    const hit = await hitTest(cdp, point);
+  async function obstacle(
+    cdp: Cdp,
+    tabId: string,
+    target: number,
+    point: Point,
+    viewport: Viewport,
+  ): Promise<Failure | null> {
+    const hit = await hitTest(cdp, point, viewport);
     if (hit === null || hit === target) return null;
     // A text within a button is the button: that is told without a picture of the whole page's layout.
     const { isPressedBy } = EXECUTOR_FIXED_FUNCTIONS;
@@ -182,7 +195,7 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
         const point = visiblePoint(target.box, viewport);
         let failure: Failure | null;
         if (point) {
-          failure = await obstacle(cdp, tabId, target.backendNodeId, point);
+          failure = await obstacle(cdp, tabId, target.backendNodeId, point, await viewportOf(cdp));
           if (!failure) return { ...target, point };
           if (!('isCovered' in failure)) throw failure;
         } else {

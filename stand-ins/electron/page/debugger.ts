@@ -81,6 +81,7 @@ export class Debugger extends Emitter<DebuggerEvents> {
     if (method === 'Input.dispatchKeyEvent' && !this.#page.passesKey(params)) return {};
     const to = sessionId ? connection().session(sessionId) : session;
     const send = () => to.send(method as Command, params as never);
-    return method === 'Input.dispatchKeyEvent' || method === 'Input.insertText' ? this.#page.typeInto(send) : send();
+    // A press gives a page the keys as well.
+    return method.startsWith('Input.') ? this.#page.typeInto(send) : send();
   }
 }

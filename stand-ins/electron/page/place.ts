@@ -12,7 +12,7 @@ export interface PagePlace {
   /** The page gets the keys. */
   focus(session: ProtocolSession): Promise<unknown>;
   /** The page gets what the protocol types into it, wherever the person writes at that moment. */
-  typeInto<T>(type: () => Promise<T>): Promise<T>;
+  typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T>;
   /** At once, without asking the page. */
   close(): void;
   /** The browser will ask for these on behalf of the page, and is to grant them. */
@@ -61,8 +61,10 @@ export class Layer implements PagePlace {
     this.#isWhole = isWhole;
   }
 
-  /** One after the other: they all share the keys of one browser. */
-  static #typing: Promise<unknown> = Promise.resolve();
+  /** One page after the other: they all share the keys of one browser. */
+  static #keysAreFree: Promise<void> = Promise.resolve();
+  /** While something is being sent into this page. */
+  #keys: { users: number; lent: Promise<void>; giveBack(): void } | null = null;
 
   get isView(): boolean {
     return !this.#isWhole;
@@ -94,19 +96,26 @@ export class Layer implements PagePlace {
     if (this.#name) await (await this.window).ask('focus', this.#name);
   }
 
-  typeInto<T>(type: () => Promise<T>): Promise<T> {
-    const work = async () => {
-      const window = await this.window;
-      if (this.#name) await window.ask('borrowKeys', this.#name);
-      try {
-        return await type();
-      } finally {
-        await window.ask('giveKeysBack');
-      }
+  typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T> {
+    const held = this.#keys ?? this.#borrowKeys(lend);
+    this.#keys = held;
+    held.users++;
+    return held.lent.then(type).finally(() => {
+      if (--held.users > 0) return;
+      this.#keys = null;
+      this.window.then(window => window.ask('giveKeysBack')).then(held.giveBack, held.giveBack);
+    });
+  }
+
+  #borrowKeys(lend: (keys: () => Promise<void>) => Promise<void>) {
+    const free = Layer.#keysAreFree;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    Layer.#keysAreFree = promise;
+    const keys = async () => {
+      if (this.#name) await (await this.window).ask('borrowKeys', this.#name);
     };
-    const typed = Layer.#typing.then(work, work);
-    Layer.#typing = typed.catch(() => {});
-    return typed;
+    // A window that has gone lends nothing, and the page says so itself.
+    return { users: 0, lent: free.then(() => lend(keys)).catch(() => {}), giveBack: () => resolve() };
   }
 
   contextId = async () => undefined;

@@ -1,0 +1,227 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { TestClock } from '../../../shared/testClock.ts';
+import { clickOutOfBounds, needsConfirmation } from './actionRisks.ts';
+import { renderAxSnapshot } from './axSnapshot.ts';
+import { type DomSnapshotAnswer, readDomSnapshot } from './domLayout.ts';
+import { createEchoes } from './echoes.ts';
+import { type AxNode, coveredMessage, hiddenMarker, snapshotVisibility } from './inAppBrowserVisibility.ts';
+import { parseKey } from './keyParsing.ts';
+import { readInspectFacts } from './pageAccess.ts';
+import { visiblePoint } from './targets.ts';
+
+type Box = [x: number, y: number, width: number, height: number];
+interface Element {
+  name: string;
+  id?: number;
+  box?: Box | null;
+  style?: Partial<Record<'visibility' | 'position' | 'overflow', string>>;
+  is?: Record<string, string>;
+  text?: string;
+  holds?: Element[];
+}
+
+/** One document of the engine's answer, written as a tree. Ids count from 1 in the order of the page. */
+function layoutOf(root: Element, contentWidth = 1000, contentHeight = 3000) {
+  const strings: string[] = [];
+  const word = (text: string) => (strings.includes(text) ? strings.indexOf(text) : strings.push(text) - 1);
+  const nodes = {
+    parentIndex: [] as number[],
+    nodeType: [] as number[],
+    nodeName: [] as number[],
+    nodeValue: [] as number[],
+    backendNodeId: [] as number[],
+    attributes: [] as number[][],
+  };
+  const layout = {
+    nodeIndex: [] as number[],
+    styles: [] as number[][],
+    bounds: [] as Box[],
+    text: [],
+    stackingContexts: { index: [] },
+  };
+  const add = ({ name, id, box = [0, 0, 100, 20], style = {}, is = {}, text, holds = [] }: Element, parent: number) => {
+    const at = nodes.parentIndex.push(parent) - 1;
+    nodes.nodeType.push(text === undefined ? 1 : 3);
+    nodes.nodeName.push(word(name));
+    nodes.nodeValue.push(word(text ?? ''));
+    nodes.backendNodeId.push(id ?? at + 1000);
+    nodes.attributes.push(Object.entries(is).flat().map(word));
+    if (box) {
+      const { visibility = 'visible', position = 'static', overflow = 'visible' } = style;
+      layout.nodeIndex.push(at);
+      layout.styles.push([visibility, position, overflow, overflow].map(word));
+      layout.bounds.push(box);
+    }
+    for (const child of holds) add(child, at);
+  };
+  add(root, -1);
+  return readDomSnapshot({
+    documents: [{ nodes, layout, contentWidth, contentHeight }],
+    strings,
+  } as unknown as DomSnapshotAnswer);
+}
+const body = (...holds: Element[]): Element => ({ name: 'HTML', holds: [{ name: 'BODY', holds }] });
+const ax = (backendDOMNodeId: number, role: string, name: string, more: Partial<AxNode> = {}): AxNode => ({
+  ...{ nodeId: `${backendDOMNodeId}`, ignored: false, backendDOMNodeId },
+  ...{ role: { type: 'role', value: role }, name: { type: 'computedString', value: name } },
+  ...more,
+});
+const collapsed = [{ name: 'expanded', value: { type: 'booleanOrUndefined', value: false } }] as AxNode['properties'];
+
+test('hidden elements say why, and what opens them', () => {
+  const panel = (id: number, height = 0): Element => ({
+    ...{ name: 'DIV', box: [0, 0, 100, height], style: { overflow: 'hidden' } },
+    holds: [{ name: 'A', id }],
+  });
+  const layout = layoutOf(
+    body(
+      { name: 'BUTTON', id: 1 },
+      panel(2),
+      {
+        name: 'DETAILS',
+        holds: [
+          { name: 'SUMMARY', id: 3 },
+          { name: 'A', id: 4, box: null },
+        ],
+      },
+      { name: 'A', id: 5, box: null },
+      { name: 'NAV', box: [-9999, 0, 50, 20], holds: [{ name: 'A', id: 6, box: [-9999, 0, 50, 20] }] },
+      { name: 'A', id: 7, box: [0, 2900, 50, 20] },
+      { name: 'A', id: 8, style: { visibility: 'hidden' } },
+    ),
+  );
+  const nodes = [
+    ax(1, 'button', 'The "FAQ"', { properties: collapsed! }),
+    ax(3, 'DisclosureTriangle', 'More', { properties: collapsed! }),
+  ];
+  const fact = snapshotVisibility(nodes, layout);
+  const marker = (id: number) => {
+    const found = fact(id);
+    return found && hiddenMarker(found, ref => (ref === 1 ? 'e3' : null));
+  };
+  assert.deepEqual([2, 4, 5, 6, 7, 8].map(marker), [
+    `hidden: collapsed under button "The 'FAQ'" ref=e3`,
+    'hidden: collapsed under DisclosureTriangle "More"',
+    'hidden: not rendered',
+    'hidden: off-screen',
+    null,
+    'hidden: not rendered',
+  ]);
+});
+
+test('what lies over an element is named, with the way to get rid of it', () => {
+  const banner: Element = {
+    ...{ name: 'DIV', id: 2, style: { position: 'fixed' } },
+    holds: [
+      { name: '#text', text: 'We use  cookies' },
+      { name: 'BUTTON', id: 3 },
+    ],
+  };
+  const layout = layoutOf(
+    body({ name: 'BUTTON', id: 1, holds: [{ name: 'SPAN', id: 4 }] }, banner, { name: 'P', id: 5 }),
+  );
+  assert.deepEqual(layout.coveringOverlay(1, 3), { backendNodeId: 2, name: 'We use cookies' });
+  assert.deepEqual(
+    [layout.coveringOverlay(1, 4), layout.coveringOverlay(1, 5), layout.coveringOverlay(3, 2)],
+    [null, null, null],
+  );
+  assert.equal(
+    coveredMessage({ name: 'Cookies' }, [{ ref: 'e9', name: 'Accept all' }]),
+    'Not clickable: covered by overlay "Cookies" on top of the page. Dismiss it first ("Accept all" [ref=e9]) or press Escape, then retry.',
+  );
+});
+
+test('an outline names what can be acted on, and keeps what only the person fills in to itself', () => {
+  const nodes = [
+    ax(1, 'RootWebArea', 'Shop', { childIds: ['2', '3', '4'] }),
+    ax(2, 'button', 'Buy', { parentId: '1', childIds: ['5'] }),
+    ax(3, 'textbox', 'Card number', { parentId: '1', childIds: ['6'], value: { type: 'string', value: '4111' } }),
+    ax(4, 'Iframe', 'Card', { parentId: '1' }),
+    ax(5, 'StaticText', 'Buy', { parentId: '2' }),
+    ax(6, 'StaticText', '4111', { parentId: '3' }),
+  ];
+  const { text, refs } = renderAxSnapshot(nodes, 1000, { isSecret: ({ backendDOMNodeId }) => backendDOMNodeId === 3 });
+  assert.deepEqual(text.split('\n'), [
+    '- button "Buy" [ref=e1]',
+    '- textbox "Card number" [ref=e2] (only the user fills this in)',
+    '- Iframe "Card" (of another site: not readable here)',
+  ]);
+  assert.deepEqual(refs.get('e1'), { backendNodeId: 2, name: 'Buy' });
+  const many = Array.from({ length: 5000 }, (_, at) => ax(at + 10, 'link', `Link ${at}`, { parentId: '1' }));
+  const long = renderAxSnapshot([ax(1, 'RootWebArea', '', { childIds: many.map(one => one.nodeId) }), ...many], 60_000);
+  assert.ok(long.text.length <= 60_000 && long.text.endsWith('text)') && long.refs.size <= 4000);
+});
+
+test('keys are sent as a keyboard sends them', () => {
+  const cases: [string, object | null][] = [
+    ['Enter', { key: 'Enter', text: '\r', modifiers: 0 }],
+    ['Control+a', { key: 'a', code: 'KeyA', keyCode: 65, modifiers: 2 }],
+    ['shift+a', { key: 'a', text: 'a', modifiers: 8 }],
+    ['+', { key: '+', text: '+', keyCode: 0 }],
+    ['Hyper+a', null],
+    ['Entre', null],
+    ['中', { key: '中', text: '中' }],
+  ];
+  for (const [raw, expected] of cases) {
+    const parsed = parseKey(raw);
+    if (expected) assert.partialDeepStrictEqual(parsed, expected, raw);
+    else assert.equal(parsed, null, raw);
+  }
+  assert.equal(parseKey('Control+a')?.text, undefined);
+});
+
+test('what an input would set off is asked for, unless as much was allowed', () => {
+  const facts = (more: object) => readInspectFacts(more);
+  const cases: [object | null, string, string | null][] = [
+    [{ isSubmit: true, personal: true }, 'Go on', 'submit_form'],
+    [{ isSubmit: true, personal: true, posting: true }, 'Go on', 'publish'],
+    [{ isFile: true }, '', 'upload'],
+    [{ download: true }, 'Report', 'download'],
+    [{ words: 'Submit' }, 'Menu', null],
+    [{ words: 'Submit' }, 'Submit', 'submit_form'],
+    [{ words: 'Pay now' }, '', 'payment'],
+    [null, 'Display', null],
+  ];
+  for (const [given, name, expected] of cases) {
+    assert.equal(clickOutOfBounds(given && facts(given), name), expected, JSON.stringify([given, name]));
+  }
+  assert.deepEqual(
+    [
+      needsConfirmation('submit_form', 'payment'),
+      needsConfirmation('payment', 'submit_form'),
+      needsConfirmation(null, null),
+    ],
+    [null, 'payment', null],
+  );
+});
+
+test('the page’s echo of an input is not taken for the person’s hand', async () => {
+  const clock = new TestClock();
+  const echoes = createEchoes(clock, 250);
+  const input = (source: 'input-event' | 'before-input-event', type: string, x: number | null = null) =>
+    echoes.consumeEcho({ tabId: 't', source, type, x, y: x });
+  echoes.expectEcho('t', 'Input.dispatchMouseEvent', { type: 'mousePressed', x: 10, y: 10 });
+  assert.deepEqual(
+    [
+      input('input-event', 'mouseDown', 13),
+      input('input-event', 'mouseDown', 12),
+      input('input-event', 'mouseDown', 10),
+    ],
+    [false, true, false],
+  );
+  echoes.expectEcho('t', 'Input.dispatchKeyEvent', { type: 'rawKeyDown' });
+  assert.deepEqual([input('before-input-event', 'keyDown'), input('input-event', 'rawKeyDown')], [true, true]);
+  echoes.expectEcho('t', 'Input.dispatchKeyEvent', { type: 'keyDown', text: 'a' });
+  await clock.advance(1501);
+  assert.equal(input('before-input-event', 'keyDown'), false);
+  await echoes.dispatch('t', async () => assert.equal(echoes.isDispatching('t'), true));
+  await clock.advance(251);
+  assert.equal(echoes.isDispatching('t'), false);
+});
+
+test('a half-hidden element is pressed where it can be seen', () => {
+  const viewport = { width: 100, height: 100 };
+  assert.deepEqual(visiblePoint({ x: 90, y: 0, width: 40, height: 10 }, viewport), { x: 95, y: 5 });
+  assert.equal(visiblePoint({ x: 100, y: 0, width: 40, height: 10 }, viewport), null);
+});

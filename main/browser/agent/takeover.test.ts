@@ -1,0 +1,139 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import type { HostBrowserActionResultV1 } from '../../../core-contracts/browser/actionRecords.ts';
+import { recordingLog } from '../../../shared/log.ts';
+import { TestClock } from '../../../shared/testClock.ts';
+import { openTestBrowser } from '../testing/browserDesk.ts';
+import { createInAppBrowserExecutor } from './executor.ts';
+import { createTabDebuggers } from './tabDebuggers.ts';
+
+type Result = HostBrowserActionResultV1;
+
+/** An executor over pages that never answer the protocol: what it does by the host alone. */
+function open() {
+  const browser = openTestBrowser();
+  const clock = new TestClock(browser.clock.now());
+  const resumed: string[] = [];
+  const desk = { waiting: 1 };
+  const executor = createInAppBrowserExecutor({
+    ...{ clock, log: recordingLog(), cursor: null, debuggers: createTabDebuggers() },
+    host: browser.host.executor,
+    async sendResume({ resolution }) {
+      resumed.push(resolution);
+      return { resumed: desk.waiting };
+    },
+  });
+  let seq = 0;
+  async function act(tool: string, args: object = {}, more: object = {}): Promise<Result> {
+    const request = {
+      requestId: `r${++seq}`,
+      kind: 'browser.action',
+      args: {
+        ...{
+          runId: 'run',
+          toolCallId: `agent_tool_call_${'a'.repeat(32)}`,
+          groupId: 'chat',
+          seq,
+          tool: `browser.${tool}`,
+        },
+        ...{ arguments: args, label: 'Reading', urlPolicy: 'vesk_strict_public', maskSecureFields: true, ...more },
+      },
+    };
+    const answer = await executor.handle(request);
+    assert.ok(answer?.ok, JSON.stringify(answer));
+    return answer.result as Result;
+  }
+  const wait = (time = 20) => act('wait', { time });
+  const state = () => {
+    const mark = browser.tabs().at(-1)?.controlled;
+    return mark ? (mark.state ?? 'operating') : null;
+  };
+  /** The person presses in the page. */
+  const press = () => browser.pages.at(-1)!.emit('input-event', {}, { type: 'mouseDown', x: 500, y: 5 });
+  return { ...browser, executor, act, wait, state, press, clock, resumed, desk };
+}
+const told = ({ outcome, ...more }: Result) => [outcome, 'message' in more ? more.message : undefined];
+const TOOK = ['user_takeover', 'The user took over the tab.'];
+const HAS = ['refused', 'The user has the tab; wait until it is handed back.'];
+
+async function started() {
+  const desk = open();
+  desk.host.executor.openTaskTab({ url: 'https://a.org/', conversationId: 'chat' });
+  desk.pages.at(-1)!.commit('https://a.org/');
+  const first = desk.wait(0.1);
+  await desk.clock.advance(100);
+  assert.equal((await first).outcome, 'done');
+  return desk;
+}
+
+test('a press ends every call that runs, and the run waits until it is handed back', async () => {
+  const { wait, act, state, press, executor, tabs, clock, resumed, desk } = await started();
+  const { tabId } = tabs().at(-1)!;
+  const calls = [wait(), wait()];
+  await clock.advance(100);
+  assert.equal(state(), 'operating');
+  press();
+  assert.deepEqual((await Promise.all(calls)).map(told), [TOOK, TOOK]);
+  assert.deepEqual([told(await wait()), state()], [HAS, 'taken_over']);
+  // The Runner waits only after a while, and its next call comes before the answer to the first word.
+  desk.waiting = 0;
+  const handed = executor.control({ action: 'handback', tabId });
+  await clock.advance(0);
+  const next = act('tabs', { action: 'list' });
+  await clock.advance(300);
+  desk.waiting = 1;
+  await clock.advance(300);
+  assert.deepEqual([await handed, (await next).outcome, state()], [{ ok: true, runs: 1 }, 'done', 'operating']);
+  assert.ok(resumed.length > 1 && resumed.every(one => one === 'handback'));
+});
+
+test('a take-over between two calls is told to the next one, and a stop ends it all', async () => {
+  const { wait, state, executor, tabs, clock, resumed } = await started();
+  const { tabId } = tabs().at(-1)!;
+  await executor.control({ action: 'takeover', conversationId: 'chat' });
+  assert.deepEqual([told(await wait()), told(await wait())], [TOOK, HAS]);
+  await executor.control({ action: 'stop', tabId });
+  assert.deepEqual([state(), resumed.at(-1)], [null, 'end']);
+  const ended = ['refused', "The user ended Vesk's control of the browser."];
+  assert.deepEqual(told(await wait()), ended);
+  assert.deepEqual(await executor.control({ action: 'stop', conversationId: 'chat' }), {
+    ok: false,
+    code: 'browser_control_not_found',
+  });
+  await clock.advance(200_000);
+  assert.deepEqual(await executor.control({ action: 'stop' }), { ok: false, code: 'browser_control_invalid' });
+});
+
+test('a run that rests lets go of its tabs', async () => {
+  const { wait, state, clock } = await started();
+  await clock.advance(119_000);
+  assert.equal(state(), 'operating');
+  await clock.advance(2_000);
+  assert.equal(state(), null);
+  const again = wait(1);
+  await clock.advance(1_500);
+  assert.equal((await again).outcome, 'done');
+});
+
+test('only public pages are opened, no code runs, and nobody else’s tab is touched', async () => {
+  const { act, openPage, executor, tabs } = open();
+  const user = openPage('https://a.org/');
+  const reason = (result: Result) => ('reason' in result ? result.reason : result.outcome);
+  const cases: [string, object, string][] = [
+    ['navigate', { url: 'http://10.0.0.1/' }, 'url_policy'],
+    ['navigate', { url: 'https://a.org:8080/' }, 'url_policy'],
+    ['navigate', { url: 'https://a.org/', script: 'x' }, 'evaluate_forbidden'],
+    ['navigate', { url: 'ftp://a.org/' }, 'argument_forbidden'],
+    ['snapshot', {}, 'no_tab'],
+    ['snapshot', { tabId: user.tabId }, 'tab_not_controlled'],
+    ['tabs', { action: 'list' }, 'done'],
+    ['tabs', { action: 'select', index: 5 }, 'tab_not_found'],
+  ];
+  for (const [tool, args, expected] of cases)
+    assert.equal(reason(await act(tool, args)), expected, JSON.stringify(args));
+  assert.equal(tabs().length, 1);
+  assert.equal(await executor.handle({ requestId: 'a b' }), null);
+  assert.deepEqual(await executor.handle({ requestId: 'a' }), { requestId: 'a', ok: false, code: 'app_invalid_input' });
+  const headless = { headless: { taskId: `stask_${'a'.repeat(32)}`, browser: 'isolated' } };
+  assert.equal(reason(await act('navigate', { url: 'https://a.org/' }, headless)), 'headless_unavailable');
+});
