@@ -40,6 +40,7 @@ export async function buildApplication(out: string): Promise<void> {
     emptyOutDir: false,
     minify: false,
     target: 'es2024',
+    license: { fileName: `${file}.licenses.md` },
     rolldownOptions: { external: platform, output: { format, entryFileNames: file, codeSplitting: false } },
   });
 
@@ -84,6 +85,7 @@ async function buildPages(common: InlineConfig, outDir: string) {
       outDir,
       emptyOutDir: false,
       target: 'chrome140',
+      license: { fileName: 'licenses.md' },
       // The policy of the pages allows neither inline scripts nor what the polyfill would do.
       modulePreload: { polyfill: false },
       chunkSizeWarningLimit: 4000,

@@ -56,6 +56,12 @@ test('a version that does not read stops the change, and a conflict is told', as
   await assert.rejects(rename, /^Error: The conversation has changed\.$/);
 });
 
+test('an answer without a list does not say that there are no conversations', async t => {
+  const { core, handlers } = await startTestChat(t);
+  core.steer(conversationRoutes.list, { body: { ok: true, conversations: {} }, times: 1 });
+  await assert.rejects(async () => handlers['conversation:list'](), /did not return conversation/);
+});
+
 test('a long conversation opens with its newest messages, and goes back page by page to its first', async t => {
   const { core, handlers, on } = await startTestChat(t);
   const all = await handlers['conversation:list']();

@@ -98,7 +98,9 @@ export function createConversations(options: ConversationsOptions) {
     if (token === '') return [];
     const { body } = await ask(conversationRoutes.list.path({ limit: CONVERSATION_LIST_LIMIT }), { token });
     const { conversations } = body;
-    return (Array.isArray(conversations) ? conversations : [])
+    // An answer without a list does not say that there are none.
+    if (!Array.isArray(conversations)) throw new Error(NO_METADATA);
+    return conversations
       .map(coreConversationSession)
       .filter(session => session !== null)
       .sort((left, right) => right.updatedAt - left.updatedAt);

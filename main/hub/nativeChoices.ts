@@ -23,14 +23,20 @@ export function nativeChoiceHandlers<Event, Window extends { isDestroyed(): bool
     return window?.isDestroyed() ? null : window;
   };
 
+  let isAsking = false;
+
   async function handleConfirmChoice(event: Event, choice: unknown): Promise<boolean> {
     const asked = confirmChoiceOptions(choice, prefersChinese());
-    if (!asked) return false;
+    // Nobody can answer hundreds of boxes, or look past them.
+    if (!asked || isAsking) return false;
+    isAsking = true;
     try {
       return (await showMessageBox(liveWindowOf(event), asked.box)).response === asked.confirmIndex;
     } catch {
       // A box that could not be shown was no yes.
       return false;
+    } finally {
+      isAsking = false;
     }
   }
 

@@ -1,6 +1,7 @@
 import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell } from 'electron';
 import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
 import { pageContextMenu } from '../shared/native/pageContextMenu.ts';
+import { createFloodGuard } from '../shared/platform/floodGuard.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../shared/platform/sandboxPolicy.ts';
 import { mainWindowKeys, prefersChinese } from '../shared/processWide.wiring.ts';
@@ -67,7 +68,14 @@ export function createMainWindow(options: MainWindowOptions): CreatedMainWindow 
   return { window, savePlace: place.closing };
 }
 
+/** No person opens more; a page that has gone wild would. */
+const mayOpen = createFloodGuard({
+  perMinute: 20,
+  note: refused => log.warn(`${refused} link(s) of the page were not opened: too many at once.`),
+});
+
 function openInBrowser(url: string) {
+  if (!mayOpen()) return;
   shell.openExternal(url).catch(error => log.warn('A link could not be opened in the browser.', error));
 }
 

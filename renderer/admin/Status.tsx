@@ -35,9 +35,30 @@ function StatusPart({ name }: { name: (typeof STATUS_PARTS)[number] }) {
 
 const MOST = 200;
 
-/** Every single value with the way to it, as `checks.0.name`. */
+/** `lastCheckedAt` and `not_used` as people write them. */
+const plain = (name: string) =>
+  /^[a-z][A-Za-z0-9]*$|^[a-z0-9]+(?:_[a-z0-9]+)+$/.test(name)
+    ? name
+        .replace(/_/g, ' ')
+        .replace(/(?<=[a-z0-9])[A-Z]/g, letter => ` ${letter.toLowerCase()}`)
+        .replace(/^./, letter => letter.toUpperCase())
+    : name;
+
+/** Every single value with the way to it. An entry of a list goes by its own name, where it has one. */
 export function factsOf(value: unknown, path = ''): [key: string, value: string][] {
-  const parts = Array.isArray(value) || isRecord(value) ? Object.entries(value) : null;
-  if (!parts || parts.length === 0) return [[path, parts ? '–' : String(value)]];
-  return parts.flatMap(([key, part]) => factsOf(part, path ? `${path}.${key}` : key)).slice(0, MOST);
+  const isList = Array.isArray(value);
+  const parts = isList || isRecord(value) ? Object.entries(value) : null;
+  if (!parts || parts.length === 0)
+    return [
+      [path, parts ? '–' : /^[a-z0-9]+(?:_[a-z0-9]+)+$/.test(String(value)) ? plain(String(value)) : String(value)],
+    ];
+  const within = (name: string) => (path ? `${path} · ${name}` : name);
+  return parts
+    .flatMap(([key, part]) => {
+      const name = isList && isRecord(part) && typeof part['name'] === 'string' ? part['name'] : null;
+      if (name === null) return factsOf(part, within(isList ? String(Number(key) + 1) : plain(key)));
+      const { name: _, ...rest } = part as Record<string, unknown>;
+      return factsOf(rest, within(plain(name)));
+    })
+    .slice(0, MOST);
 }

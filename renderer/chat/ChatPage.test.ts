@@ -111,7 +111,10 @@ test('a chat opens where it was left, also in an older page', async () => {
     const view = document.querySelector('.Transcript-scroller')!.getBoundingClientRect().top;
     const rows = [...document.querySelectorAll('.Transcript-row')];
     const first = rows.find(row => row.getBoundingClientRect().bottom > view)!;
-    return [first.textContent?.slice(0, 11), Math.round(view - first.getBoundingClientRect().top)];
+    return [
+      first.querySelector('.Markdown')?.textContent?.slice(0, 11),
+      Math.round(view - first.getBoundingClientRect().top),
+    ];
   });
   assert.deepEqual(top, ['Answer 971.', 20]);
   await page.close();
@@ -162,7 +165,10 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
   await shown(page);
   const hears = (words: string) =>
     page.waitFor(
-      wanted => [...document.querySelectorAll('main > [role="status"]')].some(one => one.textContent === wanted),
+      wanted =>
+        [...document.querySelectorAll('main > [role="status"]')].some(one =>
+          wanted ? one.textContent?.startsWith(wanted) : one.textContent === '',
+        ),
       words,
     );
   await hears('');

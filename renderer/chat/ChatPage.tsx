@@ -27,6 +27,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
   useEscape(conversationId, page);
+  useTyping(field);
   useEffect(() => (conversationId === null ? undefined : chats.open(conversationId)), [conversationId]);
 
   return (
@@ -41,6 +42,18 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
       <SpokenState key={conversationId} chatId={conversationId ?? NEW_CHAT} />
     </>
   );
+}
+
+/** Whoever begins to type while nothing has the focus means the message. */
+function useTyping(field: RefObject<HTMLTextAreaElement | null>) {
+  useEffect(() => {
+    const onKeyDown = ({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent) => {
+      const isText = [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
+      if (isText && target === document.body) field.current?.focus();
+    };
+    document.addEventListener('keydown', onKeyDown);
+    return () => document.removeEventListener('keydown', onKeyDown);
+  }, [field]);
 }
 
 /** Escape stops the answer, unless it is meant for something that is open over the page. */

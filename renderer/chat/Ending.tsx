@@ -5,6 +5,7 @@ import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import './Ending.css';
+import { errorWords } from './state/errorWords.ts';
 import { sentences } from './state/figures.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
@@ -27,6 +28,7 @@ export function Ending({ run, onAskAgain }: EndingProps) {
   const { t } = speech;
   if (run.status === 'failed' || run.status === 'timed_out') {
     const error = errorOf(run);
+    const said = error && errorWords(error, speech.language);
     const action = onAskAgain && (
       <Button size="small" onClick={onAskAgain}>
         {t.askAgain}
@@ -34,8 +36,8 @@ export function Ending({ run, onAskAgain }: EndingProps) {
     );
     return (
       <div className="Ending">
-        <Notice kind="warning" code={error?.message ? null : error?.code} action={action}>
-          {sentences([run.status === 'failed' ? t.failed : t.timedOut, error?.message], speech)}
+        <Notice kind="warning" code={said ? null : error?.code} action={action}>
+          {sentences([run.status === 'failed' ? t.failed : t.timedOut, said], speech)}
         </Notice>
       </div>
     );

@@ -6,6 +6,7 @@ import { useStore } from '../state/createStore.ts';
 import { later, useLater } from '../state/later.ts';
 import { AnswerParts } from './AnswerParts.tsx';
 import { ArtifactCard } from './ArtifactCard.tsx';
+import { focusComposer } from './composer/focusComposer.ts';
 import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
 import { MessageFiles } from './MessageFiles.tsx';
@@ -61,9 +62,10 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
     <article
       className="Reply"
       aria-label={authorOf(message, t) ?? t.assistant}
-      aria-busy={!isOver}
+      aria-busy={!isOver && !held?.turn?.waitingUser}
       onContextMenu={offerMenu}
     >
+      <h2 className="Unseen">{authorOf(message, t) ?? t.assistant}</h2>
       <Origin message={message} />
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
       {pictures && <pictures.RunPictures live={held} />}
@@ -101,6 +103,8 @@ function askAgain(chatId: string, { runId }: ChatMessage) {
   const questionId = runs.get(runId ?? '')?.run?.clientMessageId;
   const question = messages.findLast(one => one.role === 'user' && (one.runId === runId || one.id === questionId));
   if (question?.content) void sending.send(chatId, question.content);
+  // The button goes away, and would take the focus along.
+  focusComposer();
 }
 
 /** What Core proposes to ask next. */

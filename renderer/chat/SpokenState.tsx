@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { cut } from '../../shared/reading/values.ts';
 import { useStore } from '../state/createStore.ts';
 import { statusOf } from './StatusLine.tsx';
 import { type Chat, EMPTY_CHAT, isWaitingForUser, runningIn } from './state/chatState.ts';
@@ -20,12 +21,17 @@ function endOf({ run }: LiveRun, { t }: Speech): string {
   }
 }
 
+/** Of a longer answer the beginning; all of it can be read in its place. */
+const MOST_SPOKEN = 1_000;
+
 /** `followed`: the run that went on before the eyes of the person. */
 function spoken(chat: Chat, followed: string | null, speech: Speech): string {
   const running = runningIn(chat);
   if (running) return isWaitingForUser(running) ? speech.t.waiting : statusOf(running, speech).text;
   const ended = followed === null ? undefined : chat.runs.get(followed);
-  return ended ? endOf(ended, speech) : '';
+  if (!ended) return '';
+  const reply = chat.messages.findLast(({ role, runId }) => role === 'assistant' && runId === followed)?.content ?? '';
+  return [endOf(ended, speech), cut(reply.replace(/[*_`#>|~]+/g, ''), MOST_SPOKEN)].filter(Boolean).join('. ');
 }
 
 /**

@@ -39,8 +39,8 @@ export function CodeBlock({ code, language }: CodeBlockProps) {
         <span className="CodeBlock-language">{language}</span>
         <CopyButton text={() => code} />
       </div>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: long lines are scrolled by keyboard. */}
-      <pre className="CodeBlock-code" tabIndex={0}>
+      {/* What has to be scrolled can be reached by keyboard: the browser sees to it, and to nothing else. */}
+      <pre className="CodeBlock-code">
         <code>
           {rules ? <Groups items={before.current} render={codeLine} /> : <Groups items={lines} render={plainLine} />}
         </code>

@@ -63,8 +63,8 @@ function block(token: Token, at: number): ReactNode {
 }
 
 function Heading({ depth, tokens }: Tokens.Heading) {
-  // The page and the message have the first two levels.
-  const Level = `h${Math.min(depth + 2, 6)}` as 'h3';
+  // The page has the first level, and the message the second one; answers mostly begin with theirs.
+  const Level = `h${Math.min(depth + 1 + (depth === 1 ? 1 : 0), 6)}` as 'h3';
   return (
     <Level className="Markdown-heading" data-depth={depth}>
       {inlines(tokens)}
@@ -88,8 +88,7 @@ const listItem = ({ task, tokens }: Tokens.ListItem, at: number) => (
 );
 
 const Table = ({ header, rows }: Tokens.Table) => (
-  // biome-ignore lint/a11y/noNoninteractiveTabindex: a wide table is scrolled by keyboard.
-  <div className="Markdown-table" tabIndex={0}>
+  <div className="Markdown-table">
     <table>
       <thead>
         <tr>{header.map(headCell)}</tr>

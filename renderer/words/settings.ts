@@ -20,7 +20,7 @@ export const settingsWords = {
   languageAbout: { zh: '界面和菜单使用的语言。', en: 'Of this window and the menus.' },
   theme: { zh: '主题', en: 'Theme' },
   themeAbout: { zh: '浅色、深色，或随系统变化。', en: 'Light, dark, or changing with the system.' },
-  system: { zh: '跟随系统', en: 'As the system' },
+  system: { zh: '跟随系统', en: 'Match the system' },
   light: { zh: '浅色', en: 'Light' },
   dark: { zh: '深色', en: 'Dark' },
 

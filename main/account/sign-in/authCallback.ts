@@ -12,6 +12,7 @@ import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts
 import type { Log } from '../../../shared/log.ts';
 import { describeUnknownError } from '../../shared/core-requests/desktopAuthIdentity.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
+import { createFloodGuard } from '../../shared/platform/floodGuard.ts';
 import type { ProductContextHolder } from '../session/productContext.ts';
 import type { AccountSession, Decision } from '../session/session.ts';
 import { accountSwitchDialogOptions, adoptAuthCallbackToken } from './accountSwitch.ts';
@@ -103,6 +104,13 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   const { session, adoption, productContext, loginStates, adminSsoStates, listener, fetchJson, log } = options;
   const { fetchUserProfile, completeAdminSso, window, locale, clock = systemClock } = options;
   let nextNotice: Deadline | null = null;
+  // Any page can make up callbacks, as many as it likes.
+  const mayLog = createFloodGuard({
+    perMinute: 20,
+    note: more => log.warn(`${more} more auth callback(s) were dropped.`),
+    clock,
+  });
+  const dropped = (line: string) => void (mayLog() && log.warn(line));
   /** Callbacks that came before there was a window to ask the person in. */
   let pendingAuthCallbacks: string[] | null = [];
 
@@ -125,13 +133,13 @@ export function createAuthCallback(options: AuthCallbackOptions) {
   function handleAuthCallback(address: string): CallbackAnswer {
     const parsed = parseDesktopAuthCallback(address);
     if (!parsed) {
-      log.warn('Deep link ignored: not veskbrell://auth/callback (no other veskbrell:// action exists).');
+      dropped('Deep link ignored: not veskbrell://auth/callback (no other veskbrell:// action exists).');
       return refused('Unsupported VeskBrell link');
     }
     const source = sanitizeDesktopAuthCallbackSource(address);
     const { state = '' } = parsed;
     if (loginStates.modeOf(state) === 'device_code' && (parsed.token || parsed.user)) {
-      log.warn(
+      dropped(
         `Auth callback dropped (token_in_code_callback): a device-code sign-in never accepts a token in the callback: ${source}`,
       );
       return refused('This sign-in callback carried a token and was dropped. VeskBrell only accepts a one-time code.');
@@ -140,7 +148,7 @@ export function createAuthCallback(options: AuthCallbackOptions) {
     const verdict = loginStates.consume(state);
     listener.scheduleOAuthCallbackServerClose();
     if (!verdict.ok) {
-      log.warn(`Auth callback dropped (${verdict.reason}): ${source}`);
+      dropped(`Auth callback dropped (${verdict.reason}): ${source}`);
       noticeAuthCallbackRejected(verdict.reason);
       return refused(authCallbackRejectionMessage(verdict.reason, 'en').detail);
     }

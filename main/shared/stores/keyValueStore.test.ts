@@ -142,3 +142,11 @@ test('clearing goes back to the defaults and keeps what it is told to', () => {
   const again = open(path, { theme: 'system' });
   assert.deepEqual([again.get('theme'), again.get('key'), again.has('theme')], ['system', 'k', false]);
 });
+
+test('the draft of a process that was killed while it wrote does not stay', () => {
+  const path = freshPath();
+  open(path).set('secret', 1);
+  fs.writeFileSync(`${path}.4711.tmp`, '{"secret": 1}');
+  open(path);
+  assert.deepEqual([fs.existsSync(`${path}.4711.tmp`), open(path).get('secret')], [false, 1]);
+});

@@ -1,6 +1,6 @@
 /** Records that outlive the process: one JSON file for each store, whole at every moment. */
-import { copyFileSync } from 'node:fs';
-import { basename } from 'node:path';
+import { copyFileSync, readdirSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
 import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
@@ -46,8 +46,21 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
   let unread = false;
   unread = !load();
 
+  /** A process that was killed while it wrote leaves its draft, with all that was in the store. */
+  function removeDrafts() {
+    try {
+      const folder = dirname(path);
+      for (const file of readdirSync(folder)) {
+        if (file.startsWith(`${name}.`) && file.endsWith('.tmp')) files.remove(join(folder, file));
+      }
+    } catch {
+      // Without the folder there are none.
+    }
+  }
+
   /** False when the file must be left alone. */
   function load(): boolean {
+    removeDrafts();
     const file = files.readText(path);
     if (file.state === 'missing') return true;
     if (file.state === 'unreadable') {

@@ -53,7 +53,12 @@ export function Composer({ conversationId, field }: ComposerProps) {
     answered.current = asked;
   }, [chatId, field, asked]);
 
-  const stop = () => void (conversationId !== null && !isStopping && sending.stop(conversationId));
+  const stop = () => {
+    if (conversationId === null || isStopping) return;
+    void sending.stop(conversationId);
+    // The button goes away once it is stopped.
+    field.current?.focus({ preventScroll: true });
+  };
   function send() {
     if (text.trim() === '') return;
     setToWait(!canSend || waiting !== null);

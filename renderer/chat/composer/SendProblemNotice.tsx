@@ -8,6 +8,7 @@ import { route } from '../../state/stores.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { SendProblem } from '../state/chatState.ts';
+import { errorWords } from '../state/errorWords.ts';
 import { sentences } from '../state/figures.ts';
 import type { Speech } from '../state/lines.ts';
 import { chats } from '../state/stores.ts';
@@ -30,12 +31,13 @@ function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
   return sentences([what, t.quotaAgain(when)], speech);
 }
 
-function wordsOf({ error, errorCode, unsettled }: SendProblem, t: Speech['t']): string {
+function wordsOf({ error, errorCode, unsettled }: SendProblem, { t, language }: Speech): string {
   if (errorCode === 'not_stopped') return t.notStopped;
   if (errorCode === 'auth_required') return t.signInAgain;
   if (unsettled) return t.notSure;
   if (OFFLINE.has(errorCode)) return t.notSentOffline;
-  return error ? t.notSentBecause(error) : t.notSent;
+  const why = errorWords({ code: errorCode, message: error }, language);
+  return why ? t.notSentBecause(why) : t.notSent;
 }
 
 /** Why the last message is back in the composer, and what helps. */
@@ -61,7 +63,7 @@ export function SendProblemNotice({ chatId }: { chatId: string }) {
           </>
         }
       >
-        {quota ? quotaWords(quota, speech) : wordsOf(problem, speech.t)}
+        {quota ? quotaWords(quota, speech) : wordsOf(problem, speech)}
       </Notice>
     </div>
   );

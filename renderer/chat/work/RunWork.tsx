@@ -9,7 +9,7 @@ import { useSpeech } from '../state/useSpeech.ts';
 import { workEntries } from './entries.ts';
 import { useKernelRecords } from './kernelRecords.ts';
 import { usePaced } from './usePaced.ts';
-import { Work } from './Work.tsx';
+import { Work, WorkOf } from './Work.tsx';
 
 export { KernelChoices } from './KernelChoices.tsx';
 
@@ -26,7 +26,13 @@ export interface RunWorkProps {
 }
 
 /** What a run did beside its reply: in sight where it happened before the person's eyes, else on request. */
-export function RunWork({ chatId, message, live }: RunWorkProps) {
+export const RunWork = (props: RunWorkProps) => (
+  <WorkOf value={props.message.runId ?? ''}>
+    <Steps {...props} />
+  </WorkOf>
+);
+
+function Steps({ chatId, message, live }: RunWorkProps) {
   const { content = '', durableRun } = message;
   const runId = message.runId ?? '';
   const known = live?.run ? live : durableRun && { ...newLiveRun(runId), run: durableRun };

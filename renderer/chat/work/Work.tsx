@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useId, useState } from 'react';
+import { createContext, type MouseEvent, memo, type ReactNode, useContext, useId, useState } from 'react';
 import {
   AlertIcon,
   BookIcon,
@@ -76,7 +76,7 @@ function workItem({ key, parentKey, view, status, at }: WorkEntry) {
   if (view.type === 'said') return <Markdown key={key} text={view.text} isGrowing={view.isGrowing} />;
   const { startedAtMs, endedAtMs } = at;
   const took = startedAtMs !== undefined && endedAtMs !== undefined ? endedAtMs - startedAtMs : 0;
-  return <WorkLine key={key} line={view} status={status} tookMs={took} isInside={parentKey !== null} />;
+  return <WorkLine key={key} name={key} line={view} status={status} tookMs={took} isInside={parentKey !== null} />;
 }
 
 const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
@@ -88,6 +88,7 @@ const STATUS_ICONS: Partial<Record<WorkEntry['status'], Icon>> = {
 const TOLD_FROM_MS = 2_000;
 
 interface WorkLineProps {
+  name: string;
   line: Line;
   status: WorkEntry['status'];
   tookMs: number;
@@ -95,11 +96,12 @@ interface WorkLineProps {
   isInside: boolean;
 }
 
-function WorkLine({ line, status, tookMs, isInside }: WorkLineProps) {
+function WorkLine({ name, line, status, tookMs, isInside }: WorkLineProps) {
   const speech = useSpeech();
   const { icon, title, about, details } = line;
   return (
     <Disclosure
+      name={name}
       icon={STATUS_ICONS[status] ?? ICONS[icon]}
       title={title}
       about={about}
@@ -113,6 +115,8 @@ function WorkLine({ line, status, tookMs, isInside }: WorkLineProps) {
 }
 
 interface DisclosureProps {
+  /** Of a line that may be opened again after it was out of sight; no other has it. */
+  name?: string;
   icon: Icon;
   title: string;
   about?: string | undefined;
@@ -123,9 +127,39 @@ interface DisclosureProps {
   children: ReactNode;
 }
 
-export function Disclosure({ icon: Icon, title, about, end, status, isInside, children }: DisclosureProps) {
-  const [isOpen, setOpen] = useState(false);
+/** The run whose steps are shown. */
+export const WorkOf = createContext('');
+
+/** Rows out of sight are taken away and made again: what was opened is open then, too. */
+const opened = new Set<string>();
+const MOST_REMEMBERED = 500;
+
+/** The list may follow its end when something grows: the line that was clicked stays where it is. */
+function holdInPlace(line: HTMLElement) {
+  const scroller = line.closest('.Transcript-scroller');
+  const { top } = line.getBoundingClientRect();
+  let frames = 12;
+  const hold = () => {
+    const moved = line.isConnected ? line.getBoundingClientRect().top - top : 0;
+    if (scroller && Math.abs(moved) >= 1) scroller.scrollTop += moved;
+    if (--frames > 0) requestAnimationFrame(hold);
+  };
+  requestAnimationFrame(hold);
+}
+
+export function Disclosure({ name: step, icon: Icon, title, about, end, status, isInside, children }: DisclosureProps) {
+  const run = useContext(WorkOf);
+  const name = step && `${run} ${step}`;
+  const [isOpen, setOpen] = useState(name !== undefined && opened.has(name));
   const id = useId();
+  const toggle = (event: MouseEvent<HTMLElement>) => {
+    holdInPlace(event.currentTarget);
+    setOpen(!isOpen);
+    if (name === undefined) return;
+    if (isOpen) opened.delete(name);
+    else opened.add(name);
+    if (opened.size > MOST_REMEMBERED) opened.delete(opened.values().next().value!);
+  };
   const words = (
     <>
       <Icon size={14} />
@@ -151,7 +185,7 @@ export function Disclosure({ icon: Icon, title, about, end, status, isInside, ch
         data-status={status}
         aria-expanded={isOpen}
         aria-controls={isOpen ? id : undefined}
-        onClick={() => setOpen(!isOpen)}
+        onClick={toggle}
       >
         {words}
         <ChevronRightIcon size={14} className="Work-chevron" />
@@ -169,8 +203,7 @@ function detail(of: LineDetail, at: number): ReactNode {
   switch (of.type) {
     case 'code':
       return (
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: a long output is scrolled by keyboard.
-        <pre key={at} className="Work-code" tabIndex={0}>
+        <pre key={at} className="Work-code">
           {of.text}
         </pre>
       );
