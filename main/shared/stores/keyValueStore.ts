@@ -1,5 +1,14 @@
 /** Records that outlive the process: one JSON file for each store, whole at every moment. */
-import { copyFileSync, readdirSync } from 'node:fs';
+import {
+  closeSync,
+  copyFileSync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readdirSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, dirname, join } from 'node:path';
 import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
@@ -90,10 +99,38 @@ export function openKeyValueStore(options: KeyValueStoreOptions): KeyValueStore 
     return true;
   }
 
+  /** On a full disk the old file still has room for less: who signs out then must not be back after a restart. */
+  function writeInPlace(text: string): boolean {
+    const bytes = Buffer.from(text);
+    try {
+      const file = openSync(path, 'r+');
+      try {
+        if (fstatSync(file).size < bytes.length) return false;
+        writeFileSync(file, bytes);
+        ftruncateSync(file, bytes.length);
+        fsyncSync(file);
+        return true;
+      } finally {
+        closeSync(file);
+      }
+    } catch {
+      return false;
+    }
+  }
+
+  function write(text: string) {
+    try {
+      files.writeText(path, text);
+    } catch (error) {
+      const isFull = error instanceof Error && 'code' in error && (error.code === 'ENOSPC' || error.code === 'EDQUOT');
+      if (!isFull || !writeInPlace(text)) throw error;
+    }
+  }
+
   function save() {
     if (unread) return;
     try {
-      files.writeText(path, fileText(held));
+      write(fileText(held));
       saved = new Map(held);
       if (failing) log.info(`${name} can be written again.`);
       failing = false;
