@@ -43,6 +43,7 @@ export function SignInPage() {
         {t.otherLanguage}
       </Button>
       <div className="SignInPage-column">
+        <Mark />
         {view.name === 'signIn' && <PasswordSignIn {...typed} ended={<Ended />} />}
         {view.name === 'register' && <Registration {...typed} />}
         {view.name === 'browser' && (
@@ -57,6 +58,14 @@ export function SignInPage() {
     </main>
   );
 }
+
+/** The application's letter, as in the system's bar. */
+const Mark = () => (
+  <svg className="SignInPage-mark" width="44" height="44" viewBox="0 0 44 44" aria-hidden="true">
+    <rect width="44" height="44" rx="11" />
+    <path d="M13 13.5 22 31l9-17.5" />
+  </svg>
+);
 
 /** The menu offers it to people who cannot sign in, too. */
 function Support() {

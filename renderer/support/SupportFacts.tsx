@@ -1,12 +1,16 @@
 import { useState } from 'react';
+import { SERVICE_DOMAIN } from '../../core-contracts/previews/origins.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CopyIcon } from '../design/icons.tsx';
+import { Link } from '../markdown/Markdown.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';
 import { supportWords } from '../words/support.ts';
 import { useWords } from '../words/useWords.ts';
 import './SupportFacts.css';
+
+const SUPPORT_ADDRESS = `support@${SERVICE_DOMAIN}`; // assumed
 
 const SYSTEMS: Readonly<Record<string, string>> = { darwin: 'macOS', win32: 'Windows', linux: 'Linux' };
 
@@ -30,7 +34,9 @@ export function SupportFacts() {
   };
   return (
     <div className="SupportFacts">
-      <p>{t.about}</p>
+      <p>
+        {t.about} <Link href={`mailto:${SUPPORT_ADDRESS}`}>{SUPPORT_ADDRESS}</Link>
+      </p>
       <dl>
         {facts.map(([label, value]) => (
           <div key={label}>
