@@ -225,3 +225,23 @@ test('a widget lives on out of sight, and what was typed in an answer is there a
   assert.equal(await bornAt(), before);
   await page.close();
 });
+
+test('what is opened at the end of a chat stays under the pointer, and open when it comes back into sight', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await say(page, '/tools');
+  await page.waitFor(() => document.querySelector('.Reply:last-of-type [aria-busy="true"]') === null);
+  await page.waitForText('Ran the tests');
+  await page.waitFor(() => [...document.querySelectorAll('.Reply')].at(-1)?.getAttribute('aria-busy') === 'false');
+  const moved = await page.evaluate(async () => {
+    const line = [...document.querySelectorAll<HTMLElement>('button.Work-line')].find(one =>
+      one.textContent?.includes('Ran the tests'),
+    )!;
+    const before = line.getBoundingClientRect().top;
+    line.click();
+    for (let frame = 0; frame < 20; frame++) await new Promise(requestAnimationFrame);
+    return [Math.abs(line.getBoundingClientRect().top - before) < 2, line.getAttribute('aria-expanded')];
+  });
+  assert.deepEqual(moved, [true, 'true']);
+  await page.close();
+});

@@ -69,6 +69,12 @@ function goOn(step: 1 | -1) {
 
 export function startWays(): () => void {
   const onKeyDown = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, shiftKey, altKey } = event;
+    if (key.toLowerCase() === 'f' && (ctrlKey || metaKey) && !shiftKey && !altKey && !event.defaultPrevented) {
+      // Everywhere else it finds something. The menu names the other keys for the same.
+      event.preventDefault();
+      search();
+    }
     if (event.key !== 'F6' || event.defaultPrevented || document.querySelector('[role="dialog"]')) return;
     event.preventDefault();
     goOn(event.shiftKey ? -1 : 1);
