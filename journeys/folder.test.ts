@@ -8,20 +8,32 @@ import { signIn } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 
-test('a message lets a command run in a bound folder, whose changes are shown and undone', async () => {
-  await using desk = await setUpDesk();
-  await using application = await desk.start();
+/** The application with somebody signed in and a folder bound. */
+async function boundFolder(files: Record<string, string>) {
+  const desk = await setUpDesk();
+  const application = await desk.start();
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);
   await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
-
   const folder = join(desk.folder, 'site');
   mkdirSync(folder);
-  writeFileSync(join(folder, 'a.txt'), 'old\n');
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
   await electron.answerOpenDialog([folder]);
   const bound = await page.evaluate(() => veskBrell.localRunner.bindFolder());
   assert.ok(bound.ok, JSON.stringify(bound));
-  const { rootId, projectId, attached, coreRegistration } = bound.value.binding;
+  return {
+    ...{ application, page, folder, binding: bound.value.binding },
+    async [Symbol.asyncDispose]() {
+      await application.close();
+      await desk[Symbol.asyncDispose]();
+    },
+  };
+}
+
+test('a message lets a command run in a bound folder, whose changes are shown and undone', async () => {
+  await using desk = await boundFolder({ 'a.txt': 'old\n' });
+  const { page, folder } = desk;
+  const { rootId, projectId, attached, coreRegistration } = desk.binding;
   assert.deepEqual([attached, coreRegistration.state], [true, 'registered']);
 
   const sent = await page.evaluate(async project => {
@@ -42,4 +54,33 @@ test('a message lets a command run in a bound folder, whose changes are shown an
   }, rootId);
   assert.ok(undone.ok);
   assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'old\n');
+});
+
+test('a page of the folder is shown beside the chat, without its address reaching the window', async () => {
+  await using desk = await boundFolder({
+    'index.html': '<title>Club</title><a href="next.html">Next</a>',
+    'next.html': 'on',
+  });
+  const { page, application, binding } = desk;
+  const opened = await page.evaluate(async folder => {
+    const preview = await veskBrell.localRunner.startPreviewForBinding(folder);
+    if (!preview.ok) return preview;
+    const place = { bounds: { x: 700, y: 100, width: 400, height: 300 }, isShown: true, isObscured: false };
+    const state = await veskBrell.localRunner.openPreview(preview.value.previewId);
+    return { ...state, placed: await veskBrell.view.place('runner-preview', place) };
+  }, binding.workspaceBindingId ?? '');
+  assert.ok(opened.ok, JSON.stringify(opened));
+  assert.ok(!JSON.stringify(opened).includes('vesk_preview'));
+  const shown = await application.pageAt('127.0.0.1');
+  await shown.waitFor(() => document.title === 'Club');
+  await shown.click('a');
+  await shown.waitFor(() => document.body.textContent === 'on');
+  const outside = await shown.evaluate(() =>
+    fetch('http://127.0.0.1:9').then(
+      () => 'answered',
+      () => 'refused',
+    ),
+  );
+  assert.equal(outside, 'refused');
+  await page.evaluate(() => veskBrell.localRunner.closePreview());
 });

@@ -23,6 +23,7 @@ import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
+import { openDesktopPreviews } from '../previews/previews.wiring.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
@@ -132,6 +133,7 @@ export class IPCManager {
   });
 
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
+  readonly #previews = openDesktopPreviews({ sendToRenderer: this.sendToRenderer });
   readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
   readonly #runner = openDesktopLocalRunner({
     deviceId: () => this.#device.holder.identity.deviceId,
@@ -154,7 +156,7 @@ export class IPCManager {
     signedHeaders: this.#device.actions.signedHeaders,
     userRequest: this.#userRequests.bffUserJsonRequest,
     remoteStartAccepted() {},
-    previewView: () => null,
+    previewView: () => this.#previews.runnerPreview,
   });
   readonly #projectFolders = openDesktopProjectFolders({
     runner: this.#runner,
@@ -221,6 +223,7 @@ export class IPCManager {
       placedViews,
       polling: this.#polling,
       runner: this.#runner,
+      previews: this.#previews,
       projectFolders: this.#projectFolders,
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
@@ -240,6 +243,7 @@ export class IPCManager {
         void (isHistory || this.#browser.executor.runFinished(runId ?? '')),
     });
     this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
+    this.onSessionEnded(reason => this.#previews.runnerPreview.close(reason));
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

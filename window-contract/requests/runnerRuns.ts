@@ -13,11 +13,11 @@ import type { RunEvidenceGroup } from '../../core-contracts/runner/runs/evidence
 import type { LocalPreview, LocalPreviewFact } from '../../core-contracts/runner/runs/previewFact.ts';
 import type { LocalProcessOutputEvent } from '../../core-contracts/runner/runs/processOutput.ts';
 import type { AgentReflection } from '../../core-contracts/runner/runs/reflections.ts';
+import { oneOf } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
 import { guarded, request, unread } from './request.ts';
 import { id, options, path, rootId, word } from './runnerArguments.ts';
-import type { ViewBounds } from './views.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {
   /** Why Core refused the model, while the run waits for it. */
@@ -125,10 +125,15 @@ export const runnerRunRequests = {
     request<[previewId: string], Asked<{ restarted: boolean; port: number | null }>>()(id),
   ),
 
-  'localRunner:openPreview': request<[previewId: string, bounds: ViewBounds], Asked<LocalRunnerPreviewState>>()(
+  /** The page then keeps a place for the view `runner-preview`. */
+  'localRunner:openPreview': request<[previewId: string], Asked<LocalRunnerPreviewState>>()(id),
+  'localRunner:reloadPreview': request<[previewId: string], boolean>()(id),
+  'localRunner:navigatePreview': request<[previewId: string, direction: 'back' | 'forward'], boolean>()(
     id,
-    options,
+    oneOf(['back', 'forward']),
   ),
+  /** Nothing stays of the page: cookies, storage and cache go with it. */
+  'localRunner:closePreview': request<[], LocalRunnerPreviewState>()(),
   /** `opened` is false for the files of a folder: they are shown only here. */
   'localRunner:openPreviewInBrowser': guarded(request<[previewId: string], Asked<{ opened: boolean }>>()(id)),
   /** Of a clicked link: what `openPreview` shows then. */

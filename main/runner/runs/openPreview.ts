@@ -21,7 +21,6 @@ export interface PreviewView {
     previewId: string;
     url: string;
     port: number;
-    bounds: unknown;
     mode: 'loopback' | 'web';
   }): Promise<LocalRunnerPreviewState> | LocalRunnerPreviewState;
   closeIfShowing(previewId: string): unknown;
@@ -65,14 +64,14 @@ export function createPreviewOpener(options: OpenPreviewOptions) {
   }
 
   return {
-    openPreview: (id: unknown, bounds: unknown) =>
+    openPreview: (id: unknown) =>
       call(async () => {
         const previewId = checkedId(id);
         const view = previewView();
         if (!view) throw hostError('local_preview_view_unavailable');
         if (!targets.has(previewId) && !isLinkPreviewId(previewId)) await previews.listPreviews();
         const { url, port, web } = found(previewId);
-        return view.open({ previewId, url, port, bounds, mode: web ? 'web' : 'loopback' });
+        return view.open({ previewId, url, port, mode: web ? 'web' : 'loopback' });
       }, 'preview_open_failed'),
 
     openPreviewInBrowser: (id: unknown) =>

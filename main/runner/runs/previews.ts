@@ -59,7 +59,7 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
     return targets.delete(previewId);
   }
   function forgetSessions(goOn: (previewId: string) => boolean = () => false) {
-    for (const [previewId, target] of [...targets]) if (!target.link && !goOn(previewId)) targets.delete(previewId);
+    for (const [previewId, target] of [...targets]) if (!target.link && !goOn(previewId)) forget(previewId);
   }
   link.onDisconnected(() => forgetSessions());
 

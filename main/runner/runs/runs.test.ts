@@ -115,11 +115,11 @@ test('a preview or link opens beside the chat, and in the browser only without t
   const same = await open(`http://localhost:${port}/a#b`);
   assert.equal(same.ok && same.value.previewId, previewId);
   services.previews.targets.clear();
-  await handlers['localRunner:openPreview'](null, previewId, null);
+  await handlers['localRunner:openPreview'](null, previewId);
 
   const first = await open('https://example.com/#there');
   assert.ok(first.ok);
-  await handlers['localRunner:openPreview'](null, first.value.previewId, null);
+  await handlers['localRunner:openPreview'](null, first.value.previewId);
   assert.deepEqual(shown, [
     [port, 'loopback'],
     [443, 'web'],

@@ -1,0 +1,28 @@
+import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { placementOf } from '../shared/views/placedViews.ts';
+import { mainViewHost, openPartition, openView, placedViews } from '../shared/views/views.wiring.ts';
+import { withoutEvent } from '../shared/window/requestRegistrar.ts';
+import { createRunnerPreviewView } from './capture/runnerPreviewView.ts';
+
+export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel: string, data: unknown): void }) {
+  const runnerPreview = createRunnerPreviewView({
+    ...{ openPartition, openView, log: logger.of('previews') },
+    offer(id, view) {
+      const takeBack = placedViews.offer(id, placementOf({ view, host: mainViewHost }));
+      return () => {
+        takeBack();
+        mainViewHost()?.removeBrowserView(view);
+      };
+    },
+    emit: state => sendToRenderer(LOCAL_RUNNER_EVENT_CHANNELS.previewState, state),
+  });
+  return {
+    runnerPreview,
+    handlers: withoutEvent({
+      'localRunner:reloadPreview': runnerPreview.reload,
+      'localRunner:navigatePreview': runnerPreview.navigate,
+      'localRunner:closePreview': () => runnerPreview.close(),
+    }),
+  };
+}
