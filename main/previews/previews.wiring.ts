@@ -7,7 +7,11 @@ import { createRunnerPreviewView } from './capture/runnerPreviewView.ts';
 
 export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel: string, data: unknown): void }) {
   const runnerPreview = createRunnerPreviewView({
-    ...{ openPartition, openView, log: logger.of('previews') },
+    log: logger.of('previews'),
+    openPartition(row) {
+      const { ready, wipe } = openPartition(row);
+      return { ready, wipe, openView: rules => openView({ partition: row.name }, 'local preview view', rules) };
+    },
     offer(id, view) {
       const takeBack = placedViews.offer(id, placementOf({ view, host: mainViewHost }));
       return () => {

@@ -27,6 +27,17 @@ function setUp() {
   const told: LocalRunnerPreviewState[] = [];
   const pages: { rules: PageRules; isLive: boolean }[] = [];
   const held = { row: null as UntrustedPartition | null, wipes: 0, wiping: Promise.resolve() };
+  function openView(rules: PageRules) {
+    const one = { rules, isLive: true };
+    pages.push(one);
+    const page = {
+      on() {},
+      loadURL: async () => {},
+      navigationHistory: { canGoBack: () => false, canGoForward: () => false },
+    };
+    const close = async () => void (one.isLive = false);
+    return { view: {} as never, page: { page, isLive: () => one.isLive, close } as never };
+  }
   const view = createRunnerPreviewView({
     openPartition(row) {
       held.row = row;
@@ -34,18 +45,7 @@ function setUp() {
         held.wipes++;
         return held.wiping;
       };
-      return { session: {} as Electron.Session, ready: async () => {}, wipe };
-    },
-    openView(_preferences, _label, rules) {
-      const one = { rules, isLive: true };
-      pages.push(one);
-      const page = {
-        on() {},
-        loadURL: async () => {},
-        navigationHistory: { canGoBack: () => false, canGoForward: () => false },
-      };
-      const close = async () => void (one.isLive = false);
-      return { view: {} as never, page: { page, isLive: () => one.isLive, close } as never };
+      return { ready: async () => {}, wipe, openView };
     },
     offer: () => () => {},
     emit: state => void told.push(state),

@@ -9,25 +9,26 @@ import { Latest } from '../../../shared/latest.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
 import type { PreviewView } from '../../runner/runs/openPreview.ts';
-import type { HardenedPartition, UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
+import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules, WatchedPage } from '../../shared/views/watchedPage.ts';
 
 export const LOCAL_PREVIEW_PARTITION = 'vesk-local-runner-preview-v1';
 /** Under it the window's page keeps a place for the view. */
 export const RUNNER_PREVIEW_VIEW = 'runner-preview';
 
-type Session = Electron.Session;
 export interface RunnerPreviewViewOptions {
-  openPartition(row: UntrustedPartition): Pick<HardenedPartition<Session>, 'session' | 'ready' | 'wipe'>;
-  openView(
-    preferences: Electron.WebPreferences,
-    label: string,
-    rules: PageRules,
-  ): { view: WebContentsView; page: WatchedPage };
+  openPartition(row: UntrustedPartition): PreviewPartition;
   /** Lets the page place the view; answers what takes it out of the window again. */
   offer(id: string, view: WebContentsView): () => void;
   emit(state: LocalRunnerPreviewState): void;
   log: Pick<Log, 'info'>;
+}
+
+export interface PreviewPartition {
+  /** Before the next page opens there: waits for a wipe that still runs. */
+  ready(): Promise<void>;
+  wipe(): Promise<void>;
+  openView(rules: PageRules): { view: WebContentsView; page: WatchedPage };
 }
 
 interface Scope {
@@ -53,7 +54,7 @@ const DIRECTIONS: Readonly<Record<string, Direction>> = { '[': 'back', ']': 'for
 
 export type RunnerPreviewView = ReturnType<typeof createRunnerPreviewView>;
 
-export function createRunnerPreviewView({ openPartition, openView, offer, emit, log }: RunnerPreviewViewOptions) {
+export function createRunnerPreviewView({ openPartition, offer, emit, log }: RunnerPreviewViewOptions) {
   let partition: ReturnType<typeof openPartition> | null = null;
   let scope: Scope | null = null;
   let shown: { page: WatchedPage; leaveWindow(): void } | null = null;
@@ -101,12 +102,12 @@ export function createRunnerPreviewView({ openPartition, openView, offer, emit, 
   const open: PreviewView['open'] = async ({ previewId, url, port, mode }) => {
     const turn = opens.next();
     void letGo();
-    const { session, ready } = partitionOf();
+    const { ready, openView } = partitionOf();
     await ready();
     if (!turn.current) return state;
     const own: Scope = { mode, port };
     scope = own;
-    const { view, page } = openView({ session }, 'local preview view', {
+    const { view, page } = openView({
       mayNavigate: (address, isMainFrame) =>
         isMainFrame
           ? mayShow(address, own)
