@@ -3,6 +3,7 @@ import {
   amountOf,
   compact,
   firstGiven,
+  firstTerm,
   firstUsable,
   ifAnySet,
   isFilled,
@@ -27,7 +28,7 @@ export const confidenceScore = amountOf('confidenceScore confidence');
 const sourceTypeNamed = firstGiven('sourceType', value =>
   value === undefined ? undefined : normalizeBrainMemorySourceType(value),
 );
-const evidenceKind = firstGiven('evidenceKind', normalizeBrainMemoryEvidenceKind);
+const evidenceKind = firstTerm('evidenceKind', normalizeBrainMemoryEvidenceKind);
 
 const displayRecord = members({
   displayId: 'displayId id',
@@ -36,7 +37,7 @@ const displayRecord = members({
   title: 'title',
   uri: 'uri url href',
   anchor: 'anchor fragment',
-  mode: firstGiven('mode displayMode', normalizeBrainMemoryCitationDisplayMode),
+  mode: firstTerm('mode displayMode', normalizeBrainMemoryCitationDisplayMode),
   sourceType: sourceTypeNamed,
   confidence,
   metadata,
@@ -115,7 +116,7 @@ export function normalizeBrainMemoryCitation(value: unknown) {
 
 export const normalizeBrainMemorySource = members({
   sourceId: 'sourceId id',
-  sourceType: firstGiven('sourceType type', normalizeBrainMemorySourceType),
+  sourceType: firstTerm('sourceType type', normalizeBrainMemorySourceType),
   title: 'title name',
   uri: 'uri url href',
   capturedAt: 'capturedAt createdAt',
@@ -143,7 +144,7 @@ export const normalizeBrainMemoryProvenanceRecord = members({
   sourceId: 'sourceId',
   sourceType: sourceTypeNamed,
   source: sourceNamed,
-  evidenceKind: firstGiven('evidenceKind kind', normalizeBrainMemoryEvidenceKind),
+  evidenceKind: firstTerm('evidenceKind kind', normalizeBrainMemoryEvidenceKind),
   confidence,
   confidenceScore,
   evidenceText: 'evidenceText text excerpt',

@@ -55,6 +55,7 @@ test('citations, links and cards', () => {
     [citation({}).quality?.quality, 'missing'],
     [citation({ uri: 'u', quote: 'q', confidence: 'strong' }).quality?.quality, 'good'],
     [citation({ display: ' Wiki ' }).display, { label: 'Wiki', displayText: 'Wiki', mode: 'inline', metadata: {} }],
+    [citation({ display: { mode: '', displayMode: 'card' } }).display?.mode, 'card'],
     [quality({ stale: 'yes' })?.quality, 'missing'],
     [quality({}), undefined],
     [link({ linkType: 'knows', subject: { id: 'a' } }), null],
