@@ -7,6 +7,15 @@ export function parsedJson(text: string): unknown {
   }
 }
 
+/** The JSON text of a value, or undefined when it has none: what is nested too deep can be read and not written. */
+export function writtenJson(value: unknown): string | undefined {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return undefined;
+  }
+}
+
 /** Whether two values are written alike. Readers write the keys of a record in one order, so this compares what they read. */
 export const sameJson = (left: unknown, right: unknown): boolean =>
   left === right || JSON.stringify(left) === JSON.stringify(right);

@@ -28,11 +28,15 @@ test('a user gets one form, whatever Core knows of them', () => {
     ],
     [{}, { email: '', name: '', username: '', tier: 'free', plan: 'free' }],
     [
-      { name: 'n'.repeat(1_000_000), about: 'x'.repeat(100_000) },
+      {
+        name: 'n'.repeat(1_000_000),
+        about: 'x'.repeat(100_000),
+        deep: JSON.parse('['.repeat(20_000) + ']'.repeat(20_000)),
+      },
       { email: '', name: 'n'.repeat(320), username: 'n'.repeat(320), tier: 'free', plan: 'free' },
     ],
   ];
-  for (const [sent, read] of cases) assert.deepEqual(normalizeUserInfo(sent), read, JSON.stringify(sent));
+  for (const [sent, read] of cases) assert.deepEqual(normalizeUserInfo(sent), read);
   for (const none of [null, undefined, 'ann', 7]) assert.equal(normalizeUserInfo(none), none, JSON.stringify(none));
   assert.deepEqual([' Gold ', null, 'pro'].map(normalizeProductTierValue), ['gold', 'free', 'pro']);
 });

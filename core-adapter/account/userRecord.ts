@@ -1,5 +1,6 @@
 /** The signed-in user, their product tier and their profile, in the one form in which they are stored and shown. */
 import type { DeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
+import { writtenJson } from '../../shared/json.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
 
@@ -36,7 +37,7 @@ const LONGEST_NAME = 320;
 const LARGEST_FIELD = 64 * 1024;
 const fitting = (record: JsonRecord): JsonRecord =>
   Object.fromEntries(
-    Object.entries(record).filter(([, value]) => (JSON.stringify(value) ?? '').length <= LARGEST_FIELD),
+    Object.entries(record).filter(([, value]) => (writtenJson(value)?.length ?? Infinity) <= LARGEST_FIELD),
   );
 
 export function normalizeUserInfo<T>(value: T): T extends JsonRecord ? UserRecord : T;

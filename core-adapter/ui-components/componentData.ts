@@ -6,6 +6,7 @@ import {
   UI_COMPONENT_DATA_TYPE,
   UI_COMPONENT_DATA_UNAVAILABLE_REASONS,
 } from '../../core-contracts/ui-components/values.ts';
+import { writtenJson } from '../../shared/json.ts';
 import {
   exact,
   isRecord,
@@ -93,17 +94,10 @@ export function uiComponentRemoteDataRef({
     : null;
 }
 
-const jsonText = (value: unknown): string => {
-  try {
-    return JSON.stringify(value) ?? '';
-  } catch {
-    return '';
-  }
-};
 const cellOf = (value: unknown): UiTableRow[string] =>
   value === null || typeof value === 'boolean' || Number.isFinite(value)
     ? (value as UiTableRow[string])
-    : (typeof value === 'string' ? value : jsonText(value)).slice(0, MAX_CELL_CHARS);
+    : (typeof value === 'string' ? value : (writtenJson(value) ?? '')).slice(0, MAX_CELL_CHARS);
 
 /** The answer's data as the rows of a table; null when they are none. */
 export const uiComponentRowsOf = (data: UiComponentData): UiTableRow[] | null =>

@@ -2,6 +2,7 @@
  * The browser extension that works for the user: whether it is well, and what it may share with the account. Its sync
  * never carries conversations or artifacts, whatever a record asks for.
  */
+import { writtenJson } from '../../../shared/json.ts';
 import {
   allTexts,
   firstGiven,
@@ -133,15 +134,8 @@ export const normalizeDeviceMemoryReference = members({
 const PREVIEW_MAX = 160;
 function previewOf(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined;
-  return cut(typeof value === 'object' ? jsonOf(value) : String(value), PREVIEW_MAX) || undefined;
-}
-/** Records that are nested too deep to be written have no text. */
-function jsonOf(value: object): string {
-  try {
-    return JSON.stringify(value);
-  } catch {
-    return '';
-  }
+  const text = typeof value === 'object' ? writtenJson(value) : String(value);
+  return cut(text ?? '', PREVIEW_MAX) || undefined;
 }
 const key = firstUsable('key name', words, 'unknown');
 const valuePreview = 'valuePreview preview';
