@@ -80,16 +80,16 @@ export function presentStagedAssistantRunAttachments(
 }
 
 /** An attachment of which Core tells no more here: its content has a route of its own. */
-export const presentUploadedAttachmentReference = ({
-  attachmentId,
-  contentHash,
-}: AssistantAttachmentReferenceV1): AttachmentPresentation => ({
+export const presentUploadedAttachmentReference = (
+  { attachmentId, contentHash }: AssistantAttachmentReferenceV1,
+  known: { fileName: string; mimeType: string; byteLength: number } | null = null,
+): AttachmentPresentation => ({
   id: attachmentId,
-  name: 'Uploaded file',
-  type: 'file',
-  mimeType: 'application/octet-stream',
+  name: known?.fileName ?? 'Uploaded file',
+  type: typeOf(known?.mimeType ?? ''),
+  mimeType: known?.mimeType ?? 'application/octet-stream',
   base64: '',
-  size: 0,
+  size: known?.byteLength ?? 0,
   attachmentId,
   contentHash,
   transport: 'upload',

@@ -22,6 +22,7 @@ import { attachmentReadErrorCode, verifyVeskBrellAssistantAttachmentReadResponse
 import { presentLocalFolderReference, splitAssistantRunLocalFolderReferenceText } from './localFolderReferences.ts';
 import { reconstructAssistantMarkdown } from './longMarkdown.ts';
 import { attachedFilesText } from './runPreparation.ts';
+import { readVideoAttachmentReadBinding } from './videoAttachments.ts';
 
 /** Of a file only what Core says of it; of a part of a text its content, too. */
 export type ReadMessageAttachment = Pick<AssistantAttachmentReadResponseV1, 'attachment' | 'contentBase64'>;
@@ -39,6 +40,8 @@ export interface MessageAttachmentsInput<M> {
   messages: readonly M[];
   /** Fails with Core's `code`. */
   read(reference: AssistantAttachmentReferenceV1): Promise<unknown>;
+  /** What is known here of an attachment that Core tells nothing of but its content. */
+  uploaded?(attachmentId: string): { fileName: string; mimeType: string; byteLength: number } | null;
   /** What earlier calls have read, by attachment id: attachments never change. */
   known?: Map<string, ReadMessageAttachment>;
   sha256?: Digest;
@@ -62,7 +65,7 @@ function writtenText(text: string, files: number, parts: readonly ReadMessageAtt
 export async function hydrateAssistantMessageAttachmentPresentations<M extends Message>(
   input: MessageAttachmentsInput<M>,
 ): Promise<M[]> {
-  const { conversationId, messages, read, known = new Map(), sha256 } = input;
+  const { conversationId, messages, read, known = new Map(), uploaded = () => null, sha256 } = input;
   const unread = new Map<string, AttachmentPresentation>();
 
   const prepared = messages.map(message => {
@@ -82,13 +85,19 @@ export async function hydrateAssistantMessageAttachmentPresentations<M extends M
     for (const reference of wanted) {
       try {
         const expected = { conversationId, ...reference };
-        const answer = await verifyVeskBrellAssistantAttachmentReadResponse(await read(reference), expected, sha256);
+        const payload = await read(reference);
+        const video = readVideoAttachmentReadBinding(payload, expected);
+        if (video) {
+          known.set(reference.attachmentId, { attachment: video.attachment, contentBase64: '' });
+          continue;
+        }
+        const answer = await verifyVeskBrellAssistantAttachmentReadResponse(payload, expected, sha256);
         const { attachment, contentBase64 } = answer;
         const isPart = attachment.kind === MARKDOWN_ATTACHMENT_KIND;
         known.set(reference.attachmentId, { attachment, contentBase64: isPart ? contentBase64 : '' });
       } catch (error) {
         const isGone = ATTACHMENT_GONE_CODE.test(attachmentReadErrorCode(error) ?? '');
-        const shown = presentUploadedAttachmentReference(reference);
+        const shown = presentUploadedAttachmentReference(reference, uploaded(reference.attachmentId));
         unread.set(reference.attachmentId, isGone ? { ...shown, availability: 'unavailable' } : shown);
       }
     }

@@ -77,7 +77,10 @@ export function openChat(options: ChatOptions) {
   const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
   const userToken = session.token;
-  const attachments = openAttachments({ bffBaseUrl: bases.bff, fetchJson, userToken, clock, ...(fetch && { fetch }) });
+  const attachments = openAttachments({
+    ...{ bffBaseUrl: bases.bff, fetchJson, userToken, clock, store: options.store },
+    ...(fetch && { fetch }),
+  });
   const { prepareAttachments = attachments.prepare } = options;
   lifetime.onIdentityTransition(attachments.clear);
   const conversationDeletedListeners = createListeners<[sessionId: string]>();
@@ -159,6 +162,7 @@ export function openChat(options: ChatOptions) {
     }),
     history: createConversationHistory({
       ...{ held, relay, unsent, askBff, userToken, send },
+      uploaded: attachments.uploaded,
       log: log.hub,
     }),
     runReads: createRunReads(userRequests),

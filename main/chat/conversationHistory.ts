@@ -8,6 +8,7 @@ import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
+import type { UploadedFiles } from '../attachments/uploadedFiles.ts';
 import { type AskBff, durableRunError } from '../shared/core-requests/chatRequests.ts';
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
@@ -19,6 +20,7 @@ export interface ConversationHistoryOptions {
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
   unsent: Pick<Unsent, 'messages'>;
+  uploaded: Pick<UploadedFiles, 'of'>;
   askBff: AskBff;
   userToken(): string;
   send: SendEvent;
@@ -28,7 +30,7 @@ export interface ConversationHistoryOptions {
 const ATTACHMENT_TIMEOUT_MS = 30_000;
 
 export function createConversationHistory(options: ConversationHistoryOptions) {
-  const { held, relay, unsent, askBff, userToken, send, log } = options;
+  const { held, relay, unsent, uploaded, askBff, userToken, send, log } = options;
 
   function signedIn(): string {
     const token = userToken();
@@ -52,6 +54,7 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
     const presented = await hydrateAssistantMessageAttachmentPresentations({
       ...{ conversationId: sessionId, known },
       messages: canonicalMessagesForRenderer(sessionId, state),
+      uploaded: uploaded.of,
       async read({ attachmentId }) {
         const { ok, status, data } = await askBff(attachmentRoutes.get.path({ attachmentId }), {
           ...{ token, scopeOf: sessionId, signal: ended },

@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
+import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
-import { MessageFiles } from './MessageFiles.tsx';
 import { authorOf, Origin } from './Origin.tsx';
 import type { ChatMessage } from './state/chatState.ts';
 import './Question.css';

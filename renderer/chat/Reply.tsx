@@ -1,4 +1,5 @@
 import { memo, useEffect } from 'react';
+import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
@@ -9,7 +10,6 @@ import { ArtifactCard } from './ArtifactCard.tsx';
 import { focusComposer } from './composer/focusComposer.ts';
 import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
-import { MessageFiles } from './MessageFiles.tsx';
 import { authorOf, Origin } from './Origin.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';

@@ -4,6 +4,7 @@ import { offers as account } from '../account/offers.ts';
 import { offers as plan } from '../account/plan/offers.ts';
 import { offers as usage } from '../account/usage/offers.ts';
 import { offers as admin } from '../admin/offers.ts';
+import { offers as attachments } from '../attachments/offers.ts';
 import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
@@ -14,6 +15,7 @@ import { offers as tasks } from '../tasks/offers.ts';
 
 // biome-ignore format: a line each.
 offer([
+  attachments,
   chat,
   tasks,
   projects,

@@ -147,14 +147,24 @@ export interface AttachmentKind {
   take?(given: DataTransfer, chat: string): boolean;
   /** A chip for each that is attached, which also takes it away again. */
   Chips: ComponentType<{ chat: string }>;
-  /** What Send waits for. */
+  /** How many go along: a message may consist of them alone. */
+  count(chat: string): number;
+  /** What Send waits for: the message goes by itself once that is over. */
   waits?(chat: string): Text | null;
+  /** What the person has to settle before anything can be sent. */
+  stops?(chat: string): Text | null;
   /** The new chat has got its conversation. */
   move(from: string, to: string): void;
-  /** What `api.chat.send` gets of them. */
-  forMessage(chat: string): readonly unknown[];
-  /** Core has the message: they are no longer attached. A message that failed leaves them where they are. */
-  sent(chat: string): void;
+  /** As the message shows them until Core has it. */
+  shown(chat: string): readonly unknown[];
+  /** They leave the field with a message: gives what `api.chat.send` gets of them, or null when one of them can't go. */
+  leave(chat: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
+  /** Core has the message. */
+  sent(chat: string, messageId: string): void;
+  /** It could not be sent: they are in the field again. */
+  giveBack(chat: string, messageId: string): void;
+  /** The chat was read: what left with a message in an earlier page is sent, or comes back. */
+  settle(chat: string, hasMessage: (messageId: string) => boolean): void;
   isThere?(): boolean;
   watch?: Watch;
 }

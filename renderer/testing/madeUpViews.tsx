@@ -76,9 +76,13 @@ const files: AttachmentKind = {
   choose() {},
   Chips: () => <span style={{ padding: 8, border: '1px solid var(--line)', borderRadius: 8 }}>Lease.pdf</span>,
   waits: () => ({ zh: '视频上传后发送', en: 'Sends when the video is there' }),
-  forMessage: () => [],
+  count: () => 1,
+  shown: () => [],
+  leave: async () => [],
   move() {},
   sent() {},
+  giveBack() {},
+  settle() {},
   isThere: () => scene === 'attachments',
 };
 const share: ChatAction = {

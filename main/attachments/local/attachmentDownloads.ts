@@ -135,7 +135,10 @@ export class AttachmentDownloads {
       }
       const totalBytes = Number(answer.headers.get('content-length') ?? 0);
       const name = safeDownloadFileName(own(input, 'name'));
-      const reserved = await reserveDownloadPath(downloadsDir(), name);
+      const folder = downloadsDir();
+      // Some people have never downloaded anything. A disk that is away is not made up for, though.
+      await fs.mkdir(folder).catch(() => {});
+      const reserved = await reserveDownloadPath(folder, name);
       path = reserved.path;
       const { file } = reserved;
       let receivedBytes = 0;

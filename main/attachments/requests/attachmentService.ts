@@ -22,7 +22,7 @@ export interface AttachmentServiceOptions {
   userToken(): string;
   /** Names the account and its context. */
   ownerKey(): string;
-  attachments: Pick<Attachments, 'limits' | 'dataHandling'>;
+  attachments: Pick<Attachments, 'limits' | 'dataHandling' | 'uploaded'>;
   ledger: Pick<UploadedAttachmentLedger, 'record'>;
   scopes?: ConversationScopes;
   fetchJson(url: string, options: FetchJsonOptions): Promise<JsonAnswer>;
@@ -46,6 +46,7 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
   const uploader = withUploadLedger(
     createDesktopAttachmentUploader({
       ...{ ...attachments, userToken, scopes },
+      stored: attachments.uploaded.note,
       askBff: createChatRequests({ fetchJson, baseUrl: bffBaseUrl, scopes }),
       streamed: createStreamedRequests({ baseUrl: bffBaseUrl }),
     }),

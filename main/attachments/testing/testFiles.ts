@@ -27,10 +27,11 @@ export async function startTestFiles(t: TestContext) {
   const userToken = () => desktop.token;
   const shown: string[] = [];
   const ended = new Set<() => unknown>();
+  const store = { get: () => undefined, set() {} };
   const service = openAttachmentService({
     ...{ bffBaseUrl: core.bffUrl, fetchJson, userToken, ownerKey: () => 'owner', ledger: { record() {} } },
-    attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken }),
-    store: { get: () => undefined, set() {} },
+    attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken, store }),
+    store,
     ...{ homeDir: home, appDataDirs: [join(home, 'app-data')], downloadsDir: () => home },
     showItemInFolder: path => void shown.push(path),
     onSessionEnded: listener => ended.add(listener),

@@ -53,6 +53,8 @@ export interface AttachmentUploaderOptions {
   askBff: AskBff;
   streamed: ReturnType<typeof createStreamedRequests>;
   scopes: Pick<ConversationScopes, 'noteObjects'>;
+  /** Hears of each file that Core has taken. */
+  stored?(file: { attachmentId: string; fileName: string; mimeType: string; byteLength: number }): void;
   clock?: Clock;
 }
 
@@ -199,6 +201,7 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
       isCancelled: () => line.signal.aborted,
     });
     const { uploadId, deduplicated, attachmentRef, attachment } = result;
+    options.stored?.(attachment);
     scopes.noteObjects(conversationId, { attachmentId: attachmentRef.attachmentId });
     return {
       ...{ success: true, uploadId, deduplicated, completedAt: clock.now(), attachmentRef },
@@ -251,8 +254,8 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
           release();
         }
       } catch (error) {
-        // What closed the intake is the reason for all that failed after it.
-        return outcomeOf(sink.error() ?? error);
+        // What closed the intake is the reason for what failed after it.
+        return outcomeOf(error instanceof AssistantAttachmentUploadError ? error : (sink.error() ?? error));
       } finally {
         active.delete(uploadKey);
         sink.stop();

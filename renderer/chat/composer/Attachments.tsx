@@ -38,13 +38,17 @@ export function Chips({ chatId }: { chatId: string }) {
   );
 }
 
-/** What Send waits for, in words. */
-export function useWaiting(chatId: string): string | null {
+/** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */
+export function useAttached(chatId: string): { count: number; waits: string | null; stops: string | null } {
   const say = useText();
-  const [waits] = useOffered()
-    .attachments.filter(isOffered)
-    .flatMap(kind => kind.waits?.(chatId) ?? []);
-  return waits === undefined ? null : say(waits);
+  const kinds = useOffered().attachments.filter(isOffered);
+  const [waits] = kinds.flatMap(kind => kind.waits?.(chatId) ?? []);
+  const [stops] = kinds.flatMap(kind => kind.stops?.(chatId) ?? []);
+  return {
+    count: kinds.reduce((sum, kind) => sum + kind.count(chatId), 0),
+    waits: waits === undefined ? null : say(waits),
+    stops: stops === undefined ? null : say(stops),
+  };
 }
 
 /** True when one of the features takes what was dropped or pasted. */

@@ -1,4 +1,12 @@
-import { type DragEvent, type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -12,7 +20,7 @@ import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { AddButton, Chips, takeGiven, useWaiting } from './Attachments.tsx';
+import { AddButton, Chips, takeGiven, useAttached } from './Attachments.tsx';
 import { sendsMessage } from './composerKeys.ts';
 import { ModelMenu } from './ModelMenu.tsx';
 import { SendProblemNotice } from './SendProblemNotice.tsx';
@@ -38,8 +46,11 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
   const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
   const [hasToWait, setToWait] = useState(false);
+  /** The chat whose message the person has sent: it goes as soon as its files are there. */
+  const queued = useRef<string | null>(null);
   const canSend = state === 'ready' || state === 'asked';
-  const waiting = useWaiting(chatId);
+  const attached = useAttached(chatId);
+  const isEmpty = text.trim() === '' && attached.count === 0;
   const canStop = !canSend && conversationId !== null;
 
   const asked = useStore(newChats, ({ count }) => count);
@@ -60,10 +71,22 @@ export function Composer({ conversationId, field }: ComposerProps) {
     field.current?.focus({ preventScroll: true });
   };
   function send() {
-    if (text.trim() === '') return;
-    setToWait(!canSend || waiting !== null);
-    if (canSend && waiting === null) void sending.send(conversationId, text);
+    if (isEmpty) return;
+    const isReady = canSend && attached.waits === null && attached.stops === null;
+    setToWait(!isReady);
+    queued.current = canSend && attached.waits !== null && attached.stops === null ? chatId : null;
+    if (isReady) void sending.send(conversationId, text);
   }
+  const isOver = hasToWait && canSend && attached.waits === null;
+  useEffect(() => {
+    if (!isOver) return;
+    // What failed meanwhile is for the person to settle, who then sends anew.
+    if (attached.stops === null) setToWait(false);
+    if (queued.current === chatId && attached.stops === null) {
+      void sending.send(conversationId, drafts.textOf(chatId));
+    }
+    queued.current = null;
+  }, [isOver, attached.stops, conversationId, chatId]);
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;
@@ -96,6 +119,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             value={text}
             onChange={event => {
               setToWait(false);
+              queued.current = null;
               drafts.write(chatId, event.target.value);
             }}
             onKeyDown={onKeyDown}
@@ -105,7 +129,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             <AddButton chatId={chatId} />
             <ModelMenu conversationId={conversationId} />
             <span className="Composer-hint" role="status">
-              {hasToWait && (canSend ? waiting : t.waitToSend)}
+              {hasToWait && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>
             {canStop || state === 'asked' ? (
               <IconButton
@@ -123,7 +147,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
                 className="Composer-send"
                 kind="primary"
                 aria-label={t.send}
-                disabled={text.trim() === ''}
+                disabled={isEmpty}
                 busy={state === 'sending'}
                 onClick={send}
               >

@@ -25,9 +25,13 @@ export interface SendingOptions {
   choices?(conversationId: string, wasNew: boolean): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
   /** What goes along with the next message of a chat. */
   attachments?: {
-    of(chatId: string): readonly unknown[];
+    count(chatId: string): number;
+    shown(chatId: string): readonly unknown[];
     move(from: string, to: string): void;
-    sent(chatId: string): void;
+    /** Null when one of them can't go: it says why itself. */
+    leave(chatId: string, messageId: string, signal: AbortSignal): Promise<readonly unknown[] | null>;
+    sent(chatId: string, messageId: string): void;
+    giveBack(chatId: string, messageId: string): void;
   };
   makeId?: () => string;
   clock?: Clock;
@@ -40,21 +44,25 @@ export function createSending(options: SendingOptions) {
   const { makeId = () => crypto.randomUUID(), attachments, onTakenBack = () => {} } = options;
   /** A text that Core refused keeps its id when it is sent again as it was. */
   let refused: { id: string; text: string } | null = null;
+  /** Messages whose files still go up, by conversation. */
+  const leaving = new Map<string, AbortController>();
 
-  function show(conversationId: string, id: string, content: string) {
+  function show(conversationId: string, id: string, content: string, files: readonly unknown[] = []) {
     const last = chats.of(conversationId).messages.at(-1)?.timestamp ?? 0;
     // A clock that is slow must not put the question above what was answered before.
     const timestamp = Math.max(clock.now(), last + 1);
-    chats.take(conversationId, [{ id, clientMessageId: id, role: 'user', content, timestamp }]);
+    const brought = files.length > 0 && { attachments: files };
+    chats.take(conversationId, [{ id, clientMessageId: id, role: 'user', content, timestamp, ...brought }]);
   }
 
   async function send(conversationId: string | null, content: string): Promise<void> {
     const text = content.trim();
     let place = conversationId ?? NEW_CHAT;
-    if (text === '' || chats.of(place).isSending) return;
+    const brings = (attachments?.count(place) ?? 0) > 0;
+    if ((text === '' && !brings) || chats.of(place).isSending) return;
     const id = refused?.text === text ? refused.id : makeId();
     refused = null;
-    show(place, id, text);
+    show(place, id, text, attachments?.shown(place));
     drafts.send(place, { id, text: content });
     chats.change(place, () => ({ isSending: true, problem: null }));
 
@@ -70,10 +78,22 @@ export function createSending(options: SendingOptions) {
       onCreated(place);
       chats.forget(NEW_CHAT);
     }
-    const along = [...(attachments?.of(place) ?? [])];
+    const along = brings ? await leave(place, id) : [];
+    if (!along) return;
     const isThere = await deliver(place, id, text, await choices(place, conversationId === null), along);
     // What was uploaded for it belongs to the conversation.
     if (conversationId === null && !isThere && along.length === 0) await takeBack(place);
+  }
+
+  /** Null when the message has come back, or is nobody's any more. */
+  async function leave(place: string, id: string): Promise<unknown[] | null> {
+    const stopped = new AbortController();
+    leaving.set(place, stopped);
+    const along = await attachments!.leave(place, id, stopped.signal);
+    leaving.delete(place);
+    if (!chats.of(place).isSending) return null;
+    if (!along) failed(place, id, null);
+    return along && [...along];
   }
 
   /** A conversation without a message is of no use to anybody: the person is in a new chat again. */
@@ -91,6 +111,7 @@ export function createSending(options: SendingOptions) {
       (clientMessageId ?? durableRun?.clientMessageId) === id;
     chats.drop(place, message => message.conversationSeq === undefined && isOf(message));
     drafts.giveBack(place, id);
+    attachments?.giveBack(place, id);
     chats.change(place, () => ({ isSending: false, isStopping: false, problem }));
   }
 
@@ -108,7 +129,10 @@ export function createSending(options: SendingOptions) {
     if (!chats.of(place).isSending) return true;
     if (sent.success) {
       drafts.sent(place, id);
-      if (along.length > 0) attachments?.sent(place);
+      attachments?.sent(place, id);
+      // From now on they can be looked at and fetched again.
+      const { attachments: stored } = sent;
+      if (stored?.length) chats.take(place, [{ id, clientMessageId: id, role: 'user', attachments: stored }]);
       chats.change(place, () => ({ isSending: false }));
       conversations.touch(place);
       return true;
@@ -135,11 +159,14 @@ export function createSending(options: SendingOptions) {
     /** Ends the answer that is being written, and a message that is still on its way. */
     async stop(conversationId: string): Promise<void> {
       chats.change(conversationId, () => ({ isStopping: true }));
+      // Its files come back to the field, and the message with them.
+      const left = leaving.get(conversationId);
+      if (left) return left.abort();
       const answer = await ask(api.chat.cancel(conversationId, 'stop'));
-      const left = answer.success && answer.results.length === 0 ? runningIn(chats.of(conversationId)) : null;
+      const running = answer.success && answer.results.length === 0 ? runningIn(chats.of(conversationId)) : null;
       // The main process follows it no more: it is stopped by its own name.
-      const stopped = left ? await ask(api.run.cancel(left.runId, 'user_stop')) : answer;
-      if (left) void chats.load(conversationId);
+      const stopped = running ? await ask(api.run.cancel(running.runId, 'user_stop')) : answer;
+      if (running) void chats.load(conversationId);
       if (!stopped.success) {
         chats.change(conversationId, () => ({ isStopping: false, problem: { errorCode: 'not_stopped' } }));
       } else if (composerState(chats.of(conversationId)) === 'ready') {

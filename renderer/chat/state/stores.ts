@@ -32,6 +32,7 @@ export const chats = createChats({
     for (const { id: messageId, content } of unsent) void sending.resume(id, { id: messageId, text: content });
     const known = new Set([...messages.map(one => one.messageId), ...unsent.map(one => one.id)]);
     void drafts.settle(id, messageId => known.has(messageId));
+    for (const kind of offered.attachments) kind.settle(id, messageId => known.has(messageId));
   },
 });
 export const modelChoice = createModelChoice(api);
@@ -54,12 +55,20 @@ export const sending = createSending({
     return { ...(await modelChoice.forMessage(id, wasNew)), ...(projectId && { projectId }) };
   },
   attachments: {
-    of: id => offered.attachments.flatMap(kind => kind.forMessage(id)),
+    count: id => offered.attachments.reduce((sum, kind) => sum + kind.count(id), 0),
+    shown: id => offered.attachments.flatMap(kind => kind.shown(id)),
     move(from, to) {
       for (const kind of offered.attachments) kind.move(from, to);
     },
-    sent(id) {
-      for (const kind of offered.attachments) kind.sent(id);
+    async leave(id, messageId, signal) {
+      const left = await Promise.all(offered.attachments.map(kind => kind.leave(id, messageId, signal)));
+      return left.includes(null) ? null : left.flatMap(one => one ?? []);
+    },
+    sent(id, messageId) {
+      for (const kind of offered.attachments) kind.sent(id, messageId);
+    },
+    giveBack(id, messageId) {
+      for (const kind of offered.attachments) kind.giveBack(id, messageId);
     },
   },
 });
@@ -78,6 +87,7 @@ function enter() {
   drafts.enter(account);
   places.enter(account);
   void drafts.settle(NEW_CHAT, () => false);
+  for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 }
 
 enter();

@@ -1,0 +1,104 @@
+import { useEffect, useState } from 'react';
+import { IconButton } from '../design/IconButton.tsx';
+import { CloseIcon, FileIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
+import { useStore } from '../state/createStore.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
+import './FileChips.css';
+import type { ChosenFile } from './state/chosenFiles.ts';
+import { chosenFiles } from './state/stores.ts';
+
+const NONE: readonly ChosenFile[] = [];
+
+/** The files in the message field, each with what becomes of it. */
+export function FileChips({ chat }: { chat: string }) {
+  const t = useWords(attachmentWords);
+  const files = useStore(chosenFiles, all => all.get(chat) ?? NONE).filter(({ message }) => message === undefined);
+  if (files.length === 0) return null;
+  return (
+    <ul className="FileChips" aria-label={t.chosen}>
+      {files.map(file => (
+        <FileChip key={file.id} chat={chat} file={file} />
+      ))}
+    </ul>
+  );
+}
+
+function useAbout(file: ChosenFile): string {
+  const t = useWords(attachmentWords);
+  const say = useText();
+  const { state, trouble, size, sentBytes = 0 } = file;
+  if (trouble) return say(troubleText(trouble));
+  if (state === 'going') return t.sentOf(sizeText(sentBytes), sizeText(size));
+  return state === 'stored' && LEGACY_OFFICE.test(file.mimeType) ? t.notRead : sizeText(size);
+}
+/** Core has to convert these before anything can be read of them. */
+const LEGACY_OFFICE = /^application\/(?:msword|vnd\.ms-(?:excel|powerpoint))$/;
+
+function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
+  const t = useWords(attachmentWords);
+  const about = useAbout(file);
+  const { id, state, many, trouble } = file;
+  const name = many ? t.several(many) : file.name;
+  const canRetry = state === 'failed' && trouble?.code !== 'unreadable';
+  return (
+    <li className="FileChip" data-bad={trouble !== undefined || undefined}>
+      <span className="FileChip-icon">
+        <Picture file={file} />
+      </span>
+      <span className="FileChip-words">
+        <b title={name}>{name}</b>
+        <small role={trouble ? 'alert' : undefined}>{about}</small>
+      </span>
+      {canRetry && (
+        <IconButton
+          size="small"
+          side="top"
+          icon={ReloadIcon}
+          label={t.retry(name)}
+          onClick={() => chosenFiles.retry(chat, id)}
+        />
+      )}
+      <IconButton
+        size="small"
+        side="top"
+        icon={CloseIcon}
+        label={t.remove(name)}
+        onClick={() => chosenFiles.remove(chat, id)}
+      />
+    </li>
+  );
+}
+
+/** Larger pictures would take long to draw small. */
+const DRAWN_MAX_BYTES = 20 * 1024 * 1024;
+
+function Picture({ file: { id, state, mimeType, size, sentBytes = 0 } }: { file: ChosenFile }) {
+  const isPicture = /^image\/(?:png|jpeg|webp|gif)$/.test(mimeType);
+  const [url, setUrl] = useState<string | null>(null);
+  useEffect(() => {
+    const content = isPicture && size <= DRAWN_MAX_BYTES && chosenFiles.contentOf(id);
+    if (!content) return;
+    const made = URL.createObjectURL(content);
+    setUrl(made);
+    return () => URL.revokeObjectURL(made);
+  }, [id, isPicture, size]);
+  if (state === 'going') return <Ring part={size > 0 ? sentBytes / size : 0} />;
+  if (url && state !== 'unfit') return <img src={url} alt="" onError={() => setUrl(null)} />;
+  return isPicture ? <ImageIcon /> : <FileIcon />;
+}
+
+const AROUND = 2 * Math.PI * 8;
+const Ring = ({ part }: { part: number }) => (
+  <svg width="22" height="22" viewBox="0 0 22 22" fill="none" strokeWidth="2.5" aria-hidden="true">
+    <circle cx="11" cy="11" r="8" stroke="var(--edge)" />
+    <circle
+      cx="11"
+      cy="11"
+      r="8"
+      stroke="var(--accent)"
+      strokeDasharray={`${AROUND * Math.max(0.03, part)} ${AROUND}`}
+      transform="rotate(-90 11 11)"
+    />
+  </svg>
+);

@@ -1,0 +1,163 @@
+import { useEffect, useState } from 'react';
+import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
+import { int, number, text } from '../../shared/reading/values.ts';
+import { Button } from '../design/Button.tsx';
+import { Dialog } from '../design/Dialog.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
+import { chatOf, openHome } from '../page/openView.ts';
+import { useStore } from '../state/createStore.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import { attachmentWords, downloadTrouble, sizeText } from './attachmentWords.ts';
+import './MessageFiles.css';
+import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
+import { pictureUrl } from './state/pictures.ts';
+
+const readFile = record({
+  id: or(text(), ''),
+  name: ifReads(text()),
+  fileName: ifReads(text()),
+  type: or(text(), 'file'),
+  mimeType: or(text(), ''),
+  size: or(number(0), 0),
+  attachmentId: ifReads(text()),
+  availability: ifReads(text()),
+  /** Of a part of the message's own text, which is shown there. */
+  markdownPartIndex: ifReads(int(1)),
+});
+type MessageFile = Read<typeof readFile>;
+
+/** What Core says of an uploaded file that it tells nothing more of. */
+const UNNAMED = 'Uploaded file';
+const isPicture = ({ mimeType }: MessageFile) => /^image\/(?:png|jpeg|webp|gif)$/.test(mimeType);
+
+/** The files that a message brought: to look at, and to fetch again. */
+export function MessageFiles({ attachments = [] }: { attachments?: readonly unknown[] | undefined }) {
+  const t = useWords(attachmentWords);
+  const seen = new Set<string>();
+  const files = attachments.flatMap(one => {
+    const file = readFile(one);
+    const said = file?.name ?? file?.fileName;
+    if (!file || !said || file.markdownPartIndex !== undefined) return [];
+    const key = file.attachmentId ?? (file.id || said);
+    if (seen.has(key)) return [];
+    seen.add(key);
+    return [{ ...file, key, name: said === UNNAMED ? t.uploadedFile : said }];
+  });
+  if (files.length === 0) return null;
+  return (
+    <ul className="MessageFiles" aria-label={t.chosen}>
+      {files.map(({ key, ...file }) => (
+        <li key={key}>{isPicture(file) && file.attachmentId ? <Picture file={file} /> : <Row file={file} />}</li>
+      ))}
+    </ul>
+  );
+}
+
+type Named = MessageFile & { name: string };
+const chatNow = () => chatOf(openHome()) ?? 'none';
+
+function Row({ file }: { file: Named }) {
+  const t = useWords(attachmentWords);
+  const { name, type, attachmentId, availability, size } = file;
+  const Icon = type === 'folder' || type === 'workspace' ? FolderIcon : isPicture(file) ? ImageIcon : FileIcon;
+  const words = (
+    <>
+      <Icon size={14} />
+      <span title={name}>{name}</span>
+    </>
+  );
+  if (!attachmentId || availability === 'unavailable') {
+    return (
+      <div className="MessageFiles-file" title={availability === 'unavailable' ? t.gone : undefined}>
+        {words}
+        {availability === 'unavailable' && <small>{t.gone}</small>}
+      </div>
+    );
+  }
+  return (
+    <div className="MessageFiles-file">
+      {words}
+      {size > 0 && <small>{sizeText(size)}</small>}
+      <Fetch file={{ name, attachmentId }} />
+    </div>
+  );
+}
+
+/** Fetches a file, and leads to it once it is there. */
+function Fetch({ file }: { file: { name: string; attachmentId: string } }) {
+  const t = useWords(attachmentWords);
+  const say = useText();
+  const { attachmentId, name } = file;
+  const held = useStore(downloads, all => all.get(attachmentId));
+  const begin = () => void download(file, chatNow());
+  if (held?.path) {
+    return <IconButton size="small" icon={FolderIcon} label={t.show} onClick={() => void reveal(attachmentId)} />;
+  }
+  if (held && !held.refusal) {
+    return (
+      <>
+        <small role="status">{progressText(held)}</small>
+        <IconButton size="small" icon={CloseIcon} label={t.stopDownload} onClick={() => stopDownload(attachmentId)} />
+      </>
+    );
+  }
+  return (
+    <>
+      {held?.refusal && (
+        <small className="MessageFiles-refused" role="alert">
+          {say(downloadTrouble(held.refusal.code))}
+        </small>
+      )}
+      <IconButton size="small" icon={DownloadIcon} label={t.download(name)} onClick={begin} />
+    </>
+  );
+}
+const progressText = ({ receivedBytes, totalBytes }: Download) =>
+  totalBytes > 0 ? `${Math.floor((receivedBytes / totalBytes) * 100)} %` : '…';
+
+function Picture({ file }: { file: Named }) {
+  const t = useWords(attachmentWords);
+  const [isOpen, setOpen] = useState(false);
+  const [url, setUrl] = useState<string | null | undefined>();
+  const { name } = file;
+  const attachmentId = file.attachmentId!;
+  useEffect(() => {
+    let isShown = true;
+    void pictureUrl(attachmentId, chatNow()).then(made => isShown && setUrl(made));
+    return () => {
+      isShown = false;
+    };
+  }, [attachmentId]);
+  if (url === null) return <Row file={file} />;
+  return (
+    <>
+      <button type="button" className="MessageFiles-picture" aria-label={t.open(name)} onClick={() => setOpen(true)}>
+        {url && <img src={url} alt="" onError={() => setUrl(null)} />}
+      </button>
+      {isOpen && url && (
+        <Dialog
+          open
+          onClose={() => setOpen(false)}
+          title={name}
+          width={960}
+          actions={<FetchButton file={{ name, attachmentId }} />}
+        >
+          <img className="MessageFiles-whole" src={url} alt={name} />
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+function FetchButton({ file }: { file: { name: string; attachmentId: string } }) {
+  const t = useWords(attachmentWords);
+  const held = useStore(downloads, all => all.get(file.attachmentId));
+  if (held?.path) return <Button onClick={() => void reveal(file.attachmentId)}>{t.show}</Button>;
+  const isGoing = held !== undefined && !held.refusal;
+  return (
+    <Button busy={isGoing} onClick={() => void download(file, chatNow())}>
+      {t.downloadIt}
+    </Button>
+  );
+}

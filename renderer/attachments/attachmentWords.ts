@@ -1,0 +1,92 @@
+import type { Text } from '../words/useWords.ts';
+import type { FileTrouble } from './state/chosenFiles.ts';
+
+export const attachmentWords = {
+  files: { zh: '文件…', en: 'Files…' },
+  remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Take away “${name}”` },
+  retry: { zh: (name: string) => `重新上传“${name}”`, en: (name: string) => `Send “${name}” up again` },
+  several: { zh: (count: number) => `${count} 个文件`, en: (count: number) => `${count} files` },
+  sentOf: {
+    zh: (sent: string, size: string) => `${sent} / ${size}`,
+    en: (sent: string, size: string) => `${sent} of ${size}`,
+  },
+  waitsToGo: { zh: '等待上传', en: 'Waits to go up' },
+  notRead: { zh: '已上传，尚未读取', en: 'Uploaded, not read yet' },
+  looking: { zh: '正在检查…', en: 'Looking at it…' },
+  chosen: { zh: '附件', en: 'Attached' },
+
+  open: { zh: (name: string) => `查看“${name}”`, en: (name: string) => `Look at “${name}”` },
+  download: { zh: (name: string) => `下载“${name}”`, en: (name: string) => `Download “${name}”` },
+  downloadIt: { zh: '下载', en: 'Download' },
+  stopDownload: { zh: '停止下载', en: 'Stop the download' },
+  show: { zh: '在文件夹中显示', en: 'Show in folder' },
+  noPicture: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
+  gone: { zh: '已不在云端', en: 'No longer kept' },
+  uploadedFile: { zh: '已上传的文件', en: 'Uploaded file' },
+} as const;
+
+export const waitsFor = {
+  video: { zh: '视频上传后发送', en: 'Sends when the video is there' },
+  one: { zh: '文件上传后发送', en: 'Sends when the file is there' },
+  several: { zh: '文件上传后发送', en: 'Sends when the files are there' },
+  settle: { zh: '先重试或移除标红的文件', en: 'First try the marked files again, or take them away' },
+} as const satisfies Record<string, Text>;
+
+const both = (zh: string, en: string): Text => ({ zh, en });
+
+/** Of sizes as people know them. */
+export function sizeText(bytes: number): string {
+  const units = ['B', 'KB', 'MB', 'GB'] as const;
+  let at = 0;
+  let size = bytes;
+  for (; size >= 1_000 && at < units.length - 1; at++) size /= 1_024;
+  return `${at === 0 || size >= 10 ? Math.round(size) : size.toFixed(1)} ${units[at]}`;
+}
+
+const WORDS: Readonly<Record<string, Text>> = {
+  empty: both('文件是空的', 'The file is empty'),
+  unsupported_type: both('不支持这种文件', 'This kind of file can’t be added'),
+  assistant_attachment_type_unsupported: both('不支持这种文件', 'This kind of file can’t be added'),
+  assistant_attachment_content_invalid: both('内容与图片类型不符', 'It isn’t the picture that its name says'),
+  duplicate: both('已经添加了', 'Added already'),
+  lost: both('请重新添加', 'Add it again'),
+  assistant_attachment_upload_expired: both('已过期，请重试', 'Expired: try again'),
+  upload_stale: both('已过期，请重试', 'Expired: try again'),
+  attachment_file_changed: both('文件已改动，请重试', 'The file has changed: try again'),
+  unreadable: both('无法读取，请重新添加', 'It can’t be read: add it again'),
+  attachment_upload_network: both('连接中断，请重试', 'The line broke: try again'),
+  assistant_attachment_upload_aborted: both('连接中断，请重试', 'The line broke: try again'),
+  attachment_upload_cancelled: both('已停止，请重试', 'Stopped: try again'),
+  assistant_attachment_identity_required: both('请先登录', 'Sign in first'),
+  assistant_attachment_upload_refused_strict_local: both(
+    '此对话的文档不会离开这台电脑',
+    'Documents of this chat stay on this computer',
+  ),
+  attachment_upload_unavailable: both('对这台服务器来说太大', 'Too large for this server'),
+};
+
+/** Why a file can't go along, or didn't arrive. */
+export function troubleText({ code, maximum, message }: FileTrouble): Text {
+  if (code === 'too_many') return both(`一条消息最多 ${maximum} 个文件`, `A message takes ${maximum} files`);
+  const isTotal = code === 'total_too_large';
+  if (maximum !== undefined && (isTotal || /too_large$/.test(code))) {
+    const size = sizeText(maximum);
+    return isTotal
+      ? both(`合计超过 ${size}`, `Together they are over ${size}`)
+      : both(`超过 ${size}`, `It is over ${size}`);
+  }
+  return WORDS[code] ?? message ?? both('没有上传成功，请重试', 'It didn’t arrive: try again');
+}
+
+const DOWNLOAD_WORDS: Readonly<Record<string, Text>> = {
+  attachment_download_disk_full: both('磁盘已满', 'The disk is full'),
+  attachment_download_folder_missing: both('找不到下载文件夹', 'The folder for downloads is missing'),
+  attachment_download_not_permitted: both('无法写入下载文件夹', 'The folder for downloads can’t be written'),
+  attachment_download_name_exhausted: both('同名文件太多', 'Too many files have this name'),
+  not_signed_in: both('请先登录', 'Sign in first'),
+};
+
+export function downloadTrouble(code = ''): Text {
+  if (/_(?:not_found|expired|deleted|tombstoned)$/.test(code)) return attachmentWords.gone;
+  return DOWNLOAD_WORDS[code] ?? both('下载失败', 'Not downloaded');
+}

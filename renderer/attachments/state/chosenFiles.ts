@@ -1,0 +1,333 @@
+/**
+ * The files that go along with the next message of each chat. Small ones travel inside the message, the others go to Core
+ * before it. A page that is loaded anew still has those that Core has; the others have to be added again.
+ */
+import { encodeBase64 } from '../../../shared/base64.ts';
+import type { Clock } from '../../../shared/clock.ts';
+import { optional, type Read, readable, record } from '../../../shared/reading/read.ts';
+import { bool, count, number, text } from '../../../shared/reading/values.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import type { Kept } from '../../state/kept.ts';
+import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
+import type { Fitted } from './fitting.ts';
+
+export interface FileTrouble {
+  code: string;
+  maximum?: number;
+  message?: string;
+}
+
+const readStored = record({
+  attachmentId: text(),
+  contentHash: text(),
+  /** Where Core has it, and until when. */
+  conversationId: text(),
+  completedAt: number(0),
+  ttlSeconds: number(0),
+});
+
+const readKept = record({
+  id: text(),
+  name: text(undefined, 0),
+  size: count,
+  mimeType: text(undefined, 0),
+  kind: text(undefined, 0),
+  isVideo: bool,
+  stored: optional(readStored),
+  /** The message with which it has left the field. */
+  message: optional(text()),
+});
+type KeptFile = Read<typeof readKept>;
+
+export interface ChosenFile extends KeptFile {
+  readonly dedupKey?: string;
+  readonly transport?: 'inline' | 'upload';
+  /** `unfit` is only told, and never goes along. `failed` can be tried again, `lost` only be added again. */
+  readonly state: 'here' | 'going' | 'stored' | 'unfit' | 'failed' | 'lost';
+  readonly sentBytes?: number;
+  readonly trouble?: FileTrouble;
+  /** Stands for so many that don't fit for the same reason. */
+  readonly many?: number;
+}
+
+export interface ChosenFilesOptions {
+  api: Pick<WindowApi, 'on' | 'attachment'>;
+  kept: Pick<Kept, 'read' | 'write'>;
+  clock: Clock;
+  makeId?: () => string;
+}
+
+const CHUNK_BYTES = 262_144;
+/** More that don't fit are told together. */
+const TOLD_ONE_BY_ONE = 3;
+/** An upload counts as expired before Core drops it. */
+const STALE_BEFORE_MS = 600_000;
+/** The line broke: under the same key, Core goes on from what it has. */
+const GOES_ON =
+  /^(?:attachment_upload_network|attachment_upload_cancelled|assistant_attachment_upload_aborted|http_5\d\d)$/;
+
+const typeOf = (mimeType: string) => (mimeType.startsWith('image/') ? 'image' : 'file');
+const isFolded = ({ state }: ChosenFile) => state === 'unfit';
+const goesAlong = ({ state, message }: ChosenFile) => state !== 'unfit' && message === undefined;
+
+export type ChosenFiles = ReturnType<typeof createChosenFiles>;
+
+export function createChosenFiles({ api, kept, clock, makeId = () => crypto.randomUUID() }: ChosenFilesOptions) {
+  const store = createStore<ReadonlyMap<string, readonly ChosenFile[]>>(new Map());
+  const remembered = createKeptByConversation({ name: 'files', read: readable(readKept), kept, clock });
+  /** What the page holds of them, as long as it lives. */
+  const contents = new Map<string, File>();
+  /** The names under which they go up. */
+  const uploadKeys = new Map<string, string>();
+  const awaited = new Set<string>();
+  let identity = 0;
+
+  const all = (chat: string): readonly ChosenFile[] => store.get().get(chat) ?? [];
+  function put(chat: string, files: readonly ChosenFile[]) {
+    store.set(held => {
+      const next = new Map(held);
+      if (files.length > 0) next.set(chat, files);
+      else next.delete(chat);
+      return next;
+    });
+    const own = files.filter(({ state }) => state !== 'unfit');
+    remembered.set(chat, own.length > 0 ? own : undefined);
+  }
+  function change(id: string, changes: Partial<ChosenFile>) {
+    for (const [chat, files] of store.get()) {
+      if (!files.some(file => file.id === id)) continue;
+      const changed = files.map(file => (file.id === id ? { ...file, ...changes } : file));
+      // Progress alone is nothing to remember.
+      if (Object.keys(changes).every(key => key === 'sentBytes')) store.set(held => new Map(held).set(chat, changed));
+      else put(chat, changed);
+    }
+  }
+  const find = (id: string) => [...store.get().values()].flat().find(file => file.id === id);
+  const forget = (files: readonly ChosenFile[]) => {
+    for (const { id } of files) {
+      contents.delete(id);
+      uploadKeys.delete(id);
+    }
+  };
+
+  async function push(key: string, file: File): Promise<void> {
+    for (let at = 0; ; at += CHUNK_BYTES) {
+      const bytes = new Uint8Array(await file.slice(at, at + CHUNK_BYTES).arrayBuffer());
+      const isLast = at + CHUNK_BYTES >= file.size;
+      const answer = await api.attachment.uploadChunk(key, bytes, isLast);
+      if (!answer.ok || isLast) return;
+    }
+  }
+
+  /** Brings one to Core. Only one loop pushes its bytes: it is `going` meanwhile. */
+  async function upload(id: string, conversationId: string): Promise<void> {
+    const chosen = find(id);
+    const file = contents.get(id);
+    if (!chosen || chosen.state === 'going') return;
+    if (!file) return change(id, { state: 'lost', trouble: { code: 'lost' } });
+    const uploadKey = uploadKeys.get(id) ?? id;
+    uploadKeys.set(id, uploadKey);
+    const { trouble: _, sentBytes: __, stored: ___, ...fresh } = chosen;
+    change(id, { ...fresh, state: 'going', sentBytes: 0 });
+    const by = identity;
+    const { name: fileName, mimeType } = chosen;
+    const asked = { uploadKey, conversationId, fileName, mimeType, stream: { size: file.size } };
+    const outcome = ask(api.attachment.upload(asked));
+    let isUnreadable = false;
+    push(uploadKey, file).catch(() => {
+      isUnreadable = true;
+      void ask(api.attachment.cancelUpload(uploadKey));
+    });
+    const [ended, limits] = await Promise.all([outcome, ask(api.attachment.limits())]);
+    if (by !== identity || !find(id)) return;
+    if ('attachmentRef' in ended) {
+      const ttlSeconds = isRefusal(limits) ? 0 : (limits.limits.upload?.ttlSeconds ?? 0);
+      const stored = { ...ended.attachmentRef, conversationId, completedAt: ended.completedAt, ttlSeconds };
+      return change(id, { state: 'stored', stored });
+    }
+    const { error } = ended;
+    const told = typeof error === 'object' ? error : { code: 'attachment_upload_network', message: error ?? '' };
+    const limit = typeof error === 'object' ? error.limit : undefined;
+    // Core answers the same key with what it has made of it, also where that was a failure.
+    if (!GOES_ON.test(told.code)) uploadKeys.set(id, makeId());
+    const trouble = { code: told.code, message: told.message, ...(limit && { maximum: limit.maximum }) };
+    change(id, { state: 'failed', trouble: isUnreadable ? { code: 'unreadable' } : trouble });
+  }
+
+  const isStale = ({ stored }: ChosenFile, conversationId: string) =>
+    stored !== undefined &&
+    (stored.conversationId !== conversationId ||
+      (stored.ttlSeconds > 0 && clock.now() >= stored.completedAt + stored.ttlSeconds * 1_000 - STALE_BEFORE_MS));
+
+  /** What the message carries of it. Null when it can't go, and its chip says why. */
+  async function draftOf({ id }: ChosenFile): Promise<object | null> {
+    const chosen = find(id);
+    if (!chosen) return null;
+    const { name, size, mimeType, kind, stored, isVideo } = chosen;
+    const base = { id, name, type: typeOf(mimeType), mimeType, size, assistantAttachmentKind: kind };
+    if (stored) {
+      return {
+        ...{ ...base, attachmentId: stored.attachmentId, contentHash: stored.contentHash, transport: 'upload' },
+        ...{ uploadCompletedAt: stored.completedAt, uploadTtlSeconds: stored.ttlSeconds },
+        uploadConversationId: stored.conversationId,
+      };
+    }
+    const file = contents.get(id);
+    if (!file || chosen.transport !== 'inline' || isVideo) return null;
+    try {
+      return { ...base, transport: 'inline', base64: encodeBase64(new Uint8Array(await file.arrayBuffer())) };
+    } catch {
+      change(id, { state: 'failed', trouble: { code: 'unreadable' } });
+      return null;
+    }
+  }
+
+  function leave(chat: string, messageId: string, isGone: boolean) {
+    const left = all(chat).filter(({ message }) => message === messageId);
+    if (left.length === 0) return;
+    if (isGone) forget(left);
+    put(
+      chat,
+      all(chat).flatMap(file => {
+        if (file.message !== messageId) return file;
+        const { message: _, ...back } = file;
+        return isGone ? [] : back;
+      }),
+    );
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    /** Those in the field, with those that don't fit. */
+    of: (chat: string): ChosenFile[] => all(chat).filter(({ message }) => message === undefined),
+    /** How many go along. */
+    count: (chat: string): number => all(chat).filter(goesAlong).length,
+    contentOf: (id: string): File | undefined => contents.get(id),
+
+    async add(chat: string, files: readonly File[]): Promise<void> {
+      if (files.length === 0) return;
+      const by = identity;
+      const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
+      if (by !== identity) return;
+      let fitted: Fitted[] = [];
+      if (!isRefusal(answer)) fitted = await fitFiles(all(chat).filter(goesAlong), files, answer.limits, makeId);
+      if (by !== identity) return;
+      const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
+      const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
+      const rest = unfit.slice(told.length);
+      const added = fitted.filter(({ chosen }) => !isFolded(chosen));
+      const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
+      for (const { file, chosen } of added) contents.set(chosen.id, file);
+      // What did not fit the last time has been read by now.
+      const before = all(chat).filter(file => !isFolded(file));
+      put(chat, [...before, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
+      if (chat === NEW_CHAT) return;
+      for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
+    },
+    remove(chat: string, id: string): void {
+      const gone = all(chat).filter(file => file.id === id);
+      if (gone[0]?.state === 'going') void ask(api.attachment.cancelUpload(uploadKeys.get(id) ?? id));
+      forget(gone);
+      put(
+        chat,
+        all(chat).filter(file => file.id !== id),
+      );
+    },
+    retry(chat: string, id: string): void {
+      const chosen = find(id);
+      if (chosen?.transport === 'upload' && chat !== NEW_CHAT) void upload(id, chat);
+      else if (chosen) {
+        const { trouble: _, ...fresh } = chosen;
+        put(
+          chat,
+          all(chat).map(file => (file.id === id ? { ...fresh, state: 'here' } : file)),
+        );
+      }
+    },
+    /** As the message shows them until Core has it. */
+    shown: (chat: string): object[] =>
+      all(chat)
+        .filter(goesAlong)
+        .map(({ id, name, mimeType, size }) => ({ id, name, mimeType, size, type: typeOf(mimeType) })),
+    /** The new chat has got its conversation. */
+    move(from: string, to: string): void {
+      const files = all(from);
+      put(from, []);
+      put(to, [...all(to), ...files]);
+    },
+
+    /** Those that still go up, and those that the person has to look at first. */
+    going: (chat: string): ChosenFile[] => all(chat).filter(file => goesAlong(file) && file.state === 'going'),
+    unsettled: (chat: string): ChosenFile[] =>
+      all(chat).filter(file => goesAlong(file) && (file.state === 'failed' || file.state === 'lost')),
+
+    /** They leave the field with a message. Null when one of them can't go: then all stay. */
+    async take(chat: string, messageId: string, signal: AbortSignal): Promise<object[] | null> {
+      const leaving = all(chat).filter(goesAlong);
+      awaited.add(messageId);
+      put(
+        chat,
+        all(chat).map(file => (goesAlong(file) ? { ...file, message: messageId } : file)),
+      );
+      const stop = () => {
+        for (const { id } of leaving) void ask(api.attachment.cancelUpload(uploadKeys.get(id) ?? id));
+      };
+      signal.addEventListener('abort', stop);
+      await Promise.all(
+        leaving.map(file => {
+          const hasToGo = file.transport === 'upload' && !file.stored;
+          return hasToGo || isStale(file, chat) ? upload(file.id, chat) : null;
+        }),
+      );
+      signal.removeEventListener('abort', stop);
+      const drafts: object[] = [];
+      for (const file of leaving) {
+        const draft = signal.aborted ? null : await draftOf(file);
+        if (!draft) return null;
+        drafts.push(draft);
+      }
+      return drafts;
+    },
+    /** Core has the message. */
+    sent(chat: string, messageId: string): void {
+      awaited.delete(messageId);
+      leave(chat, messageId, true);
+      put(
+        chat,
+        all(chat).filter(file => !isFolded(file)),
+      );
+    },
+    /** It could not be sent. */
+    giveBack(chat: string, messageId: string): void {
+      awaited.delete(messageId);
+      leave(chat, messageId, false);
+    },
+    /** Of messages that were on their way when the last page ended. */
+    settle(chat: string, hasMessage: (messageId: string) => boolean): void {
+      const left = new Set(all(chat).map(({ message }) => message));
+      for (const id of left) if (id !== undefined && !awaited.has(id)) leave(chat, id, hasMessage(id));
+    },
+
+    /** What this account left comes back; there is nothing while nobody is signed in. */
+    enter(account: string | null): void {
+      identity++;
+      contents.clear();
+      uploadKeys.clear();
+      awaited.clear();
+      remembered.enter(account);
+      const back = (file: KeptFile): ChosenFile =>
+        file.stored ? { ...file, state: 'stored' } : { ...file, state: 'lost', trouble: { code: 'lost' } };
+      store.set(new Map([...remembered.get()].map(([chat, files]) => [chat, files.map(back)])));
+    },
+    flush: remembered.flush,
+
+    start(): () => void {
+      return api.on('attachment:uploadProgress', ({ uploadKey, sentBytes }) => {
+        for (const [id, key] of uploadKeys) if (key === uploadKey) change(id, { sentBytes });
+      });
+    },
+  };
+}

@@ -1,0 +1,76 @@
+/** Which of the files that somebody adds can go along. Loaded with the first of them. */
+
+import type { AssistantAttachmentLimits } from '../../../core-adapter/attachments/attachmentLimits.ts';
+import {
+  type PickedFile,
+  planAssistantAttachmentAdd,
+  preflightAssistantAttachment,
+} from '../../../core-adapter/attachments/attachmentPreflight.ts';
+import { encodeBase64 } from '../../../shared/base64.ts';
+import type { ChosenFile } from './chosenFiles.ts';
+
+/** Enough to know a text by. */
+const LOOK_AT_BYTES = 16_384;
+
+/** The beginning of a file that neither its name nor its sender explains, without half a character at its end. */
+async function beginning(file: File): Promise<string> {
+  const bytes = new Uint8Array(await file.slice(0, LOOK_AT_BYTES).arrayBuffer());
+  const text = new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes, { stream: bytes.length < file.size });
+  return encodeBase64(text.includes('\ufffd') ? bytes : new TextEncoder().encode(text));
+}
+
+const dedupKeyOf = ({ name, size, lastModified }: File) => `${name}\0${size}\0${lastModified}`;
+
+export interface Fitted {
+  file: File;
+  chosen: ChosenFile;
+}
+
+export async function fitFiles(
+  current: readonly ChosenFile[],
+  files: readonly File[],
+  limits: AssistantAttachmentLimits,
+  makeId: () => string,
+): Promise<Fitted[]> {
+  const looked = await Promise.all(
+    files.map(async file => {
+      const { name, size, type: mimeType } = file;
+      const picked: PickedFile = { name, size, mimeType };
+      let found = preflightAssistantAttachment(picked, limits);
+      const isUnreadable = await file
+        .slice(0, 1)
+        .arrayBuffer()
+        .then(
+          () => false,
+          () => true,
+        );
+      if (!isUnreadable && !found.ok && found.code === 'unsupported_type' && size > 0) {
+        found = preflightAssistantAttachment({ ...picked, base64: await beginning(file) }, limits);
+      }
+      const base = { id: makeId(), name, size, dedupKey: dedupKeyOf(file) };
+      const unfit = { ...base, mimeType, kind: '', isVideo: false, state: 'unfit' as const };
+      if (isUnreadable) return { file, chosen: { ...unfit, trouble: { code: 'unreadable' } } };
+      if (!found.ok) {
+        const maximum = found.code === 'too_large' ? { maximum: found.maxBytes } : {};
+        return { file, chosen: { ...unfit, trouble: { code: found.code, ...maximum } } };
+      }
+      const { kind, transport } = found;
+      const isVideo = found.sizeClass === 'video';
+      return { file, chosen: { ...base, mimeType: found.mimeType, kind, isVideo, transport, state: 'here' as const } };
+    }),
+  );
+  const asAdded = ({ dedupKey, size, isVideo }: ChosenFile) => ({
+    ...(dedupKey && { dedupKey }),
+    size,
+    video: isVideo,
+  });
+  const candidates = looked
+    .filter(({ chosen }) => chosen.state === 'here')
+    .map(one => ({ ...asAdded(one.chosen), id: one.chosen.id }));
+  const { rejected } = planAssistantAttachmentAdd(current.map(asAdded), candidates, limits);
+  const refusals = new Map(rejected.map(({ id, code, maximum }) => [id, { code, maximum }]));
+  return looked.map(({ file, chosen }) => {
+    const trouble = refusals.get(chosen.id);
+    return { file, chosen: trouble ? { ...chosen, state: 'unfit', trouble } : chosen };
+  });
+}

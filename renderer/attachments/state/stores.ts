@@ -1,0 +1,12 @@
+import { systemClock } from '../../../shared/clock.ts';
+import { api } from '../../state/bridge.ts';
+import { kept } from '../../state/kept.ts';
+import { accountName, session } from '../../state/stores.ts';
+import { createChosenFiles } from './chosenFiles.ts';
+
+export const chosenFiles = createChosenFiles({ api, kept, clock: systemClock });
+
+chosenFiles.start();
+chosenFiles.enter(accountName(session.get()));
+session.onIdentity(now => chosenFiles.enter(accountName(now)));
+for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);
