@@ -63,6 +63,13 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await page.waitForText('One file was undone.');
   assert.equal(readFileSync(file, 'utf8'), 'old\n');
 
+  await ask('echo more >> a.txt');
+  await electron.answerMessageBox('Remember and allow');
+  await page.click(button('Always allow'));
+  await becomes('old\nmore\n');
+  await say(page, 'Run `echo more >> a.txt`');
+  await becomes('old\nmore\nmore\n');
+
   // What waits for the person outlives the application.
   await ask('echo later > a.txt');
   application.kill();

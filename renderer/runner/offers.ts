@@ -3,6 +3,7 @@ import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.tsx';
+import { RememberRules } from './approvals/RememberRules.tsx';
 import { ChangedFiles, folderRefOf } from './changes/ChangedFiles.tsx';
 import { changeWords } from './changes/changeWords.ts';
 import { folderWords } from './folders/folderWords.ts';
@@ -18,7 +19,10 @@ export const offers: Offers = {
       add: { words: changeWords.add, ref: folderRefOf },
     },
   ],
-  answerParts: [{ id: 'changed-files', isIn: () => true, Part: ChangedFiles }],
+  answerParts: [
+    { id: 'changed-files', isIn: () => true, Part: ChangedFiles },
+    { id: 'remember-rules', isIn: () => true, Part: RememberRules },
+  ],
   settings: [
     {
       id: 'folders',

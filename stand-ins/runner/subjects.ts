@@ -1,5 +1,6 @@
 import { approvalMethods } from './approvals/approvals.ts';
 import { policyMethods } from './approvals/policyMethods.ts';
+import { rememberMethods } from './approvals/rememberMethods.ts';
 import { browserMethods } from './browser/browserActions.ts';
 import { changeMethods } from './changes/changeMethods.ts';
 import { commandMethods } from './commands/commandMethods.ts';
@@ -22,6 +23,7 @@ export const SUBJECTS: readonly Subject[] = [
   changeMethods,
   policyMethods,
   approvalMethods,
+  rememberMethods,
   commandMethods,
   heldMethods,
   agentRuns,

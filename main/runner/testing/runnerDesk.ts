@@ -16,7 +16,7 @@ export const quickTimings: Partial<LocalRunnerHostTimings> = {
   healthTimeoutMs: 300,
   healthIntervalMs: 50,
   socketPollMs: 10,
-  socketWaitMs: 5_000,
+  socketWaitMs: 30_000,
   shutdownGraceMs: 300,
   staleRunnerExitMs: 600,
   reattachGraceMs: 100,

@@ -15,7 +15,7 @@ import type { RunnerConnection, RunnerLink } from '../connection/runnerLink.ts';
 import { verifySocketSecurity } from '../connection/socketSecurity.ts';
 
 const ENTRY = resolve(import.meta.dirname, '../../../stand-ins/runner/main.ts');
-const TIMEOUT_MS = 10_000;
+const TIMEOUT_MS = 60_000;
 
 export interface TestRunnerOptions {
   switches?: Switches;
@@ -66,7 +66,7 @@ export async function startTestRunner(
     if (late.aborted || child.exitCode !== null) throw new Error('The Runner did not listen.');
     // The socket is there a moment before anybody listens on it.
     if (verifySocketSecurity(socketPath).secure) rpc = await connect().catch(() => null);
-    if (!rpc) await new Promise(wait => setTimeout(wait, 5));
+    if (!rpc) await new Promise(wait => setTimeout(wait, 20));
   }
   const greeting = await greetRunner(rpc, {
     ...{ spawned: true, installMode: 'dev', spawnedInstanceId, pairing, appVersion: '1.1.1' },

@@ -23,3 +23,12 @@ export const heldWords = {
   apply: { zh: '应用', en: 'Apply' },
   leave: { zh: '放弃', en: 'Leave as it is' },
 } as const;
+
+export const rememberWords = {
+  remember: {
+    zh: (count: number) => `以后也允许这 ${count} 项操作…`,
+    en: (count: number) =>
+      count === 1 ? 'Always allow what you allowed here…' : `Always allow these ${count} actions…`,
+  },
+  notRemembered: { zh: '没有记住，请再试一次。', en: 'This wasn’t remembered. Please try again.' },
+} as const;

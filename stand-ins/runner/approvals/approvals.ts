@@ -41,14 +41,17 @@ export function approvalsOf(runner: Runner): Approvals {
 
 function openApprovals(runner: Runner) {
   const waiting = new Map<string, Waiting>();
+  /** What the person let once, and could let for good. */
+  const allowed: { runId: string; rootId: string; kind: string; rule: PermissionRule }[] = [];
   runner.carry(() => [...waiting.values()].map(({ row }) => row));
 
-  function end(approvalId: string, isApproved: boolean, decidedBy: string) {
+  function end(approvalId: string, isApproved: boolean, decidedBy: string, isRemembered = false) {
     const question = waiting.get(approvalId);
     if (!question) return;
     waiting.delete(approvalId);
     const decision = isApproved ? 'approved' : 'denied';
-    const { kind, rootId, runId } = question;
+    const { kind, rootId, runId, suggestedRule: rule } = question;
+    if (isApproved && rule && !isRemembered) allowed.push({ runId, rootId, kind, rule });
     runner.report({ kind: 'approval.decided', runId, payload: { approvalId, kind, rootId, decision, decidedBy } });
     question.settle(isApproved);
   }
@@ -60,6 +63,7 @@ function openApprovals(runner: Runner) {
       return question;
     },
     end,
+    allowedIn: (runId: unknown) => allowed.filter(one => one.runId === runId),
     /** Whether the person let it. */
     ask(question: Question): Promise<boolean> {
       const { kind, rootId, runId, subject, suggestedRule } = question;
@@ -124,7 +128,7 @@ export const approvalMethods: Subject = runner => {
           revision: revision + 1,
         });
       }
-      approvals.end(question.approvalId, true, 'user');
+      approvals.end(question.approvalId, true, 'user', rule !== null);
       return {};
     },
     'approval.review'({ approvalId }) {

@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { ruleText, sanitizePermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { journalOf, put } from '../changes/journal.ts';
@@ -171,12 +172,15 @@ function openCommands(runner: Runner) {
       const folder = folders.find(rootId);
       const { policy, path } = folder;
       if (writable === true && policy.scope === 'read_only') throw new Refusal('policy_denied');
-      if (policy.approval === 'every_step') {
+      const suggestedRule = sanitizePermissionRule({ effect: 'allow', match: { kind: 'command', pattern: command } });
+      const isRemembered = suggestedRule && policy.rules.some(rule => ruleText(rule) === ruleText(suggestedRule));
+      if (policy.approval === 'every_step' && !isRemembered) {
         const question = {
           kind: 'command' as const,
           rootId: folder.rootId,
           runId,
           subject: { summary: command, command },
+          ...(suggestedRule && { suggestedRule }),
         };
         if (!(await approvals.ask(question))) throw new Refusal('approval_denied');
       }

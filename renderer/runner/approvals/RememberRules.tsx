@@ -1,0 +1,51 @@
+import type { SuggestedRule } from '../../../window-contract/requests/runner.ts';
+import { Button } from '../../design/Button.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import type { AnswerPartProps } from '../../page/slots.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { createStore, useStore } from '../../state/createStore.ts';
+import { session } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { rememberWords } from './heldWords.ts';
+
+const { localRunner } = api;
+
+/** What the person let once, by run: only of those that ended while this window was open. */
+const suggested = createStore<{ byRun: ReadonlyMap<string, readonly SuggestedRule[]> }>({ byRun: new Map() });
+
+async function load(runId: string) {
+  const { identity } = session.get();
+  const rules = await ask(done(localRunner.suggestedRules(runId)));
+  if (isRefusal(rules) || identity !== session.get().identity) return;
+  suggested.set(({ byRun }) => ({ byRun: new Map([...byRun, [runId, rules]]) }));
+}
+
+localRunner.onAgent(({ runId, kind }) => void (runId && kind === 'agent.run.finished' && load(runId)));
+session.onIdentity(() => suggested.set({ byRun: new Map() }));
+
+/** One box for all that was asked during a task, so that the next one goes on by itself. */
+export function RememberRules({ runId }: AnswerPartProps) {
+  const t = useWords(rememberWords);
+  const rules = useStore(suggested, ({ byRun }) => byRun.get(runId));
+  const remembering = useAction(async (chosen: readonly SuggestedRule[]) => {
+    for (const rootId of new Set(chosen.map(one => one.rootId))) {
+      const ofFolder = chosen.filter(one => one.rootId === rootId).map(({ rule }) => rule);
+      const answer = await done(localRunner.rememberRuleBatch(runId, rootId, ofFolder));
+      if (isRefusal(answer)) return answer;
+    }
+    await load(runId);
+    return { isRemembered: true };
+  });
+  if (!rules || rules.length === 0) return null;
+  const isDeclined = remembering.refusal?.code === 'approval_native_dialog_cancelled';
+  return (
+    <>
+      <Button size="small" busy={remembering.isBusy} onClick={() => void remembering.run(rules)}>
+        {t.remember(rules.length)}
+      </Button>
+      <Refused refusal={isDeclined ? null : remembering.refusal}>{t.notRemembered}</Refused>
+    </>
+  );
+}
