@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn } from './testing/person.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -42,8 +42,13 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await page.waitForText('Your own choice');
   await page.click(button('New chat here'));
 
-  const ask = async (command: string) => {
+  /** A message waits for the answer before it. */
+  const run = async (command: string) => {
     await say(page, `Run \`${command}\``);
+    await wholeAnswer(page);
+  };
+  const ask = async (command: string) => {
+    await run(command);
     await page.waitForText('Run this command?');
     await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
   };
@@ -67,7 +72,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await electron.answerMessageBox('Remember and allow');
   await page.click(button('Always allow'));
   await becomes('old\nmore\n');
-  await say(page, 'Run `echo more >> a.txt`');
+  await run('echo more >> a.txt');
   await becomes('old\nmore\nmore\n');
 
   // What waits for the person outlives the application.
