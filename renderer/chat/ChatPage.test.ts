@@ -173,7 +173,7 @@ test('who cannot see the chat hears how an answer stands, and how it ended', asy
     );
   await hears('');
   await say(page, 'How do I write a good text?');
-  await hears('Working on it…');
+  await hears('Working on it');
   await page.press('Escape');
   await hears('Stopped');
   await say(page, '/question');

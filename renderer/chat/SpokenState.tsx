@@ -27,7 +27,9 @@ const MOST_SPOKEN = 1_000;
 /** `followed`: the run that went on before the eyes of the person. */
 function spoken(chat: Chat, followed: string | null, speech: Speech): string {
   const running = runningIn(chat);
-  if (running) return isWaitingForUser(running) ? speech.t.waiting : statusOf(running, speech).text;
+  // Core writes the same words as we do, with other dots: they would be spoken twice.
+  if (running)
+    return isWaitingForUser(running) ? speech.t.waiting : statusOf(running, speech).text.replace(/[.…]+$/, '');
   const ended = followed === null ? undefined : chat.runs.get(followed);
   if (!ended) return '';
   const reply = chat.messages.findLast(({ role, runId }) => role === 'assistant' && runId === followed)?.content ?? '';
