@@ -18,6 +18,7 @@ import { localRuns } from './programs/programs.ts';
 import { projectsWords } from './projectsWords.ts';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
 import { nameOf, type ProjectRef, worksIn } from './source/source.ts';
+import { TaskGrants } from './TaskGrants.tsx';
 
 const SHOWN_CHATS = 20;
 /** They open in the pane. */
@@ -75,6 +76,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
         </Card>
       )}
       <Chats projectId={projectId} />
+      <TaskGrants rootId={rootId} />
       <Card title={t.permissions}>
         <FolderPermissions folder={folder} />
       </Card>

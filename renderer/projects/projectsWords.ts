@@ -17,4 +17,7 @@ export const projectsWords = {
   running: { zh: '正在运行', en: 'Running now' },
   lookAtIt: { zh: '查看输出', en: 'See its output' },
   permissions: { zh: '在这里可以做什么', en: 'What it may do here' },
+  forTask: { zh: '只在当前任务内允许', en: 'Allowed for one task' },
+  end: { zh: '结束', en: 'End' },
+  notEnded: { zh: '没有结束，请再试一次。', en: 'It still holds. Please try again.' },
 } as const;
