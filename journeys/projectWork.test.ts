@@ -39,6 +39,12 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await preview.waitFor(() => document.title === 'Club');
   await page.click('.PaneBar-close');
 
+  // What widens the permissions holds only once it is confirmed in the system's own box.
+  await electron.answerMessageBox('Widen permissions');
+  await page.click({ role: 'combobox', name: 'When it asks you' });
+  await page.click({ role: 'option', name: 'Never' });
+  await page.waitForText('Your own choice');
+
   // It works for a while, and is followed from the message field.
   await page.click('.PageHeader .Button');
   await say(page, 'Run `echo Open > pages/home.txt; echo one; until [ -e go ]; do sleep 0.1; done; rm go; echo two`');

@@ -16,7 +16,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import './OutputView.css';
-import { type PrintedPart, withEnd, withPrinted } from './printed.ts';
+import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
 import { programStates, programWords } from './programWords.ts';
 
 const { localRunner } = api;
@@ -122,7 +122,7 @@ function ProgramOutput({ program: { state, exitCode }, parts }: { program: Progr
             : parts.map(({ stream, text }, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: what was printed stays where it is.
                 <span key={at} data-stream={stream}>
-                  {text}
+                  {asShown(text)}
                 </span>
               ))}
         </pre>
