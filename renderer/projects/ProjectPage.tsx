@@ -14,6 +14,7 @@ import { folderWords } from '../runner/folders/folderWords.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { useText, useWords } from '../words/useWords.ts';
+import { FolderKeeping } from './FolderKeeping.tsx';
 import { localRuns } from './programs/programs.ts';
 import { projectsWords } from './projectsWords.ts';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
@@ -80,6 +81,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
       <Card title={t.permissions}>
         <FolderPermissions folder={folder} />
       </Card>
+      <FolderKeeping folder={folder} />
     </PlacePage>
   );
 }

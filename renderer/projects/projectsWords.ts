@@ -20,4 +20,27 @@ export const projectsWords = {
   forTask: { zh: '只在当前任务内允许', en: 'Allowed for one task' },
   end: { zh: '结束', en: 'End' },
   notEnded: { zh: '没有结束，请再试一次。', en: 'It still holds. Please try again.' },
+  choose: { zh: '选择…', en: 'Choose…' },
+  newFolders: { zh: '新项目的文件夹', en: 'Folders of new projects' },
+  newFoldersAbout: {
+    zh: '没有文件夹的项目会在这里得到一个。',
+    en: 'A project that has no folder gets one here.',
+  },
+  usualPlace: { zh: '使用默认位置', en: 'Use the usual place' },
+  notChanged: { zh: '没有更改。', en: 'Nothing was changed.' },
+  keeping: { zh: '文件', en: 'Files' },
+  madeHere: { zh: '这个文件夹是为项目新建的', en: 'This folder was made for the project' },
+  madeHereAbout: {
+    zh: '可以把文件移到你自己的文件夹里。',
+    en: 'Its files can move into a folder of your own.',
+  },
+  earlier: { zh: '为撤销保留的旧版本', en: 'Earlier versions, kept for undo' },
+  earlierAbout: { zh: '只保存在这台电脑上。', en: 'They are on this computer only.' },
+  forget: { zh: '删除', en: 'Delete' },
+  forgetQuestion: { zh: '要删除保留的旧版本吗？', en: 'Delete the earlier versions?' },
+  forgetAbout: {
+    zh: '之后不能再撤销助手以前的改动。现在的文件不受影响。',
+    en: 'What the assistant changed before can’t be undone then. Your files stay as they are now.',
+  },
+  forgotten: { zh: '已删除。', en: 'They were deleted.' },
 } as const;
