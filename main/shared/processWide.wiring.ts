@@ -50,6 +50,13 @@ export function setMainWindow(created: MainWindow): void {
 export const mainWindow = () => (main && !main.window.isDestroyed() ? main.window : null);
 const mainWindowSandbox = () => main?.sandbox ?? null;
 
+/** Decides when the window's page may hear the microphone. */
+export const microphone: { gate: MicrophoneDecisions | null } = { gate: null };
+interface MicrophoneDecisions {
+  allowMediaRequest(asked: { trustedSource: boolean; isMainFrame: boolean; mediaTypes: readonly string[] }): boolean;
+  allowMediaCheck(asked: { trustedSource: boolean; mediaType?: string | undefined }): boolean;
+}
+
 /** The language that the window reported decides over that of the menus and boxes. */
 export function followLanguageOf(store: { get(key: string): unknown }): void {
   storedLanguage = () => store.get('language');

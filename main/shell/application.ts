@@ -8,6 +8,7 @@ import {
   followLanguageOf,
   keepsNoCredentials,
   mainWindow,
+  microphone,
   nativeBoxes,
   prefersChinese,
   setMainWindow,
@@ -148,6 +149,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       devOrigin,
       mainPage: () => mainWindow()?.webContents ?? null,
       isTrustedRendererUrl,
+      mediaGate: () => microphone.gate,
       log,
     });
     const send = (channel: string, data?: unknown) => {

@@ -8,7 +8,15 @@ export const TRUSTED_RENDERER_PERMISSIONS: ReadonlySet<string> = new Set([
   'clipboard-sanitized-write',
 ]);
 
+/** Whether the microphone is open for the window's page at this moment. */
+export interface MediaGate {
+  allowMediaRequest(asked: { trustedSource: boolean; isMainFrame: boolean; mediaTypes: readonly string[] }): boolean;
+  allowMediaCheck(asked: { trustedSource: boolean; mediaType?: string | undefined }): boolean;
+}
+
 export interface PermissionOptions {
+  /** Null while nothing may record. */
+  mediaGate(): MediaGate | null;
   mainPage(): object | null;
   isTrustedRendererUrl(url: string): boolean;
   log: Pick<Log, 'info'>;
@@ -16,7 +24,7 @@ export interface PermissionOptions {
 
 export function configurePermissionHandlers(
   partition: Pick<Partition, 'decidePermissions'>,
-  { mainPage, isTrustedRendererUrl, log }: PermissionOptions,
+  { mainPage, isTrustedRendererUrl, mediaGate, log }: PermissionOptions,
 ): void {
   function isTrustedSource({ page, address, isMainFrame }: PermissionAsker): boolean {
     if (!page || page !== mainPage() || !isMainFrame) return false;
@@ -25,10 +33,21 @@ export function configurePermissionHandlers(
   const isAllowed = (permission: string, asker: PermissionAsker) =>
     TRUSTED_RENDERER_PERMISSIONS.has(permission) && isTrustedSource(asker);
 
+  function isMediaAllowed(asker: PermissionAsker, isRequest: boolean): boolean {
+    const { isMainFrame, mediaTypes = [] } = asker;
+    const trustedSource = isTrustedSource(asker);
+    return (
+      (isRequest
+        ? mediaGate()?.allowMediaRequest({ trustedSource, isMainFrame, mediaTypes })
+        : mediaGate()?.allowMediaCheck({ trustedSource, mediaType: mediaTypes[0] })) === true
+    );
+  }
+
   partition.decidePermissions({
-    check: isAllowed,
+    check: (permission, asker) =>
+      permission === 'media' ? isMediaAllowed(asker, false) : isAllowed(permission, asker),
     request(permission, asker) {
-      const allowed = isAllowed(permission, asker);
+      const allowed = permission === 'media' ? isMediaAllowed(asker, true) : isAllowed(permission, asker);
       log.info(`Permission request ${permission} from ${asker.address || 'unknown'} => ${allowed ? 'allow' : 'deny'}`);
       return allowed;
     },

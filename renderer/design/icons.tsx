@@ -99,6 +99,11 @@ export const ImageIcon = icon(box(2, 2.5, 12, 11), circle(5.7, 6, 1.1), 'M2.3 11
 export const InfoIcon = icon(circle(8, 8, 6), 'M8 7.4v3.5', 'M8 5.1v.1');
 export const ListIcon = icon('M5.5 4h8', 'M5.5 8h8', 'M5.5 12h8', 'M2.5 4h.1', 'M2.5 8h.1', 'M2.5 12h.1');
 export const LockIcon = icon(box(3.3, 7, 9.4, 6.5), 'M5.3 7V5.2a2.7 2.7 0 0 1 5.4 0V7');
+export const MicrophoneIcon = icon(
+  'M8 1.8a2 2 0 0 1 2 2v4a2 2 0 0 1-4 0v-4a2 2 0 0 1 2-2z',
+  'M3.8 7.6a4.2 4.2 0 0 0 8.4 0',
+  'M8 11.8v2.4',
+);
 export const ModelIcon = icon(
   box(4.2, 4.2, 7.6, 7.6),
   'M6.3 1.8v2.4',
@@ -135,6 +140,11 @@ export const SignOutIcon = icon(
   'M6 2.8H4.3a1.5 1.5 0 0 0-1.5 1.5v7.4a1.5 1.5 0 0 0 1.5 1.5H6',
   'M6.8 8h6.7',
   'M10.7 5.2 13.5 8l-2.8 2.8',
+);
+export const SoundIcon = icon(
+  'M2.2 6.2v3.6h2.5L8 12.6V3.4L4.7 6.2z',
+  'M10.5 5.8a3 3 0 0 1 0 4.4',
+  'M12.4 3.9a5.8 5.8 0 0 1 0 8.2',
 );
 export const StopIcon = icon(box(4, 4, 8, 8, 1));
 export const TasksIcon = icon('M2 4.2l1.2 1.2 2-2.2', 'M2 10.7l1.2 1.2 2-2.2', 'M8 4.3h6', 'M8 11h6');

@@ -15,6 +15,8 @@ export interface TrayLine {
   label: string;
   labelZh: string;
   onClick?: () => void;
+  /** The icon is there as long as the line is, whatever the person prefers. */
+  mustShow?: true;
 }
 
 export interface TrayOptions {
@@ -36,6 +38,7 @@ export class TrayManager {
   #icon: TrayIcon | null = null;
   #prefersChinese: () => boolean = () => false;
   #opensAtLogin = false;
+  #isWanted = false;
   #iconEnabledChanged: (on: boolean) => void = () => {};
   #autoLaunchChanged: (on: boolean) => void = () => {};
 
@@ -51,7 +54,8 @@ export class TrayManager {
   }
 
   setIconEnabled(enabled: boolean): void {
-    if (!enabled) {
+    this.#isWanted = enabled;
+    if (!enabled && !this.#mustShow()) {
       this.destroy();
       return;
     }
@@ -92,7 +96,13 @@ export class TrayManager {
   }
 
   refreshMenu(): void {
-    this.#icon?.setMenu(this.#template());
+    if (!this.#icon && this.#window && this.#mustShow()) this.setIconEnabled(this.#isWanted);
+    else if (this.#icon && !this.#isWanted && !this.#mustShow()) this.destroy();
+    else this.#icon?.setMenu(this.#template());
+  }
+
+  #mustShow(): boolean {
+    return this.#options.lines().some(line => line.mustShow);
   }
 
   destroy(): void {

@@ -87,6 +87,7 @@ test('the main window gets its policy and only the permissions of its own page',
     devOrigin: null,
     mainPage: () => page,
     isTrustedRendererUrl: rendererUrlTrust(null),
+    mediaGate: () => null,
     log,
   });
   const served = await handlers.get('app')?.(new Request('app://renderer/index.html'));

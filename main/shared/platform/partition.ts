@@ -32,6 +32,8 @@ export interface PermissionAsker {
   page: { getURL(): string } | null;
   address: string;
   isMainFrame: boolean;
+  /** For `media`: sound, pictures or both. */
+  mediaTypes?: readonly string[];
 }
 
 export interface PermissionRules {
@@ -193,12 +195,14 @@ function createPartition(session: OwnedSession): Partition {
       };
     },
     decidePermissions({ check, request }) {
-      session.setPermissionCheckHandler((page, permission, address, { isMainFrame }) =>
-        check(permission, { page, address, isMainFrame }),
+      session.setPermissionCheckHandler((page, permission, address, { isMainFrame, mediaType }) =>
+        check(permission, { page, address, isMainFrame, ...(mediaType && { mediaTypes: [mediaType] }) }),
       );
-      session.setPermissionRequestHandler(async (page, permission, answer, { requestingUrl, isMainFrame }) => {
+      session.setPermissionRequestHandler(async (page, permission, answer, details) => {
+        const { requestingUrl: address, isMainFrame } = details;
+        const { mediaTypes } = details as Electron.MediaAccessPermissionRequest;
         try {
-          answer(await request(permission, { page, address: requestingUrl, isMainFrame }));
+          answer(await request(permission, { page, address, isMainFrame, ...(mediaTypes && { mediaTypes }) }));
         } catch {
           answer(false);
         }

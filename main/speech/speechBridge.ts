@@ -1,0 +1,139 @@
+/** Takes recordings to Core and spoken answers back. The page names no address, and each body is made anew. */
+import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
+import { speechRoutes } from '../../core-contracts/speechRoutes.ts';
+import { boundedBody } from '../../shared/boundedBody.ts';
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import type { Refusal } from '../../window-contract/requests/request.ts';
+import { isMp3 } from '../shared/pictures/firstBytes.ts';
+
+const RECORDINGS: Readonly<Record<string, string>> = {
+  'audio/webm': 'webm',
+  'audio/ogg': 'ogg',
+  'audio/wav': 'wav',
+  'audio/mpeg': 'mp3',
+  'audio/mp4': 'm4a',
+};
+/** 10 MiB as base64. */
+const MAX_BASE64 = 13_981_016;
+const BASE64 = /^(?:[A-Za-z0-9+/]{4})*(?:[A-Za-z0-9+/]{2}==|[A-Za-z0-9+/]{3}=)?$/;
+export const SPEECH_AUDIO_MAX_BYTES = 10 * 1024 * 1024;
+const ID = /^[A-Za-z0-9._:-]{1,512}$/;
+const ATTACHMENT = /^assistant_attachment_[a-f0-9]{32}$/;
+const MODEL = /^[a-z0-9][a-z0-9._-]*\/[a-z0-9][a-z0-9._-]*(?::free)?$/;
+const CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
+
+const like = (form: RegExp) => (value: unknown) => typeof value === 'string' && form.test(value);
+const isModel = (value: unknown) => like(MODEL)(value) && String(value).length >= 3 && String(value).length <= 160;
+type Keys = Readonly<Record<string, (value: unknown) => boolean>>;
+
+/** The record, when it has these keys and no others. */
+function exactly(input: unknown, needed: Keys, optional: Keys = {}): JsonRecord | null {
+  if (!isRecord(input) || Array.isArray(input)) return null;
+  const known: Keys = { ...needed, ...optional };
+  const isWhole = Object.keys(needed).every(key => Object.hasOwn(input, key));
+  const isFine = Object.keys(input).every(key => Object.hasOwn(known, key) && known[key]!(input[key]));
+  return isWhole && isFine ? { ...input } : null;
+}
+
+export interface SpeechRequest {
+  body: JsonRecord;
+  idempotencyKey?: string;
+}
+
+export function speechRecordingRequest(input: unknown): SpeechRequest | null {
+  const asked = exactly(input, {
+    mimeType: value => typeof value === 'string' && Object.hasOwn(RECORDINGS, value),
+    contentBase64: value =>
+      typeof value === 'string' && value.length >= 4 && value.length <= MAX_BASE64 && BASE64.test(value),
+    idempotencyKey: like(ID),
+  });
+  if (!asked) return null;
+  const { mimeType, contentBase64, idempotencyKey } = asked;
+  const fileName = `voice.${RECORDINGS[String(mimeType)]}`;
+  const of = { conversationId: 'veskbrell-voice-input', fileName, mimeType, kind: 'user_audio_attachment' };
+  return { body: { ...of, contentBase64 }, idempotencyKey: String(idempotencyKey) };
+}
+const bodyOf = (body: JsonRecord | null): SpeechRequest | null => body && { body };
+export const speechTranscriptionRequest = (input: unknown) =>
+  bodyOf(exactly(input, { attachmentId: like(ATTACHMENT) }, { modelId: isModel }));
+export const speechSynthesisRequest = (input: unknown) =>
+  bodyOf(exactly(input, { conversationId: like(ID), messageId: like(ID) }, { modelId: isModel }));
+
+export interface SpeechBridgeOptions {
+  baseUrl: string;
+  userToken(): string;
+  fetch?: typeof fetch;
+}
+
+const TIMEOUT_MS = 60_000;
+const refusal = (code: string): Refusal => ({ success: false, code });
+
+export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: SpeechBridgeOptions) {
+  async function ask(path: string, request: SpeechRequest | null): Promise<Response | Refusal> {
+    const token = userToken();
+    if (token === '') return refusal('speech_sign_in_required');
+    try {
+      const answer = await get(baseUrl + path, {
+        method: request ? 'POST' : 'GET',
+        headers: {
+          Authorization: `Bearer ${token}`,
+          Accept: request ? 'application/json' : 'audio/mpeg',
+          ...(request && { 'Content-Type': 'application/json' }),
+          ...(request?.idempotencyKey && { [IDEMPOTENCY_KEY_HEADER]: request.idempotencyKey }),
+        },
+        ...(request && { body: JSON.stringify(request.body) }),
+        redirect: 'error',
+        signal: AbortSignal.timeout(TIMEOUT_MS),
+      });
+      return answer.ok ? answer : await refusedBy(answer);
+    } catch {
+      return refusal('speech_core_unreachable');
+    }
+  }
+
+  /** Core's JSON answer, when `read` finds in it what was asked for. */
+  async function told<Told>(path: string, request: SpeechRequest | null, read: (body: JsonRecord) => Told | null) {
+    if (!request) return refusal('speech_request_invalid');
+    const answer = await ask(path, request);
+    if (!(answer instanceof Response)) return answer;
+    const body: unknown = await answer.json().catch(() => null);
+    return (isRecord(body) && read(body)) || refusal('speech_answer_invalid');
+  }
+  // assumed: the id stands in the attachment, or beside it
+  const attachmentIn = (body: JsonRecord) => {
+    const attachment = own(body, 'attachment');
+    const id = own(body, 'attachmentId') ?? (isRecord(attachment) ? own(attachment, 'attachmentId') : null);
+    return like(ATTACHMENT)(id) ? ({ success: true, attachmentId: String(id) } as const) : null;
+  };
+
+  return {
+    uploadRecording: (input: unknown) => told(speechRoutes.upload.path(), speechRecordingRequest(input), attachmentIn),
+    transcribe: (input: unknown) =>
+      told(speechRoutes.transcribe.path(), speechTranscriptionRequest(input), body => {
+        const text = own(body, 'text'); // assumed
+        return typeof text === 'string' ? ({ success: true, text } as const) : null;
+      }),
+    synthesize: (input: unknown) => told(speechRoutes.synthesize.path(), speechSynthesisRequest(input), attachmentIn),
+    async audio(attachmentId: unknown): Promise<{ success: true; bytes: Uint8Array } | Refusal> {
+      if (!like(ATTACHMENT)(attachmentId)) return refusal('speech_request_invalid');
+      const answer = await ask(speechRoutes.audio.path({ attachmentId: String(attachmentId) }), null);
+      if (!(answer instanceof Response)) return answer;
+      const bytes = await boundedBody(answer, { max: SPEECH_AUDIO_MAX_BYTES }).catch(() => null);
+      return bytes && isMp3(bytes) ? { success: true, bytes } : refusal('speech_audio_invalid');
+    },
+  };
+}
+
+async function refusedBy(answer: Response): Promise<Refusal> {
+  const body: unknown = await answer.json().catch(() => null);
+  const error = isRecord(body) ? own(body, 'error') : null;
+  const code = isRecord(body) ? (own(body, 'code') ?? (isRecord(error) ? own(error, 'code') : null)) : null;
+  const wait = answer.headers.get('retry-after') ?? '';
+  const seconds = /^[1-9]\d{0,3}$/.test(wait) && Number(wait) <= 3600 ? Number(wait) : null;
+  return {
+    success: false,
+    status: answer.status,
+    code: like(CODE)(code) ? String(code) : 'speech_refused',
+    ...(seconds && { retryAfterMs: seconds * 1000 }),
+  };
+}

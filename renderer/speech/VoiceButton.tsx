@@ -1,0 +1,97 @@
+import { useEffect, useState } from 'react';
+import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { CheckIcon, MicrophoneIcon } from '../design/icons.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Spinner } from '../design/Spinner.tsx';
+import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { useWords } from '../words/useWords.ts';
+import { speechWords } from './speechWords.ts';
+import './VoiceButton.css';
+import { speak, stopVoice, voice } from './voice.ts';
+
+export interface VoiceProps {
+  chat: string;
+  /** What was said, for the message field. */
+  onSaid(chat: string, text: string): void;
+}
+
+export function VoiceButton({ chat, onSaid }: VoiceProps) {
+  const t = useWords(speechWords);
+  const { phase, since, chat: spokenFor } = useStore(voice, held => held);
+  useEffect(() => {
+    const start = async () => {
+      const text = await speak(chat);
+      if (text) onSaid(chat, text);
+    };
+    // The main process has seen the shortcut before the page, which never gets it.
+    const stop = api.speech.onShortcut(() => (voice.get().phase === 'recording' ? stopVoice() : void start()));
+    return stop;
+  }, [chat, onSaid]);
+  async function start() {
+    const text = await speak(chat);
+    if (text) onSaid(chat, text);
+  }
+  if (phase === 'recording') {
+    return (
+      <span className="Voice" role="status">
+        <i aria-hidden="true" />
+        <span className="Unseen">{t.recording}</span>
+        <Elapsed since={since} />
+        <IconButton icon={CheckIcon} label={t.stop} shortcut="CmdOrCtrl+Shift+." side="top" onClick={stopVoice} />
+      </span>
+    );
+  }
+  if (phase === 'writing' && spokenFor === chat) {
+    return (
+      <span className="Voice" role="status">
+        <Spinner />
+        {t.writing}
+      </span>
+    );
+  }
+  return (
+    <IconButton
+      icon={MicrophoneIcon}
+      label={t.speak}
+      shortcut="CmdOrCtrl+Shift+."
+      side="top"
+      aria-disabled={phase !== 'idle' || undefined}
+      onClick={() => void start()}
+    />
+  );
+}
+
+function Elapsed({ since }: { since: number }) {
+  const [now, setNow] = useState(() => performance.now());
+  useEffect(() => {
+    const timer = setInterval(() => setNow(performance.now()), 250);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = Math.max(0, Math.floor((now - since) / 1000));
+  return (
+    <time>
+      {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
+    </time>
+  );
+}
+
+/** Why nothing was written. */
+export function VoiceProblem({ chat }: { chat: string }) {
+  const t = useWords(speechWords);
+  const { problem, chat: spokenFor } = useStore(voice, held => held);
+  if (!problem || spokenFor !== chat) return null;
+  const open = (
+    <Button size="small" onClick={() => void api.permissions.openSettings('microphone')}>
+      {t.openSettings}
+    </Button>
+  );
+  return (
+    <div className="Composer-problem">
+      <Notice kind="warning" action={problem === 'denied' && open}>
+        {t[problem]}
+      </Notice>
+    </div>
+  );
+}

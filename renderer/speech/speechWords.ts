@@ -1,0 +1,14 @@
+export const speechWords = {
+  speak: { zh: '说话输入', en: 'Speak' },
+  stop: { zh: '停止录音', en: 'Stop recording' },
+  writing: { zh: '正在转成文字…', en: 'Writing it down…' },
+  recording: { zh: '正在录音', en: 'Recording' },
+  denied: { zh: '系统没有允许使用麦克风。', en: 'The system does not let VeskBrell use the microphone.' },
+  openSettings: { zh: '系统设置', en: 'System settings' },
+  noSound: { zh: '没有录到声音，请再试一次。', en: 'Nothing was recorded. Please try again.' },
+  notWritten: { zh: '录音没能转成文字，请再试一次。', en: 'The recording was not turned into text. Please try again.' },
+  readAloud: { zh: '朗读', en: 'Read aloud' },
+  stopReading: { zh: '停止朗读', en: 'Stop reading' },
+  gettingReady: { zh: '正在准备朗读…', en: 'Getting ready to read…' },
+  notRead: { zh: '没能朗读，请再试一次', en: 'Could not read it aloud. Try again' },
+} as const;
