@@ -42,6 +42,7 @@ export const ID_FORMS = {
   personalMemoryId: /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/,
   personalTaskId: hexId('personal_task'),
   productSessionId: hexId('psess'),
+  permissionDecisionId: plain(512),
   projectId: hexId('workspace_project'),
   projectUpdateCommandId: plain(512),
   provider: /^(?:google|microsoft|apple)$/,

@@ -1,0 +1,48 @@
+import { Button } from '../design/Button.tsx';
+import { CardRow } from '../design/Card.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import type { ViewProps } from '../page/slots.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { useWords } from '../words/useWords.ts';
+import './DecisionsBody.css';
+import { type AutoDecision, decisionsOf, undoDecision } from './permissionAuto.ts';
+import { permissionWords } from './permissionWords.ts';
+
+/** What VeskBrell decided in a chat without asking, and the way back. */
+export function DecisionsBody({ of }: ViewProps) {
+  const t = useWords(permissionWords);
+  const chat = String(of);
+  const decisions = useAnswer(() => decisionsOf(chat), chat);
+  const undoing = useAction((one: AutoDecision) => undoDecision(chat, one.decisionId));
+  async function undo(one: AutoDecision) {
+    await undoing.run(one);
+    decisions.again();
+  }
+  return (
+    <div className="DecisionsBody">
+      <Refused refusal={undoing.refusal}>{t.notDone}</Refused>
+      <Answered of={decisions} lines={3}>
+        {list =>
+          list.length === 0 ? (
+            <p>{t.noneDecided}</p>
+          ) : (
+            list.map(one => (
+              <CardRow
+                key={one.decisionId}
+                label={one.summary}
+                about={one.undone ? t.undone : one.allowed ? t.allowed : t.refused}
+              >
+                {one.canUndo && !one.undone && (
+                  <Button size="small" onClick={() => void undo(one)}>
+                    {t.undo}
+                  </Button>
+                )}
+              </CardRow>
+            ))
+          )
+        }
+      </Answered>
+    </div>
+  );
+}

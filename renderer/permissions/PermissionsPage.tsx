@@ -1,0 +1,99 @@
+import { useEffect } from 'react';
+import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract/requests/permissions.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Select } from '../design/Select.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
+import { autoSettings, modesBeside, type PermissionMode, saveAutoSettings } from './permissionAuto.ts';
+import { permissionWords } from './permissionWords.ts';
+
+export function PermissionsPage() {
+  return (
+    <>
+      <SystemCard />
+      <DecidingCard />
+    </>
+  );
+}
+
+/** What the system can be asked for, rather than only told in its settings. */
+const CAN_ASK: readonly string[] = ['not-determined', 'manual-check-required'];
+
+function SystemCard() {
+  const t = useWords(permissionWords);
+  const snapshot = useAnswer(() => api.permissions.snapshot());
+  const opening = useAction((name: SystemPermission) => api.permissions.openSettings(name));
+  const asking = useAction((name: SystemPermission) => api.permissions.request(name));
+  const { again } = snapshot;
+  // Who comes back from the system's settings sees what is so now.
+  useEffect(() => {
+    addEventListener('focus', again);
+    return () => removeEventListener('focus', again);
+  }, [again]);
+  async function allow(name: SystemPermission) {
+    await asking.run(name);
+    again();
+  }
+  return (
+    <Card title={t.system} about={t.systemAbout}>
+      <Answered of={snapshot} lines={4}>
+        {held =>
+          SYSTEM_PERMISSIONS.map(name => {
+            const { state, canOpenSettings } = held[name];
+            if (name === 'camera' || state === 'not-applicable') return null;
+            return (
+              <CardRow key={name} label={t[name]} about={`${t[`${name}About`]} ${t[state]}`}>
+                {CAN_ASK.includes(state) && (
+                  <Button busy={asking.isBusy} onClick={() => void allow(name)}>
+                    {t.allow}
+                  </Button>
+                )}
+                {canOpenSettings && !CAN_ASK.includes(state) && (
+                  <Button kind={state === 'granted' ? 'quiet' : 'plain'} onClick={() => void opening.run(name)}>
+                    {t.openSettings}
+                  </Button>
+                )}
+              </CardRow>
+            );
+          })
+        }
+      </Answered>
+      {opening.refusal && <Notice kind="error">{opening.refusal.error}</Notice>}
+    </Card>
+  );
+}
+
+function DecidingCard() {
+  const t = useWords(permissionWords);
+  const settings = useAnswer(autoSettings);
+  const saving = useAction(saveAutoSettings);
+  // Core has switched it off: then it is not there at all.
+  if (settings.refusal?.status === 404) return null;
+  async function choose(defaultMode: PermissionMode) {
+    const { judgeModelId = null } = settings.answer ?? {};
+    await saving.run({ defaultMode, judgeModelId });
+    settings.again();
+  }
+  return (
+    <Card title={t.deciding} about={t.decidingAbout}>
+      <Answered of={settings} lines={1}>
+        {({ defaultMode }) => (
+          <CardRow label={t.inNewChats}>
+            <Select
+              label={t.inNewChats}
+              value={defaultMode}
+              options={modesBeside(defaultMode).map(value => ({ value, label: t[value], detail: t[`${value}About`] }))}
+              onValue={value => void choose(value)}
+            />
+          </CardRow>
+        )}
+      </Answered>
+      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+    </Card>
+  );
+}

@@ -1,0 +1,47 @@
+/** How far VeskBrell decides by itself, as Core keeps it. */
+
+import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
+import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
+import { optional, or, readable, record } from '../../shared/reading/read.ts';
+import { bool, oneOf, text } from '../../shared/reading/values.ts';
+import { part } from '../page/answers.ts';
+import { api } from '../state/bridge.ts';
+
+export type PermissionMode = (typeof RUN_PERMISSION_MODES)[number];
+const mode = oneOf(RUN_PERMISSION_MODES);
+
+const readSettings = record({
+  settings: record({ defaultMode: mode, judgeModelId: or(text(200), null) }),
+}); // assumed
+const readMode = record({ mode }); // assumed
+const decision = record({
+  decisionId: text(512),
+  summary: text(2000),
+  allowed: bool,
+  undone: or(bool, false),
+  canUndo: or(bool, false),
+  createdAt: optional(text(64)),
+}); // assumed
+const readDecisions = record({ decisions: readable(decision) });
+export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
+
+const { settings, mode: modeRoute, decisions, undo } = permissionAutoRoutes;
+const ask = (path: string, init?: { method: string; body?: unknown }) => api.permissionAuto.request(path, init);
+
+export const autoSettings = () => part(ask(settings.path()), ({ payload }) => readSettings(payload)?.settings);
+export const saveAutoSettings = (next: { defaultMode: PermissionMode; judgeModelId: string | null }) =>
+  ask(settings.path(), { method: 'PUT', body: next });
+
+export const modeOf = (conversationId: string) =>
+  part(ask(modeRoute.path({ conversationId })), ({ payload }) => readMode(payload)?.mode);
+export const setMode = (conversationId: string, next: PermissionMode) =>
+  ask(modeRoute.path({ conversationId }), { method: 'PUT', body: { mode: next } });
+
+export const decisionsOf = (conversationId: string) =>
+  part(ask(decisions.path({ conversationId, limit: 50 })), ({ payload }) => readDecisions(payload)?.decisions);
+export const undoDecision = (conversationId: string, permissionDecisionId: string) =>
+  ask(undo.path({ conversationId, permissionDecisionId }), { method: 'POST' });
+
+/** Never asking is offered only to who has it already: Core alone may begin it. */
+export const modesBeside = (now: PermissionMode | null) =>
+  RUN_PERMISSION_MODES.filter(one => one !== 'bypass' || now === 'bypass');

@@ -1,0 +1,53 @@
+/** What the system allows this application, and how far VeskBrell decides by itself. */
+import { ifReads, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
+
+export const SYSTEM_PERMISSIONS = ['camera', 'microphone', 'screen', 'notifications', 'accessibility'] as const;
+export type SystemPermission = (typeof SYSTEM_PERMISSIONS)[number];
+export type SystemPermissionState =
+  'not-determined' | 'granted' | 'denied' | 'restricted' | 'unknown' | 'manual-check-required' | 'not-applicable';
+
+export interface SystemPermissionEntry {
+  state: SystemPermissionState;
+  detail: string;
+  canOpenSettings: boolean;
+}
+export type SystemPermissions = Record<SystemPermission, SystemPermissionEntry>;
+
+/** How the permission check of the first start went. */
+export interface PermissionOnboarding {
+  /** Whether it was ever gone through or asked for again. */
+  recorded: boolean;
+  completed: boolean;
+  completedAt: string | null;
+  resetAt: string | null;
+  readyBaseline: SystemPermission[];
+}
+
+export interface SystemPermissionAnswer {
+  success: boolean;
+  state?: SystemPermissionState;
+  detail?: string;
+  error?: string;
+}
+
+export const permissionRequests = {
+  'permissions:snapshot': request<[], SystemPermissions | Refusal>()(),
+  /** Asks the system, where it has something to ask. */
+  'permissions:request': request<[permission: SystemPermission], SystemPermissionAnswer>()(unread),
+  'permissions:openSettings': request<[permission: SystemPermission], { success: true } | Refusal>()(unread),
+  'permissions:openComputerSettings': request<[kind: string], { success: true } | Refusal>()(unread),
+  'permissions:onboarding': request<[], PermissionOnboarding | Refusal>()(),
+  'permissions:updateOnboarding': request<
+    [change: { completed?: boolean; readyKeys?: SystemPermission[] }],
+    PermissionOnboarding | Refusal
+  >()(unread),
+  'permissions:resetOnboarding': request<[], PermissionOnboarding | Refusal>()(),
+
+  /** Core's routes about deciding by itself, and no others. 404 where Core has switched it off. */
+  'permissionAuto:request': request<[path: string, init?: { method?: string; body?: unknown }], IpcAnswer>()(
+    text(8192),
+    ifReads(record({ method: unread, body: unread })),
+  ),
+};
