@@ -1,6 +1,6 @@
 // npm run build: the main process, its contract file, the bridge scripts and the pages, into `dist`.
 import { readdirSync, statSync } from 'node:fs';
-import { rename, rm } from 'node:fs/promises';
+import { copyFile, rename, rm } from 'node:fs/promises';
 import { builtinModules } from 'node:module';
 import { join } from 'node:path';
 import { build, type InlineConfig, type Rolldown } from 'vite';
@@ -32,7 +32,7 @@ export async function buildDist(): Promise<void> {
   }
 }
 
-/** Fills a new folder with `main`, `contracts`, `window-bridge` and `renderer`. */
+/** Fills a new folder with `main`, `contracts`, `window-bridge`, `renderer` and `terminal-view`. */
 export async function buildApplication(out: string): Promise<void> {
   const common: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
   const into = (folder: string, file: string, format: 'es' | 'cjs'): NonNullable<InlineConfig['build']> => ({
@@ -68,6 +68,7 @@ export async function buildApplication(out: string): Promise<void> {
       }),
     ),
     buildPages(common, join(out, 'renderer')),
+    buildTerminalView(common, join(out, 'terminal-view')),
   ]);
 }
 
@@ -98,6 +99,24 @@ async function buildPages(common: InlineConfig, outDir: string) {
   const files = [built].flat().flatMap(one => (one as Rolldown.RolldownOutput).output);
   const refused = files.find(({ fileName }) => REFUSED_PAGE_FILES.test(fileName));
   if (refused) throw new Error(`The pages may have no file such as ${refused.fileName}.`);
+}
+
+/** Loaded from the disk, where no page may have modules: one plain script beside its document, which brings its styles. */
+async function buildTerminalView(common: InlineConfig, outDir: string) {
+  const folder = join(root, 'terminal-view');
+  await build({
+    ...common,
+    build: {
+      outDir,
+      emptyOutDir: false,
+      target: 'chrome140',
+      rolldownOptions: {
+        input: join(folder, 'terminalView.ts'),
+        output: { format: 'iife', entryFileNames: 'terminalView.js' },
+      },
+    },
+  });
+  await copyFile(join(folder, 'index.html'), join(outDir, 'index.html'));
 }
 
 if (import.meta.main) {

@@ -7,11 +7,14 @@ import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
+import { permissionRequests } from './requests/permissions.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
+import { speechEvents, speechRequests } from './requests/speech.ts';
 import { taskRequests } from './requests/tasks.ts';
+import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowRequests } from './requests/window.ts';
 
@@ -29,6 +32,9 @@ export const windowChannels = {
   ...deviceMcpRequests,
   ...projectFolderRequests,
   ...browserRequests,
+  ...terminalRequests,
+  ...permissionRequests,
+  ...speechRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -39,12 +45,15 @@ export const groupEvents = {
   ...runnerRunEvents,
   ...deviceMcpEvents,
   ...browserEvents,
+  ...terminalEvents,
+  ...speechEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */
 export const groups = {
   auth: authGroup,
   inAppBrowser: browserGroup,
+  localTerminal: terminalGroup,
 };
 
 export type WindowChannels = typeof windowChannels;

@@ -64,7 +64,10 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
 
   const child = spawn(
     process.execPath,
-    [standIn, '--headless', `--user-data-dir=${userData}`, hostRules(options.sites), main, ...(options.args ?? [])],
+    [
+      ...[standIn, '--headless', `--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE, main],
+      ...(options.args ?? []),
+    ],
     {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: {
@@ -122,6 +125,9 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
     throw new Error(`The application did not start. It wrote:\n${output}`, { cause: error });
   }
 }
+
+/** It hears a beep each second. */
+const FAKE_MICROPHONE = '--use-fake-device-for-media-stream';
 
 /** Nothing that a test does may reach beyond this computer. */
 const hostRules = (sites: Record<string, number> = {}) => {

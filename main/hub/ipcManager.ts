@@ -16,6 +16,7 @@ import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
+import { openDesktopPermissions } from '../approvals/permissions.wiring.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
@@ -38,7 +39,9 @@ import { placedViews } from '../shared/views/views.wiring.ts';
 import type { AppWindow } from '../shared/window/focusWindow.ts';
 import { createRendererEvents, type EventWindow } from '../shared/window/rendererEvents.ts';
 import { createServices, type Quit } from '../shared/window/services.ts';
+import { openDesktopSpeech } from '../speech/speech.wiring.ts';
 import { openRunEvidence } from '../tasks/runEvidence.ts';
+import { openDesktopTerminal } from '../terminal/terminal.wiring.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
 import { openDesktopPreferences } from './preferences.wiring.ts';
@@ -135,6 +138,11 @@ export class IPCManager {
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
   readonly #previews = openDesktopPreviews({ sendToRenderer: this.sendToRenderer });
   readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
+  readonly #terminal = openDesktopTerminal({
+    store: this.store,
+    rootFor: projectId => this.#runner.services.records.rootPathForProject(projectId),
+    emit: this.sendToRenderer,
+  });
   readonly #runner = openDesktopLocalRunner({
     deviceId: () => this.#device.holder.identity.deviceId,
     deviceStatus: () => this.#device.actions.status(),
@@ -157,6 +165,11 @@ export class IPCManager {
     userRequest: this.#userRequests.bffUserJsonRequest,
     remoteStartAccepted() {},
     previewView: () => this.#previews.runnerPreview,
+    terminals: {
+      terminal: () => this.#terminal.forAssistant,
+      authorizeTerminal: this.#terminal.forAssistant.authorize,
+      showTerminal: this.#terminal.forAssistant.show,
+    },
   });
   readonly #projectFolders = openDesktopProjectFolders({
     runner: this.#runner,
@@ -224,6 +237,13 @@ export class IPCManager {
       polling: this.#polling,
       runner: this.#runner,
       previews: this.#previews,
+      terminal: this.#terminal,
+      speech: openDesktopSpeech({
+        store: this.store,
+        userToken: this.#userToken,
+        sendToRenderer: this.sendToRenderer,
+      }),
+      permissions: openDesktopPermissions({ store: this.store, userToken: this.#userToken }),
       projectFolders: this.#projectFolders,
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
@@ -244,6 +264,7 @@ export class IPCManager {
     });
     this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
     this.onSessionEnded(reason => this.#previews.runnerPreview.close(reason));
+    this.onSessionEnded(this.#terminal.sessionEnded);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

@@ -91,8 +91,8 @@ export interface RunnerServicesOptions
   pickFile(title: string, extensions: string[]): Promise<string | null>;
   openExternal(url: string): Promise<unknown>;
   logTail: AppControlOptions['logTail'];
-  /** Null while there are none. */
-  terminal?: AppControlOptions['terminal'];
+  /** The terminals, for the assistant. */
+  terminals?: Omit<AppControlOptions, 'log' | 'logTail' | 'privilegedCommands'>;
   /** Runs a script as root, after the system's own prompt. */
   administrator?: VpnDaemonHostOptions['administrator'];
   isStopping(): boolean;
@@ -128,7 +128,7 @@ export type RunnerServicesHub = Pick<
   | 'userRequest'
   | 'remoteStartAccepted'
   | 'previewView'
-  | 'terminal'
+  | 'terminals'
 >;
 
 export type RunnerServices = ReturnType<typeof openRunnerServices>;
@@ -224,7 +224,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const appControl = new AppControlHost({
     log,
     logTail: options.logTail,
-    terminal: () => options.terminal?.() ?? null,
+    ...(options.terminals ?? { terminal: () => null }),
   });
   hostRequests.serveOthers(params => appControl.handle(params));
   link.onDisconnected(() => appControl.cancelPrivilegedCommands());

@@ -3,6 +3,7 @@ import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
+import { ReadAloud } from '../speech/ReadAloud.tsx';
 import { useStore } from '../state/createStore.ts';
 import { later, useLater } from '../state/later.ts';
 import { AnswerParts } from './AnswerParts.tsx';
@@ -86,6 +87,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
             {run?.status === 'cancelled' && <span className="Reply-stopped">{t.stopped}</span>}
             <div className="Reply-actions">
               {!isBlank(text) && <CopyButton text={() => text} label={t.copyMessage} />}
+              {!isBlank(text) && message.messageId && <ReadAloud chat={chatId} messageId={message.messageId} />}
               <MessageDetails chatId={chatId} message={message} onReport={report} />
             </div>
           </>

@@ -8,10 +8,12 @@ import { offers as attachments } from '../attachments/offers.ts';
 import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offer } from '../page/offered.ts';
+import { offers as permissions } from '../permissions/offers.ts';
 import { offers as projects } from '../projects/offers.ts';
 import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
 import { offers as tasks } from '../tasks/offers.ts';
+import { offers as terminal } from '../terminal/offers.ts';
 
 // biome-ignore format: a line each.
 offer([
@@ -19,6 +21,8 @@ offer([
   chat,
   tasks,
   projects,
+  terminal,
+  runner,
   settings,
   runner,
   browser,
@@ -26,5 +30,6 @@ offer([
   plan,
   usage,
   models,
+  permissions,
   admin,
 ]);

@@ -9,6 +9,7 @@ import { projectScenes } from './scenes/projects.ts';
 import { runnerScenes } from './scenes/runner.ts';
 import { settingsScenes } from './scenes/settings.ts';
 import { signInScenes } from './scenes/signIn.ts';
+import { terminalScenes } from './scenes/terminal.ts';
 
 /** `click` and `hover` take a CSS selector. */
 export type Step =
@@ -56,4 +57,5 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...runnerScenes,
   ...projectScenes,
   ...settingsScenes,
+  ...terminalScenes,
 };

@@ -12,7 +12,9 @@ import { approvalHandlers } from './chat/approvals.ts';
 import { artifactHandlers } from './chat/artifacts.ts';
 import { attachmentHandlers } from './chat/attachments.ts';
 import { conversationHandlers } from './chat/conversationRoutes.ts';
+import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
+import { speechHandlers } from './chat/speech.ts';
 import { statusLineHandlers } from './chat/statusLine.ts';
 import { openCore } from './core.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
@@ -66,6 +68,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     runHandlers,
     statusLineHandlers,
     searchHandlers,
+    permissionAutoHandlers,
+    speechHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),

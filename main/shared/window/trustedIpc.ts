@@ -19,6 +19,7 @@ export const FOREIGN_SENDER_IPC_CHANNELS: ReadonlySet<string> = new Set([
   'terminalView:ready',
   'terminalView:input',
   'terminalView:resize',
+  'terminalView:taken',
   'inAppBrowserOverlay:pointer',
 ]);
 

@@ -14,6 +14,7 @@ import { offerFocus } from '../../design/offerFocus.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
+import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
 import { NowLines } from '../dock/NowLines.tsx';
@@ -36,6 +37,12 @@ const PLACEHOLDERS = {
   running: 'placeholderRunning',
   asked: 'placeholderAsked',
 } as const;
+
+/** Behind what the person has written by then. */
+function addSaid(chatId: string, said: string) {
+  const text = drafts.textOf(chatId);
+  drafts.write(chatId, text === '' || /\s$/.test(text) ? text + said : `${text} ${said}`);
+}
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
@@ -100,6 +107,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
         <Asks conversationId={conversationId} field={field} />
         <NowLines conversationId={conversationId} />
         <SendProblemNotice chatId={chatId} />
+        <VoiceProblem chat={chatId} />
         {/* biome-ignore lint/a11y/noStaticElementInteractions: what is dropped here is added by the button below, too. */}
         <div
           className="Composer-box"
@@ -131,6 +139,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             <span className="Composer-hint" role="status">
               {hasToWait && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>
+            <VoiceButton chat={chatId} onSaid={addSaid} />
             {canStop || state === 'asked' ? (
               <IconButton
                 className="Composer-stop"

@@ -222,6 +222,7 @@ export const chatWords = {
   changeChecked: { zh: '检查修改', en: 'Checked the change' },
 
   // Below an answer.
+  runHere: { zh: '放进终端…', en: 'Put into a terminal…' },
   nextInTerminal: { zh: '接下来可以运行：', en: 'You can run this next:' },
   nextPreview: { zh: '接下来可以预览：', en: 'You can preview it next:' },
   inFolder: { zh: (folder: string) => `在 ${folder} 中`, en: (folder: string) => `in ${folder}` },

@@ -1,8 +1,11 @@
 import { useMemo } from 'react';
 import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
+import { Button } from '../../design/Button.tsx';
 import { InfoIcon } from '../../design/icons.tsx';
 import { Link } from '../../markdown/Markdown.tsx';
+import { chatOf, openHome } from '../../page/openView.ts';
+import { placeCommand } from '../../terminal/terminals.ts';
 import { provenanceOf, unregisteredIn } from '../details/provenance.ts';
 import { type Source, sourcesOf } from '../details/sources.ts';
 import { type ChatMessage, SEARCH_ROUTE } from '../state/chatState.ts';
@@ -69,14 +72,18 @@ const sourceItem = ({ number, href, title }: Source) => (
   </li>
 );
 
-/** As text: the person runs it where they like. */
 function NextAction(action: AssistantAgentNextAction) {
   const { t } = useSpeech();
   const { kind, command, cwd } = action;
   return (
     <p className="NextAction">
       {kind === 'start_preview' ? (action.title ? `${action.title}:` : t.nextPreview) : t.nextInTerminal}{' '}
-      <code>{command}</code> {cwd && t.inFolder(cwd)}
+      <code>{command}</code> {cwd && t.inFolder(cwd)}{' '}
+      {kind === 'run_in_terminal' && (
+        <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
+          {t.runHere}
+        </Button>
+      )}
     </p>
   );
 }

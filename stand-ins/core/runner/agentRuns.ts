@@ -1,7 +1,7 @@
 /** Runs that Core hands to the Runner of a computer, and what it says of them. */
 import { createHash } from 'node:crypto';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
@@ -29,21 +29,32 @@ export function dispatchToDevice(
   });
 }
 
-/** Lets the computer that sent the message browse for it, and the run go on with what it says. */
-export function browseOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+/** Lets the computer that sent the message do something for it, and the run go on with what it says. */
+function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: JsonRecord | null): void {
   const { runId, conversationId, userText, originAttestation } = asked;
   const deviceId = originAttestation?.deviceId ?? core.devices.of(userId).at(-1)?.deviceId;
-  if (deviceId === undefined) return void core.runs.reported(runId, '');
+  if (deviceId === undefined || !wish) return void core.runs.reported(runId, '');
   const { taskId } = core.deviceTasks.handOut({
     ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
-    arguments: {
-      ...{ runId, conversationId, chinese: /\p{Script=Han}/u.test(userText) },
-      browse: /https?:\/\/\S+/.exec(userText)?.[0] ?? `http://${FERRY_HOST}/`,
-    },
+    arguments: { runId, conversationId, chinese: /\p{Script=Han}/u.test(userText), ...wish },
   });
   void core.deviceTasks.settled(taskId).then(({ evidence }) => {
     core.runs.reported(runId, String((isRecord(evidence) && own(evidence, 'reply')) || ''));
   });
+}
+
+export const browseOnDevice = (core: Core, asked: CreateRequest, userId: string): void =>
+  handToDevice(core, asked, userId, {
+    browse: /https?:\/\/\S+/.exec(asked.userText)?.[0] ?? `http://${FERRY_HOST}/`,
+  });
+
+/** In the folder of the chat's project, else in the one that was bound last. */
+export function typeOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+  const own = core.deviceFolders.all().filter(one => one.userId === userId && !one.revokedAt);
+  const { projectId: wanted } = core.conversations.get(asked.conversationId, userId) ?? {};
+  const folder = own.find(({ binding }) => binding.projectId === wanted) ?? own.at(-1);
+  const command = /`([^`]+)`/.exec(asked.userText)?.[1] ?? 'ls';
+  handToDevice(core, asked, userId, folder ? { terminal: command, projectId: folder.binding.projectId } : null);
 }
 
 export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {

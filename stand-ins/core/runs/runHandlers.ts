@@ -12,7 +12,7 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
-import { browseOnDevice, dispatchToDevice } from '../runner/agentRuns.ts';
+import { browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
@@ -67,8 +67,9 @@ export function runHandlers(core: Core) {
         runs.answer(run.runId, { resolution: 'answered', with: userText });
       }
       const run = runs.start(asked, userId);
-      dispatchToDevice(core, asked);
       if (run.script === 'browse') browseOnDevice(core, asked, userId);
+      else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
+      else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });
     },
 

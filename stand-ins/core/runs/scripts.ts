@@ -10,6 +10,7 @@ import { memory } from './memoryScript.ts';
 import { desktop, document, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
+import { terminal } from './terminalScript.ts';
 
 const help: Script = function* (turn) {
   yield* opening(turn);
@@ -51,6 +52,11 @@ export const SCRIPTS = {
     zh: '浏览',
     about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
     script: browse,
+  },
+  terminal: {
+    zh: '终端',
+    about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
+    script: terminal,
   },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },

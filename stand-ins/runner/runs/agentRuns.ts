@@ -9,6 +9,7 @@ import { commandsOf } from '../commands/commandMethods.ts';
 import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
+import { useTerminal } from '../terminal/useTerminal.ts';
 import { type AgentRun, runsOf } from './runs.ts';
 
 const CLAIM_WAIT_MS = 20_000;
@@ -80,6 +81,15 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
 
+  /** Where the person works: it needs a folder, and their word. */
+  async function typeFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const { runId, projectId, terminal, chinese } = asked;
+    const wish = { projectId: String(projectId), command: String(terminal), chinese: chinese === true };
+    const reply = await useTerminal(runner, wish);
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId, reply } });
+  }
+
   async function claim() {
     const asked = {
       ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
@@ -92,6 +102,7 @@ export const agentRuns: Subject = runner => {
     if (!isRecord(task) || !isRecord(lease) || !isRecord(args)) return;
     // A page may be in the person's hand for long: other work goes on.
     if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
+    else if (args['terminal'] !== undefined) void typeFor(task, lease, args).catch(error => console.error(error));
     else await work(task, lease, args);
   }
   void follow(runner, claim);

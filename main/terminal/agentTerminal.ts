@@ -1,0 +1,159 @@
+/** What the assistant may do in a terminal: see its end, and write one line where the person works with it. */
+import { homedir } from 'node:os';
+import { type Clock, pause, systemClock } from '../../shared/clock.ts';
+import { int } from '../../shared/reading/values.ts';
+import type { TerminalExit } from '../../window-contract/terminal/localTerminalContracts.ts';
+import { redactLogText } from '../shared/platform/redaction.ts';
+import type { LocalTerminalHost } from './localTerminalHost.ts';
+import { isLive, type TerminalSession } from './session.ts';
+import { TAKEOVER_MARK } from './takeover.ts';
+import { LocalTerminalHostError } from './terminalErrors.ts';
+import { stripTerminalControl, utf8Tail } from './terminalText.ts';
+
+export const TERMINAL_TAIL_LIMITS = Object.freeze({ maxTailBytes: 16 * 1024, defaultTailBytes: 4 * 1024 });
+const SEND_TAIL_BYTES = 8 * 1024;
+const SEND_KEPT_CHARS = 32 * 1024;
+const LOOK_MS = 50;
+
+export interface LocalTerminalSessionSummary {
+  sessionId: string;
+  projectId: string;
+  rootPath: string;
+  startedAt: string;
+  exited?: TerminalExit;
+}
+interface TailResult {
+  text: string;
+  bytesTotal: number;
+  truncated: boolean;
+  exited?: TerminalExit;
+}
+export interface SendResult {
+  sessionId: string;
+  outputTail: string;
+  bytes: number;
+  quiet: boolean;
+  needsUserTakeover: boolean;
+}
+
+const ONE_LINE = /^[^\0-\x1f\x7f-\x9f]{1,2000}\n?$/;
+const waitOf = int(0, 30_000);
+const quietOf = int(200, 5_000);
+
+export interface AgentTerminalOptions {
+  host: Pick<LocalTerminalHost, 'sessions' | 'writeTo' | 'tellHand' | 'asksForSecret'>;
+  home?: string;
+  clock?: Clock;
+}
+
+export function createAgentTerminal({ host, home = homedir(), clock = systemClock }: AgentTerminalOptions) {
+  const { sessions } = host;
+
+  function found(sessionId: string, message = 'Unknown terminal.'): TerminalSession {
+    const session = sessions.get(sessionId);
+    if (!session) throw new LocalTerminalHostError('terminal_session_not_found', message);
+    return session;
+  }
+  /** Secrets go first: what hides credentials may cut one in two. */
+  const shown = ({ takeover }: TerminalSession, text: string) =>
+    takeover.mask(redactLogText(takeover.mask(text), { homeDir: home }));
+
+  async function sendNow(session: TerminalSession, line: string, wait: number, quiet: number): Promise<SendResult> {
+    const { sessionId, takeover } = session;
+    const ended = () => new LocalTerminalHostError('terminal_session_ended', 'Terminal ended.');
+    if (!isLive(session)) throw ended();
+    const result = { sessionId, outputTail: TAKEOVER_MARK, bytes: 0, quiet: false, needsUserTakeover: true };
+    if (takeover.isLocked) return result;
+    if (takeover.hasOpenLine) {
+      // Its Return would run what the person has only begun to write.
+      session.waitsForLine = true;
+      host.tellHand(session);
+      throw new LocalTerminalHostError('terminal_user_takeover_required', 'The person has a line on the prompt.');
+    }
+    const start = clock.now();
+    let [lastAt, collected] = [start, ''];
+    const stop = session.onOutput.add((chunk, bytes) => {
+      result.bytes += bytes;
+      lastAt = clock.now();
+      collected = (collected + chunk).slice(-SEND_KEPT_CHARS);
+    });
+    takeover.sending(true);
+    host.tellHand(session);
+    try {
+      if (!host.writeTo(session, `${line}\r`)) throw ended();
+      while (!session.exit && !takeover.isLocked) {
+        const now = clock.now();
+        if (now - lastAt >= quiet) {
+          result.quiet = true;
+          break;
+        }
+        const left = start + wait - now;
+        if (left <= 0) break;
+        await pause(clock, Math.min(LOOK_MS, left));
+      }
+    } finally {
+      stop();
+      takeover.sending(false);
+      host.tellHand(session);
+    }
+    if (takeover.isLocked) return result;
+    const outputTail = utf8Tail(shown(session, stripTerminalControl(collected)), SEND_TAIL_BYTES).text;
+    return { ...result, outputTail, needsUserTakeover: false };
+  }
+
+  return {
+    listSessions: ({ projectId }: { projectId?: string } = {}): LocalTerminalSessionSummary[] =>
+      [...sessions.values()]
+        .filter(session => !projectId || session.projectId === projectId)
+        .sort((a, b) => a.startedAt - b.startedAt)
+        .map(({ sessionId, projectId, displayPath, startedAt, exit }) => ({
+          ...{ sessionId, projectId, rootPath: displayPath, startedAt: new Date(startedAt).toISOString() },
+          ...(exit && { exited: exit }),
+        })),
+
+    tail(sessionId: string, { tailBytes, stripAnsi }: { tailBytes?: number; stripAnsi?: boolean } = {}): TailResult {
+      const session = found(sessionId, 'This terminal session no longer exists.');
+      const asked = tailBytes ?? TERMINAL_TAIL_LIMITS.defaultTailBytes;
+      if (!Number.isFinite(asked) || asked < 1) {
+        throw new LocalTerminalHostError('terminal_invalid_input', 'tailBytes must be a positive number.');
+      }
+      const { buffer, bytesTotal, takeover, exit } = session;
+      const raw = buffer.text();
+      const text = takeover.isLocked
+        ? TAKEOVER_MARK
+        : shown(session, stripAnsi === false ? raw : stripTerminalControl(raw));
+      const tail = utf8Tail(text, Math.min(Math.floor(asked), TERMINAL_TAIL_LIMITS.maxTailBytes));
+      const truncated = tail.cut || bytesTotal > buffer.byteLength;
+      return { text: tail.text, bytesTotal, truncated, ...(exit && { exited: exit }) };
+    },
+
+    async send(sessionId: string, input: string, { waitMs, quietMs }: { waitMs: number; quietMs: number }) {
+      const session = found(sessionId);
+      const [wait, quiet] = [waitOf(waitMs), quietOf(quietMs)];
+      if (typeof input !== 'string' || !ONE_LINE.test(input) || wait === undefined || quiet === undefined) {
+        throw new LocalTerminalHostError(
+          'terminal_invalid_input',
+          'One printable command and bounded wait are required.',
+        );
+      }
+      const sent = session.sendChain.then(() => sendNow(session, input.replace(/\n$/, ''), wait, quiet));
+      session.sendChain = sent.catch(() => {});
+      return sent;
+    },
+
+    /** Lets the assistant in again, once the person has answered the program. Nothing is typed. */
+    resumeTakeover(sessionId: string): { resumed: true } {
+      const session = found(sessionId);
+      const { takeover, bytesTotal } = session;
+      if (takeover.isLocked && !takeover.isAnswered(bytesTotal, host.asksForSecret(session))) {
+        throw new LocalTerminalHostError(
+          'terminal_user_takeover_required',
+          'Complete authentication in the terminal before continuing.',
+        );
+      }
+      takeover.release();
+      host.tellHand(session);
+      return { resumed: true };
+    },
+  };
+}

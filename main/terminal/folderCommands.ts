@@ -1,0 +1,94 @@
+/** What the window asks for about a project's folder: to see it, and to place a command on a terminal's prompt. */
+
+import { statSync } from 'node:fs';
+import { join } from 'node:path';
+import { safeRunRelativePath, terminalRunLine } from '../../core-adapter/run-step-facts/agent-task/finishedRun.ts';
+import { LOCAL_RUN_PANEL_LIMITS } from '../../core-contracts/runner/runs/processOutput.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import type { Refusal } from '../../window-contract/requests/request.ts';
+import { displayPath } from '../shared/files/fileNames.ts';
+import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
+import type { LocalTerminalHost } from './localTerminalHost.ts';
+import { isLive } from './session.ts';
+import { refusal } from './terminalErrors.ts';
+import { terminalPromptLinePayload } from './terminalText.ts';
+
+export type ConfirmRun = (run: { projectId: string; command: string; folder: string }) => Promise<NativeConfirmOutcome>;
+
+export interface FolderCommandsOptions {
+  host: Pick<LocalTerminalHost, 'safeRootFor' | 'sessions' | 'open' | 'write'>;
+  confirmRun: ConfirmRun | null;
+  /** A confirmed command lets the person into the folder's terminals too. */
+  granted(projectId: string): void;
+  /** Gives a message when the system refuses. */
+  openPath: ((path: string) => Promise<string>) | null;
+  home: string;
+  log: Pick<Log, 'info'>;
+}
+
+/** What would run must be what the box shows. */
+const CONTROL = /[\0-\x1f\x7f-\x9f\u061c\u200b-\u200f\u2028-\u202e\u2066-\u2069\ufeff]/;
+const UNBOUND = ['terminal_project_unbound', 'This project is not bound to a folder on this computer.'] as const;
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+
+export function createFolderCommands(options: FolderCommandsOptions) {
+  const { host, confirmRun, granted, openPath, home, log } = options;
+  const invalid = () =>
+    refusal('terminal_invalid_input', 'A one-line command and a folder inside the project are required.');
+
+  async function runCommand(input: unknown): Promise<{ success: true; sessionId: string; created: boolean } | Refusal> {
+    const asked = isRecord(input) ? input : {};
+    const [projectId, command] = [asked['projectId'], asked['command']].map(text => String(text ?? '').trim()) as [
+      string,
+      string,
+    ];
+    const below = asked['cwd'] ? safeRunRelativePath(asked['cwd']) : '';
+    const isCommand = command !== '' && command.length <= LOCAL_RUN_PANEL_LIMITS.commandChars && !CONTROL.test(command);
+    if (projectId === '' || !isCommand || typeof below !== 'string') return invalid();
+    const root = host.safeRootFor(projectId);
+    if (!root) return refusal(...UNBOUND);
+    const folder = join(root, below);
+    if (!isFolder(root) || !isFolder(folder)) {
+      return refusal('terminal_root_missing', 'The folder is missing on this computer.');
+    }
+    if (!confirmRun) {
+      return refusal('terminal_run_unavailable', 'Running in the terminal needs the system confirmation.');
+    }
+    const outcome = await confirmRun({ projectId, command, folder: displayPath(folder, home) });
+    if (outcome === 'cancelled') return refusal('terminal_run_cancelled', 'Cancelled.');
+    if (outcome !== 'confirmed') {
+      return refusal('terminal_run_unavailable', 'The system confirmation is not available on this instance.');
+    }
+    granted(projectId);
+    // Never where a program waits for a password: it would take the command for one.
+    const free = [...host.sessions.values()].findLast(
+      session => session.projectId === projectId && isLive(session) && !session.takeover.isLocked,
+    );
+    const opened = free ? null : host.open({ projectId, cols: 100, rows: 30 });
+    if (opened && !opened.success) return opened;
+    const sessionId = free?.sessionId ?? (opened as { session: { sessionId: string } }).session.sessionId;
+    const line = terminalPromptLinePayload(terminalRunLine(command, folder));
+    if (line === '') return invalid();
+    if (!host.write(sessionId, line)) {
+      return refusal('terminal_session_not_found', 'The terminal did not accept the command.');
+    }
+    log.info(
+      `terminal session ${sessionId}: run-in-terminal command placed on the prompt after confirmation, not run ` +
+        `(${command.length} characters; content not logged)`,
+    );
+    return { success: true, sessionId, created: opened !== null };
+  }
+
+  async function revealFolder(projectId: string): Promise<{ success: true; revealed: true } | Refusal> {
+    const root = host.safeRootFor(projectId);
+    if (!root) return refusal(...UNBOUND);
+    if (!isFolder(root)) return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
+    if (!openPath) return refusal('terminal_unsupported_platform', 'Revealing folders is not available here.');
+    const failure = await openPath(root).catch(messageOf);
+    return failure ? refusal('terminal_spawn_failed', failure) : { success: true, revealed: true };
+  }
+
+  return { runCommand, revealFolder };
+}

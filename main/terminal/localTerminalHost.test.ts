@@ -1,0 +1,167 @@
+import assert from 'node:assert/strict';
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { recordingLog } from '../../shared/log.ts';
+import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
+import { defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
+import { createAgentTerminal } from './agentTerminal.ts';
+import { createFolderCommands } from './folderCommands.ts';
+import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
+
+const canRun = process.platform !== 'win32' && existsSync('/usr/bin/script');
+const folder = mkdtempSync(join(tmpdir(), 'terminal-test-'));
+after(() => rmSync(folder, { recursive: true, force: true }));
+
+function setUp(options: Partial<LocalTerminalHostOptions> = {}) {
+  const log = recordingLog();
+  const exits = new Map<string, TerminalExit>();
+  const hands: TerminalHand[] = [];
+  const printed = new Map<string, string>();
+  const host = createLocalTerminalHost({
+    rootFor: id => (id === 'site' ? folder : id === 'gone' ? join(folder, 'gone') : null),
+    sshAgentSocket: () => null,
+    onOutput: (id, chunk) => void printed.set(id, (printed.get(id) ?? '') + chunk),
+    onExit: (id, exit) => void exits.set(id, exit),
+    onHand: (_id, hand) => void hands.push(hand),
+    // A plain shell, whatever the one of this computer's user prints at its start.
+    context: () => ({ ...defaultChildEnvContext(), home: folder, env: { SHELL: '/bin/sh' } }),
+    log,
+    ...options,
+  });
+  async function open(): Promise<string> {
+    const opened = host.open({ projectId: 'site' });
+    assert.ok(opened.success, JSON.stringify(opened));
+    const { sessionId } = opened.session;
+    await until(() => host.sessions.get(sessionId)?.tty && /[$#] $/.test(printed.get(sessionId) ?? ''));
+    return sessionId;
+  }
+  const shows = (id: string, wanted: RegExp) => until(() => wanted.test(printed.get(id) ?? ''));
+  return {
+    host,
+    agent: createAgentTerminal({ host }),
+    log,
+    exits,
+    hands,
+    printed,
+    open,
+    shows,
+    [Symbol.asyncDispose]: host.dispose,
+  };
+}
+
+async function until(isSo: () => unknown): Promise<void> {
+  const end = Date.now() + 8000;
+  while (!isSo()) {
+    if (Date.now() > end) throw new Error(`It did not come to: ${isSo}`);
+    await new Promise(resolve => setTimeout(resolve, 10));
+  }
+}
+const isRunning = (words: string) => spawnSync('ps', ['-A', '-o', 'args=']).stdout.includes(words);
+
+test('a shell runs in the folder, takes a new size, and its end is seen with its code', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host, open, shows, exits } = desk;
+  const id = await open();
+  assert.equal(await host.resize(id, { cols: 101.5, rows: 31 }), true);
+  host.write(id, 'pwd; stty size; exit 3\r');
+  await shows(id, new RegExp(`${folder}\\r\\n31 101\\r\\n`));
+  await until(() => exits.get(id));
+  assert.deepEqual(exits.get(id), { code: 3, signal: null });
+  assert.equal(host.sessionsOf('site')[0]?.exit?.code, 3, 'it stays until it is closed');
+  host.close(id);
+  assert.deepEqual(host.sessionsOf('site'), []);
+});
+
+test('what ignores its end is killed, also when it outlives its shell, and a quit leaves nothing behind', {
+  skip: !canRun,
+}, async () => {
+  const { host, open, shows, log } = setUp({ killGraceMs: 300 });
+  const id = await open();
+  const name = `sleep 98${process.pid}`;
+  host.write(id, `(trap "" HUP TERM; echo trap\\ped; ${name}; ${name}1) & \r`);
+  await shows(id, /trapped/);
+  const second = await open();
+  host.write(second, `trap "" HUP; ${name}2\r`);
+  await until(() => isRunning(`${name}2`));
+  await host.dispose();
+  assert.equal(isRunning(name), false);
+  assert.ok(!log.lines.some(line => line.includes('sleep')), 'no word of what was typed');
+  assert.equal(host.open({ projectId: 'site' }).success, false);
+});
+
+test('what cannot be opened says why', { skip: !canRun }, async () => {
+  await using desk = setUp();
+  const { host } = desk;
+  const codeOf = (projectId: string) => {
+    const answer = host.open({ projectId });
+    return answer.success ? 'opened' : answer.code;
+  };
+  assert.deepEqual(['', 'other', 'gone', 'site', 'site', 'site', 'site'].map(codeOf), [
+    ...['terminal_invalid_input', 'terminal_project_unbound', 'terminal_root_missing'],
+    ...['opened', 'opened', 'opened', 'terminal_session_limit'],
+  ]);
+  assert.equal(setUp({ platform: 'win32' }).host.open({ projectId: 'site' }).success, false);
+});
+
+test('the assistant never sees what is typed at a password prompt, and waits until it is answered', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, hands, log } = desk;
+  const id = await open();
+  const wait = { waitMs: 5000, quietMs: 400 };
+  const asked = await agent.send(
+    id,
+    `printf 'password for anna: '; read -r a; echo "got $a"; sleep 0.2; echo end\n`,
+    wait,
+  );
+  assert.deepEqual([asked.needsUserTakeover, asked.outputTail], [true, '[needs_user_takeover]']);
+  assert.equal(agent.tail(id).text, '[needs_user_takeover]');
+  assert.throws(() => agent.resumeTakeover(id), { code: 'terminal_user_takeover_required' });
+  // Begun wrongly, dropped, and typed again.
+  for (const key of ['wrong', '\x15', 'hunter', '3', '\x7f', '2']) host.write(id, key);
+  assert.throws(() => agent.resumeTakeover(id), { code: 'terminal_user_takeover_required' });
+  host.write(id, '\r');
+  await desk.shows(id, /got hunter2\r\nend\r\n/);
+  assert.deepEqual(agent.resumeTakeover(id), { resumed: true });
+  const { text } = agent.tail(id);
+  assert.match(text, /got ••••/);
+  assert.ok(!/hunter2|wrong/.test(text), text);
+  assert.deepEqual(hands.filter(Boolean).slice(0, 2), ['assistant', 'person']);
+  assert.ok(!log.lines.some(line => /hunter2|anna/.test(line)));
+});
+
+test('the assistant does not finish a line of the person, nor one that was placed for them', {
+  skip: !canRun,
+}, async () => {
+  await using desk = setUp();
+  const { host, agent, open, printed } = desk;
+  const id = await open();
+  const commands = createFolderCommands({
+    ...{ host, granted() {}, openPath: null, home: folder, log: desk.log },
+    confirmRun: async () => 'confirmed',
+  });
+  const placed = await commands.runCommand({ projectId: 'site', command: 'echo pl$((1))aced', cwd: null });
+  assert.deepEqual(placed, { success: true, sessionId: id, created: false });
+  const wait = { waitMs: 3000, quietMs: 300 };
+  await assert.rejects(agent.send(id, ' ', wait), { code: 'terminal_user_takeover_required' });
+  assert.equal(desk.hands.at(-1), 'line');
+  assert.ok(!/pl1aced/.test(printed.get(id) ?? ''));
+  host.write(id, '\x03');
+  await desk.shows(id, /\^C\r?\n.*# $/);
+  const sent = await agent.send(id, 'echo o$((1))k\n', wait);
+  assert.match(sent.outputTail, /^o1k$/m);
+  assert.equal(sent.quiet, true);
+  for (const input of ['two\nlines', '', 'x'.repeat(2001), '\x1b[A']) {
+    await assert.rejects(agent.send(id, input, wait), { code: 'terminal_invalid_input' });
+  }
+  await assert.rejects(agent.send(id, 'ls', { waitMs: 30_001, quietMs: 200 }), { code: 'terminal_invalid_input' });
+  const refused = [{ cwd: '../x' }, { command: 'a\rb' }, { command: 'a\u202eb' }, { projectId: '' }];
+  for (const wrong of refused) {
+    const answer = await commands.runCommand({ projectId: 'site', command: 'ls', ...wrong });
+    assert.equal(answer.success || answer.code, 'terminal_invalid_input');
+  }
+});

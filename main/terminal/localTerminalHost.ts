@@ -1,0 +1,390 @@
+/**
+ * All terminals of the application: each is the person's own login shell in the folder of a project. What they show or
+ * take is never logged.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { randomBytes } from 'node:crypto';
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, isAbsolute, join } from 'node:path';
+import { StringDecoder } from 'node:string_decoder';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { byteLength } from '../../shared/reading/values.ts';
+import type { Refusal } from '../../window-contract/requests/request.ts';
+import type { TerminalOpened } from '../../window-contract/requests/terminal.ts';
+import {
+  clampTerminalSize,
+  LOCAL_TERMINAL_LIMITS,
+  type TerminalExit,
+  type TerminalHand,
+  type TerminalSize,
+} from '../../window-contract/terminal/localTerminalContracts.ts';
+import { displayPath } from '../shared/files/fileNames.ts';
+import { buildChildEnv, defaultChildEnvContext } from '../shared/platform/childEnvironment.ts';
+import { runTool } from '../shared/platform/toolRunner.ts';
+import { createProcessTrees, descendantsOf, directChildren } from './processTree.ts';
+import { createSession, isLive, type TerminalSession, viewOf } from './session.ts';
+import { refusal } from './terminalErrors.ts';
+import { isTerminalAutomaticReply, reportsMouse } from './terminalReplies.ts';
+import { resolveTerminalShell, terminalSpawnPlan } from './terminalSpawn.ts';
+import { endsInSecretPrompt, PROMPT_RAW_CHARS } from './terminalText.ts';
+
+export interface LocalTerminalHostOptions {
+  /** The folder of a project on this computer. */
+  rootFor(projectId: string): string | null;
+  /** Null unless the person lets terminals use their SSH agent. */
+  sshAgentSocket(): string | null;
+  /** Everything that a shell prints, as it comes. */
+  onOutput(sessionId: string, chunk: string): void;
+  onExit(sessionId: string, exit: TerminalExit): void;
+  onHand(sessionId: string, hand: TerminalHand): void;
+  log: Pick<Log, 'info' | 'warn'>;
+  platform?: NodeJS.Platform;
+  context?: typeof defaultChildEnvContext;
+  spawnShell?: typeof spawn;
+  descendants?: typeof descendantsOf;
+  children?: typeof directChildren;
+  kill?: (pid: number, signal: NodeJS.Signals | 0) => unknown;
+  clock?: Clock;
+  killGraceMs?: number;
+  ttyDiscoveryTimeoutMs?: number;
+  ttyDiscoveryPollMs?: number;
+  reconcileIntervalMs?: number;
+}
+
+/** Between two looks whether what was told to end has done so. */
+const END_LOOK_MS = 50;
+/** Where a device disappears with its terminal, its end is seen this soon. */
+const DEVICE_LOOK_MS = 200;
+
+export type LocalTerminalHost = ReturnType<typeof createLocalTerminalHost>;
+
+export function createLocalTerminalHost(options: LocalTerminalHostOptions) {
+  const { rootFor, log, platform = process.platform, clock = systemClock, context = defaultChildEnvContext } = options;
+  const { spawnShell = spawn, children = directChildren, killGraceMs = 2000 } = options;
+  const { ttyDiscoveryTimeoutMs = 5000, ttyDiscoveryPollMs = 50, reconcileIntervalMs = 3000 } = options;
+  const trees = createProcessTrees({
+    descendants: options.descendants ?? descendantsOf,
+    kill: options.kill ?? ((pid, signal) => process.kill(pid, signal)),
+    log,
+  });
+  const sessions = new Map<string, TerminalSession>();
+  const endings = new Set<Promise<void>>();
+  let isDisposed = false;
+  let stopReconciling = () => {};
+
+  const labelOf = ({ sessionId }: TerminalSession) => `terminal session ${sessionId}`;
+
+  function safeRootFor(projectId: string): string | null {
+    const root = rootFor(projectId);
+    return root !== null && isAbsolute(root) ? root : null;
+  }
+
+  function environmentOf(shell: string, { cols, rows }: TerminalSize) {
+    const socket = options.sshAgentSocket();
+    const extra = { SHELL: shell, COLUMNS: `${cols}`, LINES: `${rows}`, ...(socket && { SSH_AUTH_SOCK: socket }) };
+    return buildChildEnv('user-terminal', { extra }, context());
+  }
+
+  function open(asked: { projectId: string } & Partial<TerminalSize>): TerminalOpened | Refusal {
+    const projectId = String(asked.projectId ?? '').trim();
+    if (isDisposed) return refusal('terminal_spawn_failed', 'The terminal host is shutting down.');
+    if (projectId === '') return refusal('terminal_invalid_input', 'A project id is required.');
+    const cwd = safeRootFor(projectId);
+    if (cwd === null) {
+      return refusal('terminal_project_unbound', 'This project is not bound to a folder on this computer.');
+    }
+    if (!isFolder(cwd)) return refusal('terminal_root_missing', 'The bound folder is missing on this computer.');
+    const live = [...sessions.values()].filter(one => one.projectId === projectId && one.exit === null);
+    const { sessionsPerProject, replayBytes } = LOCAL_TERMINAL_LIMITS;
+    if (live.length >= sessionsPerProject) {
+      return refusal('terminal_session_limit', `Up to ${sessionsPerProject} terminals per project.`);
+    }
+
+    const size = clampTerminalSize(asked);
+    const { env: own, home } = context();
+    const shell = resolveTerminalShell(own['SHELL'], textOf('/etc/shells'), existsSync);
+    let env: Record<string, string>;
+    try {
+      env = environmentOf(shell, size);
+    } catch (error) {
+      log.warn(`terminal session for project ${projectId} not started: environment unavailable (${messageOf(error)})`);
+      return refusal('terminal_spawn_failed', 'The terminal could not be started.');
+    }
+    const ttyFolder = privateFolder();
+    const removeFolder = () => void (ttyFolder && rmSync(ttyFolder, { recursive: true, force: true }));
+    const ttyFile = ttyFolder ? join(ttyFolder, 'tty') : '/dev/null';
+    const plan = terminalSpawnPlan(platform, { ...size, ttyFile, shell });
+    if (!plan) {
+      removeFolder();
+      return refusal('terminal_unsupported_platform', 'The local terminal is available on macOS and Linux only.');
+    }
+    let child: ChildProcess;
+    try {
+      child = spawnShell(plan.program, plan.args, { cwd, env: { ...env, ...plan.env }, stdio: 'pipe' });
+    } catch (error) {
+      removeFolder();
+      log.warn(`terminal session for project ${projectId} could not start: ${messageOf(error)}`);
+      return refusal('terminal_spawn_failed', 'The terminal could not be started.');
+    }
+    const session = createSession(
+      {
+        ...{ sessionId: `term_${randomBytes(8).toString('hex')}`, projectId, cwd, shell, child, ...size },
+        ...{ displayPath: displayPath(cwd, home), folderName: basename(cwd) || cwd, startedAt: clock.now() },
+      },
+      replayBytes,
+    );
+    sessions.set(session.sessionId, session);
+    listen(session);
+    if (ttyFolder) discoverTty(session, ttyFile, removeFolder);
+    reconcileWhileNeeded();
+    log.info(`${labelOf(session)} opened for project ${projectId} (${shell}, ${size.cols}x${size.rows})`);
+    return { success: true, session: viewOf(session), replay: '' };
+  }
+
+  function listen(session: TerminalSession) {
+    const { child } = session;
+    for (const stream of [child.stdout, child.stderr]) {
+      // Each read may end within a character.
+      const decoder = new StringDecoder('utf8');
+      stream?.on('data', (data: Buffer) => {
+        session.bytesTotal += data.length;
+        const chunk = decoder.write(data);
+        if (chunk !== '') take(session, chunk, data.length);
+      });
+      stream?.on('error', () => {});
+    }
+    child.stdin?.on('error', () => {});
+    child.on('error', error => {
+      log.warn(`${labelOf(session)} process error: ${messageOf(error)}`);
+      finish(session, { code: null, signal: null });
+    });
+    // Unlike its exit, this comes after the last output.
+    child.on('close', (code, signal) => finish(session, { code, signal }));
+  }
+
+  function take(session: TerminalSession, chunk: string, bytes: number) {
+    session.buffer.push(chunk, bytes);
+    session.reportsMouse = reportsMouse(chunk, session.reportsMouse);
+    if (asksForSecret(session)) session.takeover.lock();
+    session.onOutput.tell(chunk, bytes);
+    options.onOutput(session.sessionId, chunk);
+    tellHand(session);
+  }
+
+  const asksForSecret = ({ buffer }: TerminalSession) => endsInSecretPrompt(buffer.end(PROMPT_RAW_CHARS));
+
+  function tellHand(session: TerminalSession) {
+    const { takeover, bytesTotal } = session;
+    const isAsked = takeover.isLocked && !takeover.isAnswered(bytesTotal, asksForSecret(session));
+    const hand = session.exit ? null : takeover.hand(isAsked, session.waitsForLine);
+    if (hand === session.hand) return;
+    session.hand = hand;
+    options.onHand(session.sessionId, hand);
+  }
+
+  function discoverTty(session: TerminalSession, file: string, removeFolder: () => void) {
+    const until = clock.now() + ttyDiscoveryTimeoutMs;
+    const look = () => {
+      if (session.exit) return removeFolder();
+      const device = textOf(file).trim();
+      if (device.startsWith('/dev/')) {
+        removeFolder();
+        session.tty = device;
+        if (session.pendingSize) void applySize(session, session.pendingSize);
+        session.pendingSize = null;
+        return;
+      }
+      if (clock.now() < until) return void clock.after(ttyDiscoveryPollMs, look);
+      removeFolder();
+      log.warn(`${labelOf(session)}: pty device not reported; resizes after start are unavailable`);
+    };
+    clock.after(ttyDiscoveryPollMs, look);
+  }
+
+  async function applySize(session: TerminalSession, { cols, rows }: TerminalSize): Promise<boolean> {
+    const device = [platform === 'darwin' ? '-f' : '-F', session.tty ?? ''];
+    const args = [...device, 'cols', `${cols}`, 'rows', `${rows}`];
+    const { code, stderr } = await runTool('/bin/stty', args, { timeoutMs: 2000 });
+    if (code !== 0 && !session.exit) log.warn(`${labelOf(session)} resize failed: ${stderr.trim() || `code ${code}`}`);
+    return code === 0;
+  }
+
+  async function resize(sessionId: string, asked: unknown): Promise<boolean> {
+    const session = sessions.get(sessionId);
+    if (!session || session.exit) return false;
+    const size = clampTerminalSize(asked, session);
+    if (size.cols === session.cols && size.rows === session.rows && !session.pendingSize) return true;
+    Object.assign(session, size);
+    session.pendingSize = session.tty ? null : size;
+    return session.tty ? applySize(session, size) : true;
+  }
+
+  /** Of a person: what the emulator answers by itself begins no line. */
+  function write(sessionId: string, data: unknown): boolean {
+    const session = sessions.get(sessionId);
+    if (!session || !writeTo(session, data)) return false;
+    if (!isTerminalAutomaticReply(data, { oldMouse: session.reportsMouse })) {
+      session.takeover.noteWritten(data as string, session.bytesTotal);
+    }
+    if (!session.takeover.hasOpenLine) session.waitsForLine = false;
+    tellHand(session);
+    return true;
+  }
+
+  function writeTo(session: TerminalSession, data: unknown): boolean {
+    const { stdin } = session.child;
+    if (!isLive(session) || typeof data !== 'string' || data === '' || !stdin?.writable) return false;
+    const { writeBytes } = LOCAL_TERMINAL_LIMITS;
+    try {
+      stdin.write(byteLength(data) > writeBytes ? data.slice(0, writeBytes) : data);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  function terminate(session: TerminalSession, reason: string): Promise<void> {
+    if (session.closing) return session.closing;
+    if (session.exit) return Promise.resolve();
+    log.info(`${labelOf(session)} closing (${reason})`);
+    const ending = endTree(session).finally(() => endings.delete(ending));
+    session.closing = ending;
+    endings.add(ending);
+    return ending;
+  }
+
+  /** What ignores the hang-up is killed, also when the shell itself has long gone. */
+  async function endTree(session: TerminalSession) {
+    const { child } = session;
+    const label = labelOf(session);
+    // Listed first: at its parent's end a program leaves the tree.
+    const tree = await trees.of(child, label);
+    child.stdin?.end();
+    // Nobody reads on: a program that still prints must be able to end.
+    child.stdout?.resume();
+    trees.signal(tree, 'SIGHUP', label);
+    const until = clock.now() + killGraceMs;
+    while (clock.now() < until && trees.alive(tree).length > 0) await pause(END_LOOK_MS);
+    trees.signal(trees.alive(tree), 'SIGKILL', label);
+    if (!session.exit) child.kill('SIGKILL');
+  }
+  const pause = (ms: number) => new Promise<void>(resolve => void clock.after(ms, resolve));
+
+  function finish(session: TerminalSession, exit: TerminalExit) {
+    if (session.exit) return;
+    session.exit = exit;
+    log.info(`${labelOf(session)} exited (code ${exit.code}, signal ${exit.signal ?? 'none'})`);
+    // One that ended by itself stays, so that its end can be seen.
+    if (session.closing || isDisposed) sessions.delete(session.sessionId);
+    options.onExit(session.sessionId, exit);
+    tellHand(session);
+  }
+
+  /**
+   * The shell has ended, but what passes on its input waits for another key. Where the system takes the device away with
+   * the terminal, that tells at once; elsewhere only the list of programs does.
+   */
+  function reconcileWhileNeeded() {
+    if (isDisposed || reconcileIntervalMs <= 0) return;
+    stopReconciling();
+    let sinceList = 0;
+    const look = () => {
+      const live = [...sessions.values()].filter(isLive);
+      if (live.length === 0) return;
+      sinceList += DEVICE_LOOK_MS;
+      const isDue = sinceList >= reconcileIntervalMs;
+      if (isDue) sinceList = 0;
+      for (const session of live) if (session.tty && (isDue || !existsSync(session.tty))) void endIfShellEnded(session);
+      stopReconciling = clock.after(DEVICE_LOOK_MS, look);
+    };
+    stopReconciling = clock.after(DEVICE_LOOK_MS, look);
+  }
+
+  async function endIfShellEnded(session: TerminalSession) {
+    const { pid } = session.child;
+    if (pid === undefined) return;
+    const left = await children(pid).catch(() => []);
+    // Of the two that it started, only the one that passes on the input is left.
+    if (left.length === 1) session.child.stdin?.end();
+  }
+
+  function close(sessionId: string, reason = 'closed'): boolean {
+    const session = sessions.get(sessionId);
+    if (!session) return false;
+    if (session.exit) sessions.delete(sessionId);
+    else void terminate(session, reason);
+    return true;
+  }
+
+  return {
+    open,
+    resize,
+    write,
+    close,
+    closeForProject(projectId: string, reason = 'project'): number {
+      const own = [...sessions.values()].filter(one => one.projectId === projectId);
+      for (const { sessionId } of own) close(sessionId, reason);
+      return own.length;
+    },
+    sessionsOf: (projectId: string) => [...sessions.values()].filter(one => one.projectId === projectId).map(viewOf),
+    replay(sessionId: string): TerminalOpened | Refusal {
+      const session = sessions.get(sessionId);
+      if (!session) return refusal('terminal_session_not_found', 'This terminal session no longer exists.');
+      return { success: true, session: viewOf(session), replay: session.buffer.text() };
+    },
+    /** While whoever shows it is behind, the shell has to wait with its output. */
+    holdOutput(sessionId: string, isHeld: boolean): void {
+      const session = sessions.get(sessionId);
+      if (!session || session.closing) return;
+      for (const stream of [session.child.stdout, session.child.stderr]) {
+        if (isHeld) stream?.pause();
+        else stream?.resume();
+      }
+    },
+    reportsMouse: (sessionId: string) => sessions.get(sessionId)?.reportsMouse === true,
+    safeRootFor,
+    folderDisplayFor(projectId: string): string | null {
+      const root = safeRootFor(projectId);
+      return root && displayPath(root, context().home);
+    },
+
+    /** For the assistant's side of it, which lies beside this. */
+    sessions,
+    writeTo,
+    tellHand,
+    asksForSecret,
+
+    /** Resolves once no program of any terminal is left. */
+    async dispose(): Promise<void> {
+      isDisposed = true;
+      stopReconciling();
+      for (const session of [...sessions.values()]) {
+        if (session.exit) sessions.delete(session.sessionId);
+        else void terminate(session, 'app_quit');
+      }
+      await Promise.all(endings);
+    },
+  };
+}
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
+
+function textOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+/** Null when there is no room for it. */
+function privateFolder(): string | null {
+  try {
+    return mkdtempSync(join(tmpdir(), 'veskbrell-terminal-'));
+  } catch {
+    return null;
+  }
+}

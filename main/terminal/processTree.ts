@@ -1,0 +1,111 @@
+/** The programs that run in a terminal, and how they are ended. */
+import { readdirSync, readFileSync } from 'node:fs';
+import type { Log } from '../../shared/log.ts';
+import {
+  type ChildHandle,
+  guardedSignal,
+  ownedChildPid,
+  signalTargetsBelow,
+} from '../shared/platform/processSignalGuard.ts';
+import { runTool } from '../shared/platform/toolRunner.ts';
+
+interface Listed {
+  pid: number;
+  parent: number;
+  /** Those of one terminal have the same. */
+  terminal: string;
+  /** It has ended, and only its parent has not asked how. */
+  isOver: boolean;
+}
+
+const TOOL_TIMEOUT_MS = 2000;
+
+/** Of the kernel itself: on a computer that is busy, a tool may come too late. */
+function listByKernel(): Listed[] {
+  return readdirSync('/proc').flatMap(name => {
+    if (!/^\d+$/.test(name)) return [];
+    try {
+      const stat = readFileSync(`/proc/${name}/stat`, 'latin1');
+      // The name of the program stands in brackets and may hold anything.
+      const [state = '', parent, , , terminal = '0'] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      return [{ pid: Number(name), parent: Number(parent), terminal, isOver: state === 'Z' }];
+    } catch {
+      return [];
+    }
+  });
+}
+
+async function listByTool(): Promise<Listed[]> {
+  const { stdout } = await runTool('/bin/ps', ['-A', '-o', 'pid=,ppid=,tty=,stat='], { timeoutMs: TOOL_TIMEOUT_MS });
+  return stdout.split('\n').flatMap(line => {
+    const [pid, parent, terminal = '', state = ''] = line.trim().split(/\s+/);
+    return Number(pid) > 0
+      ? [{ pid: Number(pid), parent: Number(parent), terminal, isOver: state.startsWith('Z') }]
+      : [];
+  });
+}
+const processes = async () => (process.platform === 'linux' ? listByKernel() : listByTool());
+
+export const directChildren = async (pid: number): Promise<number[]> =>
+  (await processes()).filter(one => one.parent === pid && !one.isOver).map(one => one.pid);
+
+/** All below, and what has left its parent but still has their terminal. */
+export async function descendantsOf(root: number): Promise<number[]> {
+  const all = (await processes()).filter(one => !one.isOver);
+  const own = all.find(one => one.pid === root)?.terminal;
+  const found = new Set([root]);
+  const terminals = new Set<string>();
+  for (let before = 0; before < found.size; ) {
+    before = found.size;
+    for (const { pid, parent, terminal } of all) {
+      if (!found.has(parent) && !terminals.has(terminal)) continue;
+      found.add(pid);
+      // The wrapper may have been started from a terminal of its own, such as a developer's.
+      if (/[1-9a-z]/i.test(terminal) && terminal !== own) terminals.add(terminal);
+    }
+  }
+  found.delete(root);
+  return [...found];
+}
+
+export interface ProcessTreeOptions {
+  descendants: typeof descendantsOf;
+  kill(pid: number, signal: NodeJS.Signals | 0): unknown;
+  log: Pick<Log, 'warn'>;
+}
+
+export function createProcessTrees({ descendants, kill, log }: ProcessTreeOptions) {
+  const isAlive = (pid: number) => {
+    try {
+      kill(pid, 0);
+      return !isOnlyListed(pid);
+    } catch {
+      return false;
+    }
+  };
+  return {
+    /** The child and all that runs under it; empty when the child is none of ours any more. */
+    async of(child: ChildHandle, label: string): Promise<number[]> {
+      const owned = ownedChildPid(child);
+      if ('refused' in owned) {
+        if (owned.refused !== 'handle_exited') {
+          log.warn(`${label}: no signal sent (${owned.refused}, pid ${child.pid})`);
+        }
+        return [];
+      }
+      return [owned.pid, ...signalTargetsBelow(owned.pid, await descendants(owned.pid).catch(() => []))];
+    },
+    signal(pids: readonly number[], signal: NodeJS.Signals, label: string): void {
+      for (const pid of pids) guardedSignal(pid, signal, { kill, log, label });
+    },
+    alive: (pids: readonly number[]) => pids.filter(isAlive),
+  };
+}
+
+function isOnlyListed(pid: number): boolean {
+  try {
+    return /\) Z /.test(readFileSync(`/proc/${pid}/stat`, 'latin1'));
+  } catch {
+    return false;
+  }
+}

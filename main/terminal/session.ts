@@ -1,0 +1,67 @@
+import type { ChildProcess } from 'node:child_process';
+import { createListeners } from '../../shared/listeners.ts';
+import type {
+  LocalTerminalSessionView,
+  TerminalExit,
+  TerminalHand,
+  TerminalSize,
+} from '../../window-contract/terminal/localTerminalContracts.ts';
+import { ReplayBuffer } from './replayBuffer.ts';
+import { Takeover } from './takeover.ts';
+
+/** One shell, from its start until the window has closed it. */
+export interface TerminalSession extends TerminalSize {
+  readonly sessionId: string;
+  readonly projectId: string;
+  readonly cwd: string;
+  readonly displayPath: string;
+  readonly folderName: string;
+  readonly shell: string;
+  readonly startedAt: number;
+  readonly child: ChildProcess;
+  readonly buffer: ReplayBuffer;
+  readonly onOutput: ReturnType<typeof createListeners<[chunk: string, bytes: number]>>;
+  readonly takeover: Takeover;
+  /** Of all output so far. */
+  bytesTotal: number;
+  exit: TerminalExit | null;
+  /** The assistant's lines, one after the other. */
+  sendChain: Promise<unknown>;
+  /** What the window was last told of who may write. */
+  hand: TerminalHand;
+  /** The assistant was refused because of a line that the person has not finished. */
+  waitsForLine: boolean;
+  reportsMouse: boolean;
+  tty: string | null;
+  pendingSize: TerminalSize | null;
+  closing: Promise<void> | null;
+}
+
+export type NewSession = Pick<
+  TerminalSession,
+  'sessionId' | 'projectId' | 'cwd' | 'displayPath' | 'folderName' | 'shell' | 'startedAt' | 'child' | 'cols' | 'rows'
+>;
+
+export const createSession = (facts: NewSession, replayBytes: number): TerminalSession => ({
+  ...facts,
+  buffer: new ReplayBuffer(replayBytes),
+  onOutput: createListeners(),
+  takeover: new Takeover(),
+  bytesTotal: 0,
+  exit: null,
+  sendChain: Promise.resolve(),
+  hand: null,
+  waitsForLine: false,
+  reportsMouse: false,
+  tty: null,
+  pendingSize: null,
+  closing: null,
+});
+
+export const isLive = ({ exit, closing }: TerminalSession) => exit === null && closing === null;
+
+export const viewOf = (session: TerminalSession): LocalTerminalSessionView => {
+  const { sessionId, projectId, displayPath, folderName, shell, cols, rows, exit } = session;
+  const startedAt = new Date(session.startedAt).toISOString();
+  return { sessionId, projectId, displayPath, folderName, shell, cols, rows, startedAt, exit };
+};

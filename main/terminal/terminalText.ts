@@ -1,0 +1,59 @@
+/** A terminal's output as the assistant reads it. */
+import { tailText } from '../../shared/outputTail.ts';
+import { byteLength } from '../../shared/reading/values.ts';
+
+const COMMANDS = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g;
+const STRINGS = /\x1b[PX^_][^\x1b]*\x1b\\/g;
+const SEQUENCES = /\x1b\[[0-?]*[ -/]*[@-~]/g;
+const SHORT = /\x1b[ -/]+[0-~]|\x1b[0-OQ-WYZ`-~\\]/g;
+/** Begun at the end, and not yet complete. */
+const DANGLING = /\x1b(?:\[[0-?]*[ -/]*|[\]PX^_][^\x07\x1b]*\x1b?|[ -/]*)?$/;
+const INVISIBLE = /[\0-\x08\x0b-\x1f\x7f-\x9f]/g;
+
+function lineAsDrawn(line: string): string {
+  if (!/[\r\b]/.test(line)) return line;
+  let drawn: string[] = [];
+  for (const character of line) {
+    if (character === '\r') drawn = [];
+    else if (character === '\b') drawn.pop();
+    else drawn.push(character);
+  }
+  return drawn.join('');
+}
+
+export const stripTerminalControl = (raw: string): string =>
+  raw
+    .replace(COMMANDS, '')
+    .replace(STRINGS, '')
+    .replace(SEQUENCES, '')
+    .replace(SHORT, '')
+    .replace(DANGLING, '')
+    .replace(/\r+\n/g, '\n')
+    .split('\n')
+    .map(lineAsDrawn)
+    .join('\n')
+    .replace(INVISIBLE, '');
+
+const encoder = new TextEncoder();
+
+/** The last bytes of a text, begun at a character. */
+export const utf8Tail = (text: string, maxBytes: number): { text: string; cut: boolean } =>
+  byteLength(text) <= maxBytes ? { text, cut: false } : { text: tailText(encoder.encode(text), maxBytes), cut: true };
+
+const SECRET =
+  'password|passphrase|verification code|authentication code|one[- ]time (?:code|password)|密码|口令|验证码';
+/** Also as `sudo` and `ssh` ask: "password for anna:", "passphrase for key 'id':". */
+const PROMPT = new RegExp(String.raw`(?:${SECRET})(?:\s*[:：?？]?|\s+for\s[^\n:：]{1,300}[:：])\s*$`, 'i');
+/** So much of the end is looked at. */
+const PROMPT_CHARS = 512;
+/** The same with what only colours it. */
+export const PROMPT_RAW_CHARS = 4 * PROMPT_CHARS;
+
+/** Whether a program asks there for what only the person may know. */
+export const endsInSecretPrompt = (end: string): boolean =>
+  PROMPT.test(stripTerminalControl(end.slice(-PROMPT_RAW_CHARS)).slice(-PROMPT_CHARS));
+
+/** Clears what may stand on the prompt (Ctrl-U) and places the line there. Nothing in it can run it. */
+export function terminalPromptLinePayload(line: string): string {
+  return line === '' || /[\0-\x1f\x7f-\x9f\u2028\u2029]/.test(line) ? '' : `\x15${line}`;
+}

@@ -1,0 +1,175 @@
+import assert from 'node:assert/strict';
+import { EventEmitter } from 'node:events';
+import { test } from 'node:test';
+import type { WebContentsView } from 'electron';
+import { recordingLog } from '../../shared/log.ts';
+import { settle } from '../../shared/testClock.ts';
+import type { ViewHost } from '../shared/views/viewHost.ts';
+import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
+import {
+  createTerminalViewHost,
+  OUTPUT_AHEAD_CHARS,
+  terminalViewBounds,
+  terminalViewRequestAllowed,
+} from './terminalView.ts';
+
+const bounds = { x: 640, y: 88, width: 640, height: 700 };
+const key = (name: string, more = {}) =>
+  ({
+    type: 'keyDown',
+    key: name,
+    code: '',
+    shift: false,
+    control: false,
+    alt: false,
+    meta: false,
+    ...more,
+  }) as Electron.Input;
+
+function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
+  const log = recordingLog();
+  const sent: [channel: string, payload: unknown][] = [];
+  const written: string[] = [];
+  const held: boolean[] = [];
+  const placed: unknown[] = [];
+  let rules: PageRules = {};
+  let isLive = true;
+  let focused = 0;
+  const contents = Object.assign(new EventEmitter(), {
+    id: 5,
+    send: (channel: string, payload: unknown) => void sent.push([channel.replace('terminalView:', ''), payload]),
+    loadFile: async () => {},
+    getOSProcessId: () => 77,
+    focus: () => void focused++,
+    copy() {},
+  });
+  const view = createTerminalViewHost({
+    terminal: {
+      granted: id => id.startsWith('term_'),
+      write: (_id, data) => written.push(data as string) > 0,
+      resize: async () => true,
+      replay: id => ({ success: true, session: { exit: null } as never, replay: `replay of ${id}` }),
+      holdOutput: (_id, isHeld) => void held.push(isHeld),
+      reportsMouse: () => false,
+    },
+    hostWindow: () => ({ addBrowserView() {}, removeBrowserView() {} }) as unknown as ViewHost,
+    createView(given) {
+      rules = given;
+      const page = { isLive: () => isLive, close: async () => void (isLive = false) } as unknown as WatchedPage;
+      const setBounds = (at: unknown) => void placed.push(at);
+      return {
+        page,
+        view: { webContents: contents, setBounds, setBackgroundColor() {} } as unknown as WebContentsView,
+      };
+    },
+    pageFile: '/x/index.html',
+    processMetrics: () => [{ pid: 77, sandboxed }],
+    platform: 'linux',
+    prefersChinese: () => false,
+    clipboardText: clipboard,
+    showContextMenu() {},
+    log,
+  });
+  const from = { sender: contents };
+  return {
+    view,
+    from,
+    log,
+    sent,
+    written,
+    held,
+    placed,
+    press: (input: Electron.Input) => rules.onKey?.(input),
+    focused: () => focused,
+  };
+}
+
+test('a terminal is drawn once its page has proved its sandbox, and takes only pressed keys', async () => {
+  const { view, from, sent, written, press, log, focused } = setUp();
+  assert.deepEqual(await view.show({ sessionId: 'other', bounds }), {
+    ok: false,
+    code: 'terminal_view_session_invalid',
+  });
+  view.wantFocus('term_1');
+  assert.deepEqual(await view.show({ sessionId: 'term_1', bounds }), { ok: true });
+  view.output('term_1', 'too early');
+  view.handleReady({ sender: {} });
+  assert.deepEqual(sent, []);
+  view.handleReady(from);
+  assert.deepEqual(sent, [['reset', { replay: 'replay of term_1', exit: null }]]);
+  assert.equal(focused(), 1);
+  view.handleInput(from, 'touch forged\r');
+  press(key('l'));
+  press(key('s'));
+  view.handleInput(from, 'l');
+  view.handleInput({ sender: {} }, 's');
+  view.handleInput(from, 's');
+  assert.deepEqual(written, ['l', 's']);
+  assert.ok(!log.lines.some(line => line.includes('forged')));
+  await view.show({ sessionId: 'term_2', bounds });
+  assert.deepEqual(sent.at(-1), ['reset', { replay: 'replay of term_2', exit: null }]);
+  assert.equal(focused(), 1, 'nobody asked for it');
+});
+
+test('what is typed behind a paste keeps its order', async () => {
+  let read = (_: string) => {};
+  const { view, from, written, press } = setUp({ clipboard: () => new Promise(resolve => (read = resolve)) });
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  press(key('V', { control: true, shift: true }));
+  view.handleInput(from, 'pasted');
+  press(key('x'));
+  view.handleInput(from, 'x');
+  assert.deepEqual(written, []);
+  read('pasted');
+  await settle();
+  assert.deepEqual(written, ['pasted', 'x']);
+});
+
+test('a page without a sandbox gets nothing', async () => {
+  const { view, from, sent } = setUp({ sandboxed: false });
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  view.output('term_1', 'secret');
+  assert.deepEqual(sent, []);
+  assert.equal(view.viewId(), -1);
+});
+
+test('the shell waits while the view is behind', async () => {
+  const { view, from, held, sent } = setUp();
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  view.output('term_1', 'x'.repeat(OUTPUT_AHEAD_CHARS));
+  assert.deepEqual(held, [true]);
+  view.handleTaken(from, OUTPUT_AHEAD_CHARS);
+  assert.deepEqual(held, [true, false]);
+  view.output('term_1', 'x'.repeat(OUTPUT_AHEAD_CHARS + 1));
+  view.hide();
+  assert.deepEqual(held, [true, false, true, false], 'nobody looks at it any more');
+  view.output('term_1', 'y');
+  assert.ok(sent.every(([, payload]) => payload !== 'y'));
+});
+
+test('its place and its files are its own', () => {
+  const { view, placed } = setUp();
+  void view.show({ sessionId: 'term_1', bounds });
+  view.setObscured(true);
+  view.setObscured(false);
+  assert.deepEqual(placed, [bounds, { ...bounds, x: -20_000, y: -20_000 }, bounds]);
+  assert.deepEqual(terminalViewBounds({ ...bounds, x: 1e9 }), { ...bounds, x: 20_000 });
+  for (const wrong of [null, { ...bounds, width: 0.4 }, { ...bounds, y: Number.NaN }, { ...bounds, height: 30_000 }]) {
+    assert.equal(terminalViewBounds(wrong), null);
+  }
+  const cases: [url: string, isAllowed: boolean][] = [
+    ['file:///app/view/index.html', true],
+    ['file:///app/view/index.html?x', false],
+    ['file:///app/view/../secret', false],
+    ['file:///app/view/%2e%2e/secret', false],
+    ['file:///app/viewer/a.js', false],
+    ['https://example.com/', false],
+    ['data:text/html,x', false],
+    ['devtools://x', false],
+  ];
+  for (const [url, isAllowed] of cases)
+    assert.equal(terminalViewRequestAllowed(url, '/app/view', true), isAllowed, url);
+});

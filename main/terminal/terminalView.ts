@@ -1,0 +1,349 @@
+/**
+ * The view that draws terminals, one at a time. It is a page of its own, so that the system's word about pressed keys
+ * tells what was typed into a terminal: whatever else its page sends is refused.
+ */
+import type { WebContentsView } from 'electron';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import type { TerminalViewAnswer } from '../../window-contract/requests/terminal.ts';
+import {
+  LOCAL_TERMINAL_LIMITS,
+  TERMINAL_VIEW_EVENT_CHANNELS,
+  type TerminalExit,
+} from '../../window-contract/terminal/localTerminalContracts.ts';
+import { processSandboxState } from '../shared/platform/sandboxPolicy.ts';
+import type { ViewHost } from '../shared/views/viewHost.ts';
+import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
+import { KeystrokeLedger } from './keystrokeLedger.ts';
+import type { LocalTerminalHost } from './localTerminalHost.ts';
+import { isTerminalAutomaticReply } from './terminalReplies.ts';
+
+export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
+export const TERMINAL_BACKGROUND = '#101010';
+export const PASTE_READ_WAIT_MS = 500;
+const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
+const MAX_PLACE = 20_000;
+/** The shell waits while more than this has not been drawn, and goes on once half of it has. */
+export const OUTPUT_AHEAD_CHARS = 1024 * 1024;
+/** Messages come at most this often, so that a flood is no flood of messages. */
+const OUTPUT_EVERY_MS = 4;
+
+export const terminalViewWebPreferences = (bridgeFile: string): Electron.WebPreferences => ({
+  preload: bridgeFile,
+  partition: TERMINAL_VIEW_PARTITION,
+  webgl: false,
+});
+
+/** Only the view's own files, and the developer tools while the application is being made. */
+export function terminalViewRequestAllowed(url: string, rootDir: string, isPackaged: boolean): boolean {
+  try {
+    const { protocol, pathname, search, hash, host } = new URL(url);
+    if (protocol === 'devtools:') return !isPackaged;
+    if (protocol !== 'file:' || host !== '' || search !== '' || hash !== '' || /[?#]/.test(url)) return false;
+    const plain = (path: string) => path.replaceAll('\\', '/').replace(/^\/(?=[A-Za-z]:)/, '');
+    const [path, root] = [plain(decodeURIComponent(pathname)), plain(rootDir).replace(/\/+$/, '')];
+    return !path.split('/').includes('..') && path.startsWith(`${root}/`);
+  } catch {
+    return false;
+  }
+}
+
+export function terminalViewBounds(value: unknown): Electron.Rectangle | null {
+  if (!isRecord(value)) return null;
+  const { x, y, width, height } = value;
+  if (![x, y, width, height].every(side => typeof side === 'number' && Number.isFinite(side))) return null;
+  const [w, h] = [Math.round(width as number), Math.round(height as number)];
+  if (Math.min(w, h) < 1 || Math.max(w, h) > MAX_PLACE) return null;
+  const place = (at: unknown) => Math.round(Math.min(Math.max(at as number, -MAX_PLACE), MAX_PLACE));
+  return { x: place(x), y: place(y), width: w, height: h };
+}
+
+type Contents = WebContentsView['webContents'];
+export interface MenuChoice {
+  id: 'copy' | 'paste';
+  label: string;
+  enabled: boolean;
+}
+
+export interface TerminalViewOptions {
+  terminal: Pick<LocalTerminalHost, 'write' | 'resize' | 'replay' | 'holdOutput' | 'reportsMouse'> & {
+    granted(sessionId: string): boolean;
+  };
+  hostWindow(): ViewHost | null;
+  createView(rules: PageRules): { view: WebContentsView; page: WatchedPage };
+  pageFile: string;
+  processMetrics(): unknown;
+  platform?: NodeJS.Platform;
+  prefersChinese(): boolean;
+  /** A clipboard that cannot be read is an empty one. */
+  clipboardText(): Promise<string>;
+  showContextMenu(items: MenuChoice[], onChoose: (id: MenuChoice['id']) => void): void;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+interface Shown {
+  readonly view: WebContentsView;
+  readonly contents: Contents;
+  readonly page: WatchedPage;
+  readonly loaded: Promise<void>;
+  readonly ledger: KeystrokeLedger;
+  isReady: boolean;
+}
+
+interface Sender {
+  readonly sender: object;
+}
+
+export type TerminalViewHost = ReturnType<typeof createTerminalViewHost>;
+
+export function createTerminalViewHost(options: TerminalViewOptions) {
+  const { terminal, hostWindow, log, platform = process.platform, clipboardText } = options;
+  let shown: Shown | null = null;
+  let sessionId: string | null = null;
+  let bounds: Electron.Rectangle | null = null;
+  let isObscured = false;
+  /** Of a terminal that the person has just asked for. No other may take the keys from where they are writing. */
+  let wantsFocus: string | null = null;
+  let inputs: Promise<void> | null = null;
+
+  let waiting = '';
+  let ahead = 0;
+  let isHeld = false;
+  let flushTimer: NodeJS.Timeout | null = null;
+  let flushedAt = 0;
+
+  const isCurrent = (one: Shown) => one === shown && one.page.isLive();
+  const send = (channel: keyof typeof TERMINAL_VIEW_EVENT_CHANNELS, payload?: unknown) => {
+    if (shown?.page.isLive()) shown.contents.send(TERMINAL_VIEW_EVENT_CHANNELS[channel], payload);
+  };
+
+  function hold(next: boolean) {
+    if (next === isHeld) return;
+    isHeld = next;
+    if (sessionId) terminal.holdOutput(sessionId, next);
+  }
+  function forgetOutput() {
+    if (flushTimer) clearTimeout(flushTimer);
+    flushTimer = null;
+    waiting = '';
+    ahead = 0;
+    hold(false);
+  }
+  function flush() {
+    flushTimer = null;
+    flushedAt = performance.now();
+    if (waiting === '') return;
+    send('output', waiting);
+    waiting = '';
+  }
+
+  function destroy(one: Shown | null = shown) {
+    if (!one) return;
+    if (one === shown) {
+      forgetOutput();
+      shown = null;
+      inputs = null;
+    }
+    hostWindow()?.removeBrowserView(one.view);
+    void one.page.close();
+  }
+
+  function ensureView(): Shown {
+    if (shown?.page.isLive()) return shown;
+    const ledger = new KeystrokeLedger({ readClipboard: clipboardText });
+    const { view, page } = options.createView({
+      onKey(input) {
+        ledger.note(input);
+        return false;
+      },
+      onGone() {
+        log.info('Terminal view renderer ended.');
+        destroy(one);
+      },
+    });
+    const contents = view.webContents;
+    view.setBackgroundColor(TERMINAL_BACKGROUND);
+    contents.on('input-event', (_event, input) => void (input.type === 'mouseWheel' && ledger.noteWheel()));
+    contents.on('context-menu', () => void openMenu(one));
+    const one: Shown = { view, contents, page, ledger, loaded: contents.loadFile(options.pageFile), isReady: false };
+    shown = one;
+    return one;
+  }
+
+  const place = () => {
+    if (!bounds) return;
+    shown?.view.setBounds(isObscured ? { ...bounds, x: -MAX_PLACE, y: -MAX_PLACE } : bounds);
+  };
+
+  function reset() {
+    forgetOutput();
+    const held = sessionId ? terminal.replay(sessionId) : null;
+    const isThere = held?.success === true;
+    const replay = isThere ? held.replay : '';
+    ahead = replay.length;
+    send('reset', { replay, exit: isThere ? held.session.exit : null });
+  }
+  function focusIfWanted() {
+    if (isObscured || !shown?.isReady || !sessionId || wantsFocus !== sessionId) return;
+    wantsFocus = null;
+    shown.contents.focus();
+  }
+
+  async function show(asked: unknown): Promise<TerminalViewAnswer> {
+    const { sessionId: id, bounds: where } = isRecord(asked) ? asked : {};
+    if (typeof id !== 'string' || id === '' || !terminal.granted(id)) {
+      return { ok: false, code: 'terminal_view_session_invalid' };
+    }
+    const next = terminalViewBounds(where);
+    if (!next) return { ok: false, code: 'terminal_view_bounds_invalid' };
+    const unavailable: TerminalViewAnswer = { ok: false, code: 'terminal_view_unavailable' };
+    const window = hostWindow();
+    if (!window) return unavailable;
+    let one: Shown;
+    try {
+      one = ensureView();
+    } catch (error) {
+      log.warn(`Terminal view could not be created: ${messageOf(error)}`);
+      return unavailable;
+    }
+    const isOther = id !== sessionId;
+    if (isOther) forgetOutput();
+    sessionId = id;
+    bounds = next;
+    place();
+    window.addBrowserView(one.view);
+    try {
+      await one.loaded;
+    } catch {
+      log.warn('Terminal view page did not load.');
+      destroy(one);
+      return unavailable;
+    }
+    if (!isCurrent(one)) return unavailable;
+    if (one.isReady && isOther && sessionId === id) reset();
+    focusIfWanted();
+    return { ok: true };
+  }
+
+  /** What a compromised page would do with the keys of another program is not ours to find out. */
+  function handleReady({ sender }: Sender) {
+    const one = shown;
+    if (!one || sender !== one.contents) return;
+    const state = processSandboxState(options.processMetrics(), one.contents.getOSProcessId());
+    const isProven = platform === 'darwin' || platform === 'win32' ? state === 'sandboxed' : state !== 'unsandboxed';
+    if (!isProven) {
+      log.warn(`Terminal view refused: its renderer is not verifiably sandboxed (${state}).`);
+      destroy(one);
+      return;
+    }
+    one.isReady = true;
+    reset();
+    focusIfWanted();
+  }
+
+  function decide(one: Shown, text: string) {
+    if (!isCurrent(one) || !one.isReady || !sessionId || !terminal.granted(sessionId)) return;
+    const oldMouse = terminal.reportsMouse(sessionId);
+    if (!isTerminalAutomaticReply(text, { oldMouse }) && !one.ledger.consume(text)) {
+      log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
+      return;
+    }
+    terminal.write(sessionId, text);
+  }
+
+  /** Behind a paste that waits for the clipboard, all inputs keep their order. */
+  function handleInput({ sender }: Sender, text: unknown) {
+    const one = shown;
+    if (!one || sender !== one.contents || typeof text !== 'string' || text === '' || text.length > MAX_INPUT) return;
+    if (!inputs && !one.ledger.pendingPasteReads()) return decide(one, text);
+    const meant = sessionId;
+    const turn = (inputs ?? Promise.resolve())
+      .then(() => {
+        const late = new Promise<void>(resolve => void setTimeout(resolve, PASTE_READ_WAIT_MS).unref());
+        return Promise.race([one.ledger.pendingPasteReads(), late]);
+      })
+      .then(() => {
+        if (meant === sessionId) decide(one, text);
+        if (inputs === turn) inputs = null;
+      });
+    inputs = turn;
+  }
+
+  async function openMenu(one: Shown) {
+    if (!isCurrent(one) || !one.isReady) return;
+    const canPaste = (text: string) => text !== '' && text.length <= MAX_INPUT;
+    const zh = options.prefersChinese();
+    const items: MenuChoice[] = [
+      { id: 'copy', label: zh ? '复制' : 'Copy', enabled: true },
+      { id: 'paste', label: zh ? '粘贴' : 'Paste', enabled: canPaste(await clipboardText()) },
+    ];
+    if (!isCurrent(one)) return;
+    options.showContextMenu(items, async id => {
+      if (id === 'copy') return void (isCurrent(one) && one.contents.copy());
+      const text = await clipboardText();
+      if (!isCurrent(one) || !canPaste(text)) return;
+      one.ledger.noteNativePaste(text);
+      send('paste', text);
+    });
+  }
+
+  return {
+    show,
+    setBounds(asked: unknown): boolean {
+      const next = terminalViewBounds(asked);
+      if (!next) return false;
+      bounds = next;
+      place();
+      return true;
+    },
+    hide(): boolean {
+      forgetOutput();
+      sessionId = null;
+      if (shown) hostWindow()?.removeBrowserView(shown.view);
+      return true;
+    },
+    setObscured(next: unknown): boolean {
+      isObscured = next === true;
+      place();
+      return true;
+    },
+    handleReady,
+    handleInput,
+    handleResize({ sender }: Sender, size: unknown) {
+      if (sender === shown?.contents && sessionId) void terminal.resize(sessionId, size);
+    },
+    handleTaken({ sender }: Sender, characters: unknown) {
+      if (sender !== shown?.contents || typeof characters !== 'number' || !(characters > 0)) return;
+      ahead = Math.max(0, ahead - characters);
+      if (ahead < OUTPUT_AHEAD_CHARS / 2) hold(false);
+    },
+
+    output(id: string, chunk: string) {
+      if (id !== sessionId || !shown?.isReady) return;
+      waiting += chunk;
+      ahead += chunk.length;
+      if (ahead > OUTPUT_AHEAD_CHARS) hold(true);
+      if (flushTimer) return;
+      const sinceLast = performance.now() - flushedAt;
+      if (sinceLast >= OUTPUT_EVERY_MS) flush();
+      else flushTimer = setTimeout(flush, OUTPUT_EVERY_MS - sinceLast);
+    },
+    exited(id: string, exit: TerminalExit) {
+      if (id !== sessionId || !shown?.isReady) return;
+      flush();
+      send('exit', exit);
+    },
+    /** The person has asked for this terminal: it gets the keys once it is in sight. */
+    wantFocus(id: string) {
+      wantsFocus = id;
+      focusIfWanted();
+    },
+    viewId: () => (shown?.page.isLive() ? shown.contents.id : -1),
+    shownSession: () => sessionId,
+    dispose() {
+      sessionId = null;
+      destroy();
+    },
+  };
+}

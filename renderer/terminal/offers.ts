@@ -1,0 +1,38 @@
+import { lazy } from 'react';
+import { TerminalIcon } from '../design/icons.tsx';
+import type { Hand, Offers } from '../page/slots.ts';
+import { api } from '../state/bridge.ts';
+import { newTerminal, TERMINAL, terminalRef, terminals } from './terminals.ts';
+import { terminalWords } from './terminalWords.ts';
+
+function hand(ref: unknown): Hand | null {
+  switch (terminals.get()[terminalRef(ref).sessionId ?? '']?.hand) {
+    case 'assistant':
+      return { who: 'assistant', doing: terminalWords.assistantTypes };
+    case 'person':
+      return { who: 'waits', doing: terminalWords.typeYourself };
+    case 'line':
+      return { who: 'waits', doing: terminalWords.finishLine };
+    default:
+      return null;
+  }
+}
+
+export const offers: Offers = {
+  views: [
+    {
+      kind: TERMINAL,
+      icon: TerminalIcon,
+      wish: 640,
+      title: ref => terminalRef(ref).folder ?? terminalWords.terminal,
+      hand,
+      watch: terminals.subscribe,
+      close(ref) {
+        const { sessionId } = terminalRef(ref);
+        if (sessionId) void api.localTerminal.close(sessionId);
+      },
+      add: { words: terminalWords.terminal, ref: newTerminal },
+      Body: lazy(async () => ({ default: (await import('./TerminalBody.tsx')).TerminalBody })),
+    },
+  ],
+};

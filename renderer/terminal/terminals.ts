@@ -1,0 +1,118 @@
+/** The terminals that this window shows: which folder each is in, who may write, and whether it has ended. */
+import { optional, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
+import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
+import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
+import { done } from '../page/operation.ts';
+import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+import { conversations, settings } from '../state/stores.ts';
+import { textIn } from '../words/useWords.ts';
+import { terminalWords } from './terminalWords.ts';
+
+export const TERMINAL = 'terminal';
+
+const readRef = record({
+  projectId: optional(text(200)),
+  sessionId: optional(text(100)),
+  folder: optional(text(300)),
+  /** Why there is none. */
+  refused: optional(text(100)),
+});
+export type TerminalRef = NonNullable<ReturnType<typeof readRef>>;
+export const terminalRef = (ref: unknown): TerminalRef => readRef(ref) ?? {};
+
+interface Known {
+  hand?: TerminalHand;
+  exit?: TerminalExit;
+}
+export const terminals = createStore<Readonly<Record<string, Known>>>({});
+export const note = (sessionId: string, known: Known) =>
+  terminals.set(held => ({ ...held, [sessionId]: { ...held[sessionId], ...known } }));
+
+/** The view of a new terminal, or of the reason why there is none. */
+export async function openTerminal(projectId: string): Promise<TerminalRef> {
+  const opened = await ask(api.localTerminal.open({ projectId }));
+  if (isRefusal(opened)) return { projectId, refused: opened.code ?? 'terminal_spawn_failed' };
+  const { sessionId, folderName } = opened.session;
+  return { projectId, sessionId, folder: folderName };
+}
+
+const isOfProject = (folder: LocalRunnerBindingSummary): folder is LocalRunnerBindingSummary & { projectId: string } =>
+  folder.projectId !== null;
+
+/** A folder that the person picks becomes one of the assistant's too. */
+export async function pickFolder(): Promise<string | Refusal> {
+  const bound = await ask(done(api.localRunner.bindFolder()));
+  if (isRefusal(bound)) return bound;
+  return bound.binding.projectId ?? { success: false, code: bound.binding.coreRegistration.code ?? 'binding_failed' };
+}
+
+const OTHER = 'other';
+
+/** The project of the chat, else the one whose folder the person chooses. Undefined while there is no folder at all. */
+async function projectFor(chat: string | null): Promise<string | null | undefined> {
+  const listed = await ask(api.localRunner.listBindings());
+  const folders = isRefusal(listed) ? [] : listed.filter(isOfProject);
+  const own = conversations.get().list?.find(({ id }) => id === chat)?.projectId;
+  if (folders.some(({ projectId }) => projectId === own)) return own ?? null;
+  if (folders.length === 0) return undefined;
+  const { language } = settings.get();
+  const items = [
+    ...folders.slice(0, 10).map(({ rootId, displayPath }) => ({ id: rootId, label: displayPath.slice(-80) })),
+    { id: OTHER, label: textIn(terminalWords.anotherFolder, language), separatorBefore: true },
+  ];
+  const chosen = await ask(api.contextMenu.popup(items));
+  if (chosen !== OTHER) return folders.find(({ rootId }) => rootId === chosen)?.projectId ?? null;
+  const picked = await pickFolder();
+  return isRefusal(picked) ? null : picked;
+}
+
+/** For “+”. Null when the person chose no folder. */
+export async function newTerminal(chat: string | null): Promise<TerminalRef | null> {
+  const projectId = await projectFor(chat);
+  if (projectId === undefined) return {};
+  return projectId === null ? null : openTerminal(projectId);
+}
+
+/** Puts a proposed command on a prompt, once the person has agreed in a box of the system. Return then runs it. */
+export async function placeCommand(of: { command: string; cwd: string }, chat: string | null) {
+  const projectId = await projectFor(chat);
+  if (projectId === null) return;
+  if (projectId === undefined) return openView(TERMINAL, {});
+  const placed = await ask(api.localTerminal.runCommand({ projectId, ...of }));
+  if (isRefusal(placed)) {
+    if (placed.code === 'terminal_run_cancelled') return;
+    return openView(TERMINAL, { projectId, refused: placed.code ?? 'terminal_spawn_failed' });
+  }
+  openView(TERMINAL, await refOf(projectId, placed.sessionId));
+}
+
+async function refOf(projectId: string, sessionId: string): Promise<TerminalRef> {
+  const found = await ask(api.localTerminal.list(projectId));
+  const folder = isRefusal(found) ? undefined : found.find(one => one.sessionId === sessionId)?.folderName;
+  return { projectId, sessionId, ...(folder && { folder }) };
+}
+
+/** The tab stays where it is and shows something else. */
+export function changeTerminal(from: unknown, to: TerminalRef) {
+  for (const home of panes.get().keys()) panes.change(home, TERMINAL, from, to);
+}
+
+/** The assistant works in a terminal: it is shown beside the chat for which it does so. */
+async function bring(projectId: string, sessionId: string) {
+  const isShown = [...panes.get().values()].some(({ tabs }) =>
+    tabs.some(({ kind, ref }) => kind === TERMINAL && terminalRef(ref).sessionId === sessionId),
+  );
+  if (isShown) return;
+  const { list, running } = conversations.get();
+  const works = list?.filter(({ id }) => running.has(id)) ?? [];
+  const chat = (works.find(one => one.projectId === projectId) ?? works[0])?.id ?? chatOf(openHome());
+  if (!chat) return;
+  bringView(TERMINAL, await refOf(projectId, sessionId), { chat, runId: sessionId });
+}
+
+api.localTerminal.onHand(({ sessionId, hand }) => note(sessionId, { hand }));
+api.localTerminal.onExit(({ sessionId, code, signal }) => note(sessionId, { exit: { code, signal } }));
+api.localTerminal.onShow(({ projectId, sessionId }) => void bring(projectId, sessionId));

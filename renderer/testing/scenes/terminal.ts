@@ -1,0 +1,88 @@
+import { permissionAutoRoutes } from '../../../core-contracts/approvals/permissionAutoRoutes.ts';
+import type { SystemPermissionEntry, SystemPermissions } from '../../../window-contract/requests/permissions.ts';
+import type {
+  LocalTerminalSessionView,
+  TerminalHand,
+} from '../../../window-contract/terminal/localTerminalContracts.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
+import type { Scene } from '../scenes.ts';
+
+const entry = (state: SystemPermissionEntry['state']) => ({ state, detail: '', canOpenSettings: true });
+const MAC: SystemPermissions = {
+  camera: entry('not-applicable'),
+  microphone: entry('granted'),
+  screen: entry('denied'),
+  notifications: entry('unknown'),
+  accessibility: entry('manual-check-required'),
+};
+const decision = (decisionId: string, summary: string, undone = false) => ({
+  ...{ decisionId, summary, undone },
+  ...{ allowed: true, canUndo: true },
+});
+const core: FakeAnswers = {
+  'permissions:snapshot': () => MAC,
+  'permissions:onboarding': () => ({
+    ...{ recorded: true, completed: true, completedAt: '', resetAt: null, readyBaseline: [] },
+  }),
+  'permissionAuto:request': path => ({
+    success: true,
+    payload:
+      path === permissionAutoRoutes.settings.path()
+        ? { settings: { defaultMode: 'auto', judgeModelId: null } }
+        : { decisions: [decision('1', 'npm install --save-exact marked'), decision('2', 'Read ~/.npmrc', true)] },
+  }),
+};
+
+const SESSION: LocalTerminalSessionView = {
+  ...{ sessionId: 'term_1', projectId: 'p1', displayPath: '~/Sites/sailing-club', folderName: 'sailing-club' },
+  ...{ shell: '/bin/zsh', cols: 80, rows: 24, startedAt: '', exit: null },
+};
+const beside = (kind: string, ref: unknown) => ({
+  'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+  'pane.lena': [['c0', { tabs: [{ id: 't', kind, ref }], shown: 0, isOpen: true, wish: 640 }]],
+});
+const terminal = (ref: object, more: FakeAnswers = {}, steps: Scene['steps'] = []): Scene => ({
+  kept: beside('terminal', ref),
+  answers: () => ({
+    'localTerminal:replay': () => ({ success: true, session: SESSION, replay: '' }),
+    'localTerminal:list': () => [SESSION],
+    'localTerminal:viewShow': () => ({ ok: true }),
+    'localTerminal:viewBounds': () => true,
+    'localTerminal:viewHide': () => true,
+    ...more,
+  }),
+  steps: [{ wait: 500 }, ...steps],
+});
+const OPEN = { projectId: 'p1', sessionId: 'term_1', folder: 'sailing-club' };
+const hand = (now: TerminalHand) =>
+  terminal(OPEN, {}, [{ emit: ['localTerminal:hand', { sessionId: 'term_1', hand: now }] }]);
+
+export const terminalScenes: Readonly<Record<string, Scene>> = {
+  'terminal-no-folder': terminal({}),
+  'terminal-refused': terminal({ projectId: 'p1', refused: 'terminal_session_limit' }),
+  'terminal-gone': terminal(OPEN, {
+    'localTerminal:replay': () => ({ success: false, code: 'terminal_session_not_found' }),
+  }),
+  'terminal-assistant': hand('assistant'),
+  'terminal-password': hand('person'),
+  'terminal-line': hand('line'),
+  'terminal-ended': terminal(OPEN, {}, [
+    { emit: ['localTerminal:exit', { sessionId: 'term_1', code: 130, signal: null }] },
+  ]),
+  permissions: { kept: { 'place.lena': { route: { page: 'settings', tab: 'permissions' } } }, answers: () => core },
+  'permissions-decided': { kept: beside('decisions', 'c0'), answers: () => core },
+  'permissions-first': {
+    answers: () => ({
+      ...core,
+      'permissions:onboarding': () => ({
+        ...{ recorded: false, completed: false, completedAt: null, resetAt: null, readyBaseline: [] },
+      }),
+    }),
+  },
+  'voice-denied': {
+    answers: () => ({
+      'speech:beginRecording': () => ({ ok: false, code: 'speech_os_permission_denied', canOpenSettings: true }),
+    }),
+    steps: [{ wait: 500 }, { click: '.Composer [aria-keyshortcuts*="."]' }],
+  },
+};

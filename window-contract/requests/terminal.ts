@@ -1,0 +1,113 @@
+/** Terminals of a project's folder. What they show and what is typed crosses only to their own view. */
+import { isRecord } from '../../shared/reading/read.ts';
+import {
+  clampTerminalSize,
+  type LocalTerminalExitEvent,
+  type LocalTerminalHandEvent,
+  type LocalTerminalSessionView,
+  type LocalTerminalShowEvent,
+  type TerminalSize,
+} from '../terminal/localTerminalContracts.ts';
+import { type Bounds, boundsOf, event, type PlainGroup, textOf } from './group.ts';
+import { guarded, type Refusal, request, unread } from './request.ts';
+
+/** Which page may write is proven by a token that the bridge keeps to itself. */
+interface WithToken {
+  writeToken?: string;
+}
+export interface TerminalOpened extends WithToken {
+  success: true;
+  session: LocalTerminalSessionView;
+  replay: string;
+}
+export type TerminalViewAnswer = { ok: true } | { ok: false; code: string };
+
+export interface TerminalCommand {
+  projectId: string;
+  /** One line. It is placed on the prompt and runs when the person presses Return. */
+  command: string;
+  /** Below the project's folder. */
+  cwd?: string | null;
+}
+
+export const terminalRequests = {
+  'localTerminal:open': guarded(
+    request<[asked: { projectId: string } & Partial<TerminalSize>], TerminalOpened | Refusal>()(unread),
+  ),
+  'localTerminal:write': guarded(
+    request<[sessionId: string, data: string, token: string], { ok: boolean; code?: string }>()(unread, unread, unread),
+  ),
+  'localTerminal:resize': guarded(request<[sessionId: string, size: TerminalSize], boolean>()(unread, unread)),
+  'localTerminal:close': guarded(request<[sessionId: string], boolean>()(unread)),
+  'localTerminal:list': guarded(request<[projectId: string], LocalTerminalSessionView[]>()(unread)),
+  'localTerminal:replay': guarded(request<[sessionId: string], TerminalOpened | Refusal>()(unread)),
+  'localTerminal:revealFolder': guarded(
+    request<[projectId: string], { success: true; revealed: true } | Refusal>()(unread),
+  ),
+  'localTerminal:runCommand': guarded(
+    request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(unread),
+  ),
+  'localTerminal:viewShow': guarded(
+    request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(unread),
+  ),
+  'localTerminal:viewBounds': guarded(request<[bounds: Bounds], boolean>()(unread)),
+  'localTerminal:viewHide': guarded(request<[], boolean>()()),
+  'localTerminal:viewObscured': guarded(request<[isObscured: boolean], boolean>()(unread)),
+};
+
+export const terminalEvents = {
+  'localTerminal:exit': event<LocalTerminalExitEvent>(),
+  'localTerminal:show': event<LocalTerminalShowEvent>(),
+  'localTerminal:hand': event<LocalTerminalHandEvent>(),
+};
+
+type Plain = PlainGroup<'localTerminal', typeof terminalRequests, typeof terminalEvents>;
+
+/** Takes the token out of an answer, which the page gets without it. */
+export function takeWriteToken<Answer>(tokens: Map<string, string>, answer: Answer): Answer {
+  if (!isRecord(answer)) return answer;
+  const { writeToken, ...shown } = answer as Record<string, unknown>;
+  const session = shown['session'];
+  const sessionId = isRecord(session) ? session['sessionId'] : null;
+  if (typeof writeToken === 'string' && writeToken !== '' && typeof sessionId === 'string') {
+    tokens.set(sessionId, writeToken);
+  }
+  return shown as Answer;
+}
+
+export function terminalGroup(plain: Plain) {
+  const tokens = new Map<string, string>();
+  const { onExit, onShow, onHand } = plain;
+  return {
+    open: async (input: Parameters<Plain['open']>[0]) =>
+      takeWriteToken(
+        tokens,
+        await plain.open({ projectId: textOf(input?.projectId), ...clampTerminalSize(input ?? null) }),
+      ),
+    write: (sessionId: string, data: string) =>
+      plain.write(textOf(sessionId), typeof data === 'string' ? data : '', tokens.get(textOf(sessionId)) ?? ''),
+    resize: (sessionId: string, size: TerminalSize) => plain.resize(textOf(sessionId), clampTerminalSize(size)),
+    close(sessionId: string) {
+      tokens.delete(textOf(sessionId));
+      return plain.close(textOf(sessionId));
+    },
+    list: (projectId: string) => plain.list(textOf(projectId)),
+    replay: async (sessionId: string) => takeWriteToken(tokens, await plain.replay(textOf(sessionId))),
+    revealFolder: (projectId: string) => plain.revealFolder(textOf(projectId)),
+    runCommand: (input: TerminalCommand) =>
+      plain.runCommand({
+        projectId: textOf(input?.projectId),
+        command: textOf(input?.command),
+        cwd: input?.cwd ? textOf(input.cwd) : null,
+      }),
+    ...{ onExit, onShow, onHand },
+    /** Only where it lies is said from here: the view itself draws the output and takes the keys. */
+    view: {
+      show: (sessionId: string, bounds: Bounds) =>
+        plain.viewShow({ sessionId: textOf(sessionId), bounds: boundsOf(bounds) as Bounds }),
+      setBounds: (bounds: Bounds) => plain.viewBounds(boundsOf(bounds) as Bounds),
+      hide: () => plain.viewHide(),
+      setObscured: (isObscured: boolean) => plain.viewObscured(isObscured === true),
+    },
+  };
+}
