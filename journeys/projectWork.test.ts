@@ -1,21 +1,25 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn } from './testing/person.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
-test('a person adds a folder under Projects, lets the assistant work there, and follows, checks and undoes what it does', async () => {
+test('a person adds a folder under Projects, lets the assistant work there, and follows, checks, undoes and decides what it does', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);
   const folder = join(desk.folder, 'site');
+  const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  const read = (path: string) => readFileSync(join(folder, path), 'utf8');
   mkdirSync(join(folder, 'pages'), { recursive: true });
-  writeFileSync(join(folder, 'pages', 'home.txt'), 'Closed\n');
-  for (let at = 0; at < 6; at++) writeFileSync(join(folder, `old-${at}.txt`), 'old\n');
+  write('pages/home.txt', 'Closed\n');
+  write('index.html', '<title>Club</title><a href="next.html">Next</a>');
+  write('next.html', '<title>Next</title>');
+  for (let at = 0; at < 6; at++) write(`old-${at}.txt`, 'old\n');
 
   await page.click(button('Projects'));
   await electron.answerOpenDialog([folder]);
@@ -25,23 +29,51 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click(button('pages'));
   await page.click('.FilesView-list button');
   await page.waitForText('Closed');
-  await page.click('.PageHeader .Button');
+
+  await page.click(button('Preview'));
+  const preview = await application.pageAt('127.0.0.1');
+  await preview.waitFor(() => document.title === 'Club');
+  await preview.click('a');
+  await preview.waitFor(() => document.title === 'Next');
+  await page.click(button('Back'));
+  await preview.waitFor(() => document.title === 'Club');
+  await page.click('.PaneBar-close');
+
+  // What widens the permissions holds only once it is confirmed in the system's own box.
+  await electron.answerMessageBox('Widen permissions');
+  await page.click({ role: 'combobox', name: 'When it asks you' });
+  await page.click({ role: 'option', name: 'Never' });
+  await page.waitForText('Your own choice');
 
   // It works for a while, and is followed from the message field.
-  await say(
-    page,
-    'Run `echo Open > pages/home.txt; echo first; until [ -e go ]; do sleep 0.1; done; rm go; echo second`',
-  );
+  await page.click('.PageHeader .Button');
+  await say(page, 'Run `echo Open > pages/home.txt; echo one; until [ -e go ]; do sleep 0.1; done; rm go; echo two`');
   await page.click(button('At work on this computer'));
-  await page.waitForText('first');
-  writeFileSync(join(folder, 'go'), '');
-  await page.waitForText('second');
+  const printed = (text: string) =>
+    page.waitFor(wanted => document.querySelector('.OutputView-text')?.textContent === wanted, text);
+  await printed('one\n');
+  write('go', '');
+  await printed('one\ntwo\n');
   await page.waitFor(() => document.querySelector('.NowLine') === null);
+  await wholeAnswer(page);
 
   await page.click(button('One file changed'));
   await page.click(button('pages/home.txt Changed'));
   await page.waitForText('+Open');
   await page.click(button('Undo'));
   await page.waitForText('One file was undone.');
-  assert.equal(readFileSync(join(folder, 'pages', 'home.txt'), 'utf8'), 'Closed\n');
+  assert.equal(read('pages/home.txt'), 'Closed\n');
+
+  // Many deletions at once, and files that start programs, are put back and asked about.
+  await say(page, 'Run `rm old-*.txt; echo save-exact=true > .npmrc`');
+  for (const verb of ['Keep the files', 'Apply']) {
+    await page.waitForText(verb);
+    // What has just come decides nothing yet.
+    await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+    await page.click(button(verb));
+  }
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+  assert.equal(read('old-0.txt'), 'old\n');
+  assert.equal(read('.npmrc'), 'save-exact=true\n');
+  assert.ok(!existsSync(join(folder, 'go')));
 });

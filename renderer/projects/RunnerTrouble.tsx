@@ -23,5 +23,5 @@ export function RunnerTrouble() {
       {lifecycle === 'stopped' ? t.startIt : t.restart}
     </Button>
   );
-  return <Notice kind="warning" action={restart}>{`${t.runner}: ${lifecycles[lifecycle]}`}</Notice>;
+  return <Notice kind="warning" action={restart}>{`${t.runner} · ${lifecycles[lifecycle]}`}</Notice>;
 }

@@ -21,8 +21,8 @@ import { programStates, programWords } from './programWords.ts';
 
 const { localRunner } = api;
 
-/** While it runs, a program may start at any moment, and nothing tells of it. */
-const AGAIN_MS = 2_000;
+/** Until its first program has started, of which nothing tells. */
+const AGAIN_MS = 3_000;
 
 const NOT_FOUND = 'agent_run_not_found';
 async function runOf(runId: string): Promise<LocalAgentRunView | Refusal> {
@@ -42,11 +42,17 @@ export function OutputView({ of }: ViewProps) {
   const isAtWork = run.answer !== null && isOpenRun(run.answer);
   const { again } = run;
   useEffect(() => localRunner.onAgent(event => void (event.runId === runId && again())), [runId, again]);
+  const programs = run.answer?.processView?.processes ?? [];
+  const isWaiting = isAtWork && programs.length === 0;
   useEffect(() => {
-    if (!isAtWork) return;
+    if (!isWaiting) return;
     const timer = setInterval(again, AGAIN_MS);
     return () => clearInterval(timer);
-  }, [isAtWork, again]);
+  }, [isWaiting, again]);
+  const fresh = [...printed.keys()].find(id => !programs.some(({ processId }) => processId === id));
+  useEffect(() => {
+    if (fresh !== undefined) again();
+  }, [fresh, again]);
 
   if (run.refusal?.code === NOT_FOUND) return <Nothing>{t.unknown}</Nothing>;
   return (

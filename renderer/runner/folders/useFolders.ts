@@ -7,6 +7,10 @@ import { api } from '../../state/bridge.ts';
 export function useFolders(): Asked<LocalRunnerBindingSummary[]> {
   const asked = useAnswer(() => api.localRunner.listBindings());
   const [told, setTold] = useState<LocalRunnerBindingSummary[] | null>(null);
-  useEffect(() => api.localRunner.onBindings(setTold), []);
+  useEffect(() => {
+    // Out of sight nobody listened: then the new answer counts.
+    setTold(null);
+    return api.localRunner.onBindings(setTold);
+  }, []);
   return told ? { ...asked, answer: told, refusal: null } : asked;
 }

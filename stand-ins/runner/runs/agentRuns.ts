@@ -10,6 +10,7 @@ import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { useTerminal } from '../terminal/useTerminal.ts';
+import { servePreviewOf } from './previewMethods.ts';
 import { type AgentRun, runsOf } from './runs.ts';
 
 const CLAIM_WAIT_MS = 20_000;
@@ -42,6 +43,7 @@ export const agentRuns: Subject = runner => {
     const result = await commandsOf(runner)
       .run(command, run.run_id)
       .catch((error: unknown) => ({ failed: error instanceof Refusal ? error.code : 'runner_failed' }));
+    if (/\bpreview\b/i.test(run.goal)) await servePreviewOf(runner, folder, run.run_id);
     const printed: JsonRecord = result;
     const isDone = printed['exitCode'] === 0;
     if (runs.find(run.run_id).state === 'active') {

@@ -7,7 +7,7 @@ import { extname } from 'node:path';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { type BoundFolder, foldersOf, placeOf } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
-import { Refusal, type Subject } from '../runner.ts';
+import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { runsOf } from './runs.ts';
 
 interface Session {
@@ -21,6 +21,7 @@ interface Session {
   entry: string;
   argv: string[] | null;
   cwd: string;
+  source: 'task' | 'user';
   end(): void;
 }
 
@@ -34,6 +35,11 @@ const TYPES: Readonly<Record<string, string>> = {
 };
 const READY_WITHIN_MS = 10_000;
 
+const ofTasks = new WeakMap<Runner, (folder: BoundFolder, runId: string) => Promise<unknown>>();
+/** Serves the folder for a task that wants to show its work. */
+export const servePreviewOf = (runner: Runner, folder: BoundFolder, runId: string) =>
+  ofTasks.get(runner)?.(folder, runId);
+
 export const previewMethods: Subject = runner => {
   const folders = foldersOf(runner);
   const runs = runsOf(runner);
@@ -44,7 +50,6 @@ export const previewMethods: Subject = runner => {
   const shown = ({ end: _, argv: __, cwd: ___, entry: ____, ...session }: Session) => ({
     ...session,
     retain: 'session',
-    source: 'user',
   });
   const find = (previewId: unknown) => {
     const session = sessions.get(String(previewId));
@@ -65,7 +70,13 @@ export const previewMethods: Subject = runner => {
     runner.report({ kind: 'preview.session.stopped', runId, payload: { previewId, kind, rootId, reason } });
   }
 
-  async function serveFiles(folder: BoundFolder, runId: string | null, entry: string, previewId: string) {
+  async function serveFiles(
+    folder: BoundFolder,
+    runId: string | null,
+    entry: string,
+    previewId: string,
+    source: Session['source'] = 'user',
+  ) {
     const token = hex(24);
     const server = createServer((request, response) => {
       const url = new URL(request.url ?? '/', 'http://127.0.0.1');
@@ -87,6 +98,7 @@ export const previewMethods: Subject = runner => {
     const port = await listen(server);
     return announce({
       ...{ previewId, runId, rootId: folder.rootId, kind: 'static', port, entry, argv: null, cwd: '' },
+      source,
       url: `http://127.0.0.1:${port}/?vesk_preview=${token}`,
       startedAt: new Date().toISOString(),
       end() {
@@ -106,6 +118,7 @@ export const previewMethods: Subject = runner => {
     await answering(port, child);
     const session: Session = {
       ...{ ...of, rootId: folder.rootId, kind: 'dev_server', port, entry: '', argv },
+      source: 'user',
       url: `http://127.0.0.1:${port}/`,
       startedAt: new Date().toISOString(),
       end: () => void child.kill(),
@@ -115,6 +128,7 @@ export const previewMethods: Subject = runner => {
   }
 
   const newId = () => `preview_session_${hex(16)}`;
+  ofTasks.set(runner, (folder, runId) => serveFiles(folder, runId, '', newId(), 'task'));
   return {
     'preview.list': ({ runId }) => ({
       previews: [...sessions.values()].filter(one => runId === undefined || one.runId === runId).map(shown),
@@ -148,7 +162,7 @@ export const previewMethods: Subject = runner => {
       const folder = folders.find(session.rootId);
       const { port } = session.argv
         ? await startServer(folder, session, session.argv)
-        : await serveFiles(folder, session.runId, session.entry, session.previewId);
+        : await serveFiles(folder, session.runId, session.entry, session.previewId, session.source);
       return { restarted: true, port };
     },
   };
