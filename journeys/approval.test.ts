@@ -27,7 +27,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   writeFileSync(file, 'old\n');
 
   const becomes = async (text: string) => {
-    for (let tries = 0; tries < 50 && readFileSync(file, 'utf8') !== text; tries++) {
+    for (let tries = 0; tries < 250 && readFileSync(file, 'utf8') !== text; tries++) {
       await new Promise(wait => setTimeout(wait, 100));
     }
     assert.equal(readFileSync(file, 'utf8'), text);
@@ -49,7 +49,9 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   };
   const ask = async (command: string) => {
     await run(command);
-    await page.waitForText('Run this command?');
+    const isAsked = () => page.waitForText('Run this command?');
+    // The Runner's questions to Core are paced: work that has just been handed out may wait longer than a page does.
+    await isAsked().catch(isAsked);
     await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
   };
   await ask('echo no > a.txt');

@@ -22,7 +22,6 @@ offer([
   tasks,
   projects,
   terminal,
-  runner,
   settings,
   runner,
   browser,

@@ -14,10 +14,12 @@ import { folderWords } from '../runner/folders/folderWords.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { useText, useWords } from '../words/useWords.ts';
+import { FolderKeeping } from './FolderKeeping.tsx';
 import { localRuns } from './programs/programs.ts';
 import { projectsWords } from './projectsWords.ts';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
 import { nameOf, type ProjectRef, worksIn } from './source/source.ts';
+import { TaskGrants } from './TaskGrants.tsx';
 
 const SHOWN_CHATS = 20;
 /** They open in the pane. */
@@ -75,9 +77,11 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
         </Card>
       )}
       <Chats projectId={projectId} />
+      <TaskGrants rootId={rootId} />
       <Card title={t.permissions}>
         <FolderPermissions folder={folder} />
       </Card>
+      <FolderKeeping folder={folder} />
     </PlacePage>
   );
 }

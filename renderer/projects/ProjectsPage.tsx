@@ -10,6 +10,7 @@ import { useFolders } from '../runner/folders/useFolders.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
+import { NewFolders } from './NewFolders.tsx';
 import { ProjectPage } from './ProjectPage.tsx';
 import './ProjectsPage.css';
 import { localRuns } from './programs/programs.ts';
@@ -46,6 +47,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
           )
         }
       </Answered>
+      <NewFolders />
     </PlacePage>
   );
 }

@@ -1,8 +1,11 @@
 import { lazy } from 'react';
-import { FolderIcon, TerminalIcon } from '../design/icons.tsx';
+import { FolderIcon, GlobeIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
 import { filesWords } from './files/filesWords.ts';
+import { previewWords } from './preview/previewWords.ts';
+import './preview/shownPreview.ts';
+import { api, ask } from '../state/bridge.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
 import { projectsWords } from './projectsWords.ts';
@@ -24,6 +27,17 @@ export const offers: Offers = {
       title: () => filesWords.files,
       Body: lazy(async () => ({ default: (await import('./files/FilesView.tsx')).FilesView })),
       add: { words: filesWords.files, ref: folderRefOf },
+    },
+    {
+      kind: 'preview',
+      icon: GlobeIcon,
+      wish: 560,
+      title: () => previewWords.preview,
+      Body: lazy(async () => ({ default: (await import('./preview/PreviewView.tsx')).PreviewView })),
+      Tools: lazy(async () => ({ default: (await import('./preview/PreviewTools.tsx')).PreviewTools })),
+      add: { words: previewWords.preview, ref: folderRefOf },
+      // Nothing stays of what the page kept.
+      close: () => void ask(api.localRunner.closePreview()),
     },
     {
       kind: 'output',

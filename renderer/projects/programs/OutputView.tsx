@@ -16,7 +16,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import './OutputView.css';
-import { type PrintedPart, withEnd, withPrinted } from './printed.ts';
+import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
 import { programStates, programWords } from './programWords.ts';
 
 const { localRunner } = api;
@@ -38,6 +38,7 @@ export function OutputView({ of }: ViewProps) {
   const runId = String(own(object(of) ?? {}, 'runId') ?? '');
   const run = useAnswer(() => runOf(runId), runId);
   const stopping = useAction(() => done(localRunner.cancelAgentRun(runId)));
+  const resuming = useAction(() => done(localRunner.resumeAgentRun(runId)));
   const printed = usePrinted(runId, run.answer?.processView ?? null);
   const isAtWork = run.answer !== null && isOpenRun(run.answer);
   const { again } = run;
@@ -58,10 +59,15 @@ export function OutputView({ of }: ViewProps) {
   return (
     <div className="OutputView">
       <Answered of={run} lines={4}>
-        {({ goal, processView }) => (
+        {({ goal, state, processView }) => (
           <>
             <header className="OutputView-head">
               <h3>{goal}</h3>
+              {state === 'paused' && (
+                <Button size="small" busy={resuming.isBusy} onClick={() => void resuming.run().then(again)}>
+                  {t.goOn}
+                </Button>
+              )}
               {isAtWork && (
                 <Button size="small" busy={stopping.isBusy} onClick={() => void stopping.run().then(again)}>
                   {t.stop}
@@ -69,6 +75,7 @@ export function OutputView({ of }: ViewProps) {
               )}
             </header>
             <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>
+            <Refused refusal={resuming.refusal}>{t.notResumed}</Refused>
             {!processView?.processes.length && <Nothing>{isAtWork ? t.none : t.hidden}</Nothing>}
             {processView?.processes.map(program => (
               <ProgramOutput key={program.processId} program={program} parts={printed.get(program.processId) ?? []} />
@@ -128,7 +135,7 @@ function ProgramOutput({ program: { state, exitCode }, parts }: { program: Progr
             : parts.map(({ stream, text }, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: what was printed stays where it is.
                 <span key={at} data-stream={stream}>
-                  {text}
+                  {asShown(text)}
                 </span>
               ))}
         </pre>

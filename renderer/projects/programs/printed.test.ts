@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { type PrintedPart, withEnd, withPrinted } from './printed.ts';
+import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
 
 const out = (text: string): PrintedPart => ({ stream: 'stdout', text });
 const error = (text: string): PrintedPart => ({ stream: 'stderr', text });
@@ -27,4 +27,9 @@ test('a program that prints without end keeps its newest lines', () => {
   const text = parts.map(part => part.text).join('');
   assert.equal(text.length, 200_000);
   assert.ok(text.startsWith('10.') && text.includes('29.'));
+});
+
+test('colours and lines that are written over are shown as a terminal leaves them', () => {
+  assert.equal(asShown('[32mok[39m 10%\r50%\r100%\r\ndone [5min]'), '100%\ndone [5min]');
+  assert.equal(asShown('took [5min]\n'), 'took [5min]\n');
 });

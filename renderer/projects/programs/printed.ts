@@ -33,3 +33,17 @@ export function withEnd(parts: readonly PrintedPart[], end: PrintedPart): readon
   while (common > 0 && !known.endsWith(end.text.slice(0, common))) common--;
   return withPrinted(parts, { ...end, text: end.text.slice(common) });
 }
+
+/** What programs mark colours with, without the character that begins it: that was taken out on the way. */
+const MARK = /\[(?:[0-4]|[2-49]\d|10[0-7])(?:;\d{1,3})*m/g;
+const MARKS_END = /\[(?:0|22|39|49)m/;
+
+/** As a terminal would leave it: without the marks of colours, and each line as it was last written. */
+export const asShown = (text: string): string =>
+  (MARKS_END.test(text) ? text.replace(MARK, '') : text)
+    .split('\n')
+    .map(line => {
+      const written = line.endsWith('\r') ? line.slice(0, -1) : line;
+      return written.slice(written.lastIndexOf('\r') + 1);
+    })
+    .join('\n');

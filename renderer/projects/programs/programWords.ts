@@ -3,6 +3,8 @@ export const programWords = {
   atWork: { zh: '正在这台电脑上工作', en: 'At work on this computer' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },
+  goOn: { zh: '继续', en: 'Carry on' },
+  notResumed: { zh: '没有继续。', en: 'It doesn’t go on.' },
   none: { zh: '还没有输出。', en: 'Nothing was printed yet.' },
   hidden: {
     zh: '没有可显示的输出。',

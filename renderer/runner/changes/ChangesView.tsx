@@ -35,6 +35,9 @@ function Runs({ source }: { source: ProjectSource }) {
   );
 }
 
+/** What a person did in the window, an undo too, counts as a run of its own. */
+const isByPerson = (runId: string) => runId.startsWith('local_ui_');
+
 function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts }) {
   const t = useWords(changeWords);
   const { runId, title, files } = run;
@@ -45,7 +48,7 @@ function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts 
   return (
     <section className="ChangesView-run">
       <header>
-        <h3>{title ?? t.run}</h3>
+        <h3>{title ?? (isByPerson(runId) ? t.byPerson : t.run)}</h3>
         {canUndo && (
           <Button size="small" busy={undoing.isBusy} onClick={() => void undoing.run(null)}>
             {files.length === 1 ? t.undo : t.undoAll}

@@ -6,6 +6,7 @@ export const changeWords = {
     en: (count: number) => (count === 1 ? 'One file changed' : `${count} files changed`),
   },
   none: { zh: '还没有改动。', en: 'Nothing was changed yet.' },
+  byPerson: { zh: '你的改动', en: 'Changes by you' },
   run: { zh: '助手的改动', en: 'Changes by the assistant' },
   added: { zh: '新增', en: 'New' },
   modified: { zh: '已更改', en: 'Changed' },

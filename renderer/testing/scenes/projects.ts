@@ -31,6 +31,7 @@ const answers =
     'localRunner:getStatus': () => ({ lifecycle, featureEnabled: true, detail: null }) as never,
     'localRunner:listBindings': () => folders as never,
     'localRunner:listApprovals': () => [],
+    'projectFolders:getRoot': () => ({ displayPath: '~/VeskBrell', isDefault: false }),
     'localRunner:listAgentRuns': () => ({ ok: true, value: [run('r1', 'active')] }),
     'localRunner:getAgentRun': () => ({
       ok: true,

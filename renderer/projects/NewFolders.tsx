@@ -1,0 +1,38 @@
+import type { ProjectsRoot } from '../../window-contract/requests/projectFolders.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
+import { projectsWords } from './projectsWords.ts';
+
+const { projectFolders } = api;
+
+/** Where folders are made for projects that have none. */
+export function NewFolders() {
+  const t = useWords(projectsWords);
+  const { answer, again } = useAnswer<ProjectsRoot>(() => projectFolders.getRoot());
+  const choosing = useAction(() => done(projectFolders.chooseRoot()));
+  const resetting = useAction(() => done(projectFolders.resetRoot()));
+  if (!answer) return null;
+  return (
+    <Card title={t.newFolders}>
+      <CardRow label={answer.displayPath} about={t.newFoldersAbout}>
+        <span className="ProjectsPage-actions">
+          {!answer.isDefault && (
+            <Button size="small" kind="quiet" busy={resetting.isBusy} onClick={() => void resetting.run().then(again)}>
+              {t.usualPlace}
+            </Button>
+          )}
+          <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run().then(again)}>
+            {t.choose}
+          </Button>
+        </span>
+      </CardRow>
+      <Refused refusal={choosing.refusal ?? resetting.refusal}>{t.notChanged}</Refused>
+    </Card>
+  );
+}

@@ -1,0 +1,49 @@
+import { useEffect } from 'react';
+import type { TaskScopeGrant } from '../../core-contracts/runner/approvals/taskScope.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { ruleWords } from '../runner/approvals/approvalWords.ts';
+import { api } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
+import { projectsWords } from './projectsWords.ts';
+
+const { localRunner } = api;
+
+/** What the person has allowed for one task only, for as long as that goes on. */
+export function TaskGrants({ rootId }: { rootId: string }) {
+  const t = useWords(projectsWords);
+  const { answer, again } = useAnswer(() => done(localRunner.listTaskScopes(undefined, rootId)), rootId);
+  useEffect(() => localRunner.onTaskScope(again), [again]);
+  const active = answer?.filter(({ state }) => state === 'active') ?? [];
+  if (active.length === 0) return null;
+  return (
+    <Card title={t.forTask}>
+      {active.map(grant => (
+        <Grant key={grant.grantId} grant={grant} onEnded={again} />
+      ))}
+    </Card>
+  );
+}
+
+function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: TaskScopeGrant; onEnded(): void }) {
+  const t = useWords(projectsWords);
+  const rules = useWords(ruleWords);
+  const ending = useAction(() => done(localRunner.endTaskScope({ grantId })));
+  return (
+    <>
+      <CardRow
+        label={scopes.map(({ pattern }) => pattern).join(', ')}
+        about={operations.map(operation => rules[operation]).join(', ')}
+      >
+        <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(onEnded)}>
+          {t.end}
+        </Button>
+      </CardRow>
+      <Refused refusal={ending.refusal}>{t.notEnded}</Refused>
+    </>
+  );
+}

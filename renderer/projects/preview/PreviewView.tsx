@@ -1,0 +1,49 @@
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Skeleton } from '../../design/Skeleton.tsx';
+import { codeOf, Nothing } from '../../page/Answered.tsx';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { ViewPlace } from '../../page/ViewPlace.tsx';
+import { useStore } from '../../state/createStore.ts';
+import { useWords } from '../../words/useWords.ts';
+import './PreviewView.css';
+import { previewProblems, previewWords } from './previewWords.ts';
+import { openPreview, shownPreview } from './shownPreview.ts';
+
+/** Under it the main process offers its view. */
+const VIEW = 'runner-preview';
+
+/** What a project serves on this computer. */
+export function PreviewView({ of }: ViewProps) {
+  const t = useWords(previewWords);
+  const problems: Partial<Record<string, string>> = useWords(previewProblems);
+  const opened = useAnswer(() => openPreview(of), of);
+  const { status, code } = useStore(shownPreview, held => held);
+  if (opened.refusal?.code === 'no_folder') return <Nothing>{t.noFolder}</Nothing>;
+  const isLost = status === 'error' || status === 'closed';
+  const problem = opened.refusal ? codeOf(opened.refusal) : isLost && !opened.isAsking ? code : null;
+  if (opened.refusal || problem) {
+    const known = problems[problem ?? ''];
+    const again = (
+      <Button size="small" busy={opened.isAsking} onClick={opened.again}>
+        {t.again}
+      </Button>
+    );
+    return (
+      <div className="PreviewView-words">
+        <Notice kind="warning" code={known ? null : problem} action={again}>
+          {known ?? t.notStarted}
+        </Notice>
+      </div>
+    );
+  }
+  if (!opened.answer) {
+    return (
+      <div className="PreviewView-words">
+        <Skeleton lines={4} />
+      </div>
+    );
+  }
+  return <ViewPlace id={VIEW} />;
+}

@@ -1,0 +1,58 @@
+/** The page that the one preview view shows, and how it came there. */
+import { orNull, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
+import { bringView } from '../../page/openView.ts';
+import { done } from '../../page/operation.ts';
+import { chats } from '../../runner/approvals/approvals.tsx';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { folderOf } from '../source/source.ts';
+
+const { localRunner } = api;
+
+interface Shown extends LocalRunnerPreviewState {
+  /** A program of the project serves it: the person's own browser can show it too. */
+  isProgram: boolean;
+}
+export const shownPreview = createStore<Shown>({ status: 'idle', previewId: null, code: null, isProgram: false });
+localRunner.onPreviewState(({ escape: _, ...state }) =>
+  shownPreview.set(({ isProgram }) => ({ ...state, isProgram: isProgram && state.status !== 'idle' })),
+);
+
+// What the assistant serves in its work is shown beside the chat.
+localRunner.onAgent(async ({ preview }) => {
+  if (preview?.phase !== 'ready' || preview.source === 'user' || preview.runId === null) return;
+  const { previewId, projectId, rootId, runId } = preview;
+  const chat = await chats.chatOf({ runId, rootId });
+  if (chat !== null) bringView('preview', { projectId, rootId, previewId }, { chat, runId });
+});
+
+const readRef = record({ previewId: orNull(text(512)) });
+
+async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerPreviewState | Refusal> {
+  const { status, previewId: now } = shownPreview.get();
+  // It was only out of sight: its page stays as it was left.
+  if (now === previewId && status === 'open') return shownPreview.get();
+  const opened = await ask(done(localRunner.openPreview(previewId)));
+  if (!isRefusal(opened)) shownPreview.set(held => ({ ...held, isProgram }));
+  return opened;
+}
+
+/** Opens what a tab names; else what a program of its project serves; else the files of its folder. */
+export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState | Refusal> {
+  const folders = await ask(localRunner.listBindings());
+  if (isRefusal(folders)) return folders;
+  const folder = folderOf(folders, ref);
+  const served = await ask(done(localRunner.listPreviews()));
+  if (isRefusal(served)) return served;
+  const named = readRef(ref)?.previewId ?? null;
+  const running =
+    served.find(one => one.previewId === named) ??
+    served.findLast(one => one.kind === 'dev_server' && one.rootId === folder?.rootId);
+  if (running) return show(running.previewId, running.kind === 'dev_server');
+  if (!folder) return { success: false, code: 'no_folder' };
+  if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
+  const started = await ask(done(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
+  return isRefusal(started) ? started : show(started.previewId, false);
+}

@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { setImmediate as turn } from 'node:timers/promises';
+import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { Now } from '../../page/slots.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { createLocalRuns } from './localRuns.ts';
+
+const run = (runId: string, state: string) => ({ runId, rootId: 'r', state }) as LocalAgentRun;
+
+test('what is at work here stands on the field of its chat until it ends, also when the chat is known late', async () => {
+  let runs = [run('a', 'active'), run('b', 'completed')];
+  const fake = createFakeApi({
+    'localRunner:listAgentRuns': () => ({ ok: true, value: runs }),
+    'localRunner:cancelAgentRun': id => {
+      runs = runs.map(one => (one.runId === id ? { ...one, state: 'cancelled' } : one));
+      return { ok: true, value: { cancelled: true } };
+    },
+  });
+  const shown = new Map<string, Now>();
+  const chats = new Map<string, string>();
+  let learn = (_runId: string) => {};
+  const localRuns = createLocalRuns({
+    api: fake.api,
+    chats: {
+      chatOf: async ({ runId }) => chats.get(runId ?? '') ?? null,
+      onLearned: heard => {
+        learn = heard;
+        return () => {};
+      },
+    },
+    now: { put: one => shown.set(one.id, one), drop: id => shown.delete(id) },
+  });
+  localRuns.start();
+  const settle = async () => {
+    for (let turns = 0; turns < 5; turns++) await turn();
+  };
+
+  // A burst of rows is read at most twice.
+  for (let row = 0; row < 20; row++)
+    fake.emit('localRunner:agent' as never, { runId: 'a', kind: 'agent.run.started' } as never);
+  await settle();
+  assert.equal(fake.asked.length, 2);
+  assert.equal(shown.size, 0);
+  chats.set('a', 'chat1');
+  learn('a');
+  await settle();
+  assert.deepEqual(
+    [...shown.values()].map(({ chat }) => chat),
+    ['chat1'],
+  );
+
+  [...shown.values()][0]?.stop?.();
+  await settle();
+  assert.equal(shown.size, 0);
+});
