@@ -5,6 +5,7 @@ import { spawnSync } from 'node:child_process';
 import { join } from 'node:path';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
+import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { buildDist } from './build.ts';
 import { findElectron, sandboxTrouble } from './findElectron.ts';
 import { waitForLock } from './lock.mjs';
@@ -51,6 +52,9 @@ async function findCore() {
 }
 
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
+// A site to browse, which no name server knows.
+const ferry = core && (await openFerrySite());
+const sites = ferry ? [`--host-resolver-rules=MAP ${FERRY_HOST} 127.0.0.1:${ferry.port}`] : [];
 console.log(program.says);
 if (core) console.log(core.welcome);
 // A small Runner of our own, unless the environment names another one.
@@ -63,6 +67,11 @@ const environment = core
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
     }
   : runner;
-const code = await runUntilEnd(program, [root, ...given.filter(argument => !options.has(argument))], environment);
+const code = await runUntilEnd(
+  { ...program, options: [...program.options, ...sites] },
+  [root, ...given.filter(argument => !options.has(argument))],
+  environment,
+);
+ferry?.close();
 await core?.close();
 process.exit(code);

@@ -12,6 +12,8 @@ export const browserWords = {
   reopen: { zh: '重新打开关闭的标签页', en: 'Reopen closed tab' },
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },
   giveGroup: { zh: '把这组标签页交给 Vesk', en: 'Give these tabs to VeskBrell' },
+  pageHere: { zh: '浏览器中的页面', en: 'Page from the browser' },
+  takeAway: { zh: (title: string) => `移除“${title}”`, en: (title: string) => `Remove “${title}”` },
   groupOut: { zh: '移出分组', en: 'Take out of its group' },
   groupClose: { zh: '关闭分组', en: 'Close the group' },
   settings: { zh: '浏览器设置', en: 'Browser settings' },

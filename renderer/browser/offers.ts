@@ -4,6 +4,8 @@ import type { Hand, Offers } from '../page/slots.ts';
 import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import './followChats.ts';
+import { GivenChips } from './GivenChips.tsx';
+import { forgetPages, givenTo, giveToChat, movePages } from './givenPages.ts';
 
 /** Who has the hand in the tab that is in sight. */
 function hand(): Hand | null {
@@ -31,7 +33,7 @@ function watch(changed: () => void) {
   let told = '';
   return browser.subscribe(() => {
     const tab = activeTab(browser.get());
-    const now = JSON.stringify([tab?.title, tab?.tabId, tab?.controlled]);
+    const now = JSON.stringify([tab?.title, tab?.tabId, tab?.url === '', tab?.controlled]);
     if (now !== told) changed();
     told = now;
   });
@@ -55,6 +57,23 @@ export const offers: Offers = {
           return null;
         },
       },
+    },
+  ],
+  attachments: [
+    {
+      id: 'browser-pages',
+      icon: BrowserIcon,
+      words: browserWords.pageHere,
+      choose(chat) {
+        const tab = activeTab(browser.get());
+        if (tab) void giveToChat({ tabId: tab.tabId }, chat);
+      },
+      Chips: GivenChips,
+      forMessage: chat => givenTo(chat).flatMap(({ files }) => files),
+      sent: forgetPages,
+      move: movePages,
+      isThere: () => /^https?:/i.test(activeTab(browser.get())?.url ?? ''),
+      watch,
     },
   ],
   settings: [

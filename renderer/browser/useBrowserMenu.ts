@@ -3,7 +3,7 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { browserWords } from './browserWords.ts';
-import { giveToChat } from './giveToChat.ts';
+import { giveToChat } from './givenPages.ts';
 
 const { inAppBrowser } = api;
 

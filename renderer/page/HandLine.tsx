@@ -30,7 +30,7 @@ export function HandLine({ hand: { who, doing, takeOver, handBack, stop, end } }
       )}
       {handBack && (
         <Button size="small" kind="primary" onClick={handBack}>
-          {t.handBack}
+          {who === 'waits' ? t.goOn : t.handBack}
         </Button>
       )}
       {end && (

@@ -78,6 +78,7 @@ export const frameWords = {
   stop: { zh: '停止', en: 'Stop' },
   end: { zh: '结束', en: 'End' },
   takeOver: { zh: '接管', en: 'Take over' },
+  goOn: { zh: '继续', en: 'Continue' },
   handBack: { zh: '交还', en: 'Hand back' },
 
   offline: { zh: '当前离线', en: 'You’re offline' },

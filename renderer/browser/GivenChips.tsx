@@ -1,0 +1,19 @@
+import { IconButton } from '../design/IconButton.tsx';
+import { BrowserIcon, CloseIcon } from '../design/icons.tsx';
+import { useStore } from '../state/createStore.ts';
+import { useWords } from '../words/useWords.ts';
+import './GivenChips.css';
+import { browserWords } from './browserWords.ts';
+import { dropPage, givenPages } from './givenPages.ts';
+
+export function GivenChips({ chat }: { chat: string }) {
+  const t = useWords(browserWords);
+  const pages = useStore(givenPages, held => held.get(chat));
+  return pages?.map(({ id, title }) => (
+    <div key={id} className="GivenChip">
+      <BrowserIcon />
+      <b>{title}</b>
+      <IconButton size="small" icon={CloseIcon} label={t.takeAway(title)} onClick={() => dropPage(chat, id)} />
+    </div>
+  ));
+}

@@ -1,0 +1,82 @@
+/** Pages that the person handed to VeskBrell: they go along with the message that is being written. */
+import { encodeBase64 } from '../../shared/base64.ts';
+import type { InAppBrowserHandoffPage } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { chatOf, openHome } from '../page/openView.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+import { NEW_CHAT } from '../state/keptByConversation.ts';
+import { session } from '../state/stores.ts';
+
+export interface GivenPage {
+  id: string;
+  title: string;
+  /** As `api.chat.send` takes them: the text, and the picture where there is one. */
+  files: readonly {
+    id: string;
+    type: 'file' | 'image';
+    transport: 'inline';
+    name: string;
+    mimeType: string;
+    base64: string;
+    size: number;
+  }[];
+}
+
+export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
+session.onIdentity(() => givenPages.set(new Map()));
+
+const NOTHING: readonly GivenPage[] = [];
+export const givenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
+const change = (chat: string, pages: readonly GivenPage[]) => givenPages.set(held => new Map(held).set(chat, pages));
+export const dropPage = (chat: string, id: string) =>
+  change(
+    chat,
+    givenTo(chat).filter(page => page.id !== id),
+  );
+export const forgetPages = (chat: string) => change(chat, NOTHING);
+/** The new chat has got its conversation. */
+export function movePages(from: string, to: string) {
+  change(to, [...givenTo(to), ...givenTo(from)]);
+  forgetPages(from);
+}
+
+const MAX_NAME = 60;
+const nameOf = (title: string) =>
+  title
+    .replace(/[/\\\u0000-\u001f\u007f]+/g, ' ')
+    .trim()
+    .slice(0, MAX_NAME) || 'Page';
+
+function textFile({ title, url, text, capturedAt }: InAppBrowserHandoffPage) {
+  const bytes = new TextEncoder().encode(`# ${title}\n\n${url}\n${capturedAt}\n\n${text}\n`);
+  const file = {
+    name: `${nameOf(title)}.md`,
+    mimeType: 'text/markdown',
+    base64: encodeBase64(bytes),
+    size: bytes.length,
+  };
+  return { id: crypto.randomUUID(), type: 'file' as const, transport: 'inline' as const, ...file };
+}
+
+/** The text of the page, and its picture without what only the person may see. */
+export async function giveToChat(of: { tabId: string } | { groupId: string }, chat?: string): Promise<void> {
+  const to = chat ?? chatOf(openHome()) ?? NEW_CHAT;
+  const given = await ask(api.inAppBrowser.handoff(of));
+  if (isRefusal(given) || !given.ok) return;
+  const pages = given.kind === 'tab' ? [given.page] : given.pages;
+  const title = given.kind === 'tab' ? given.page.title || given.page.url : given.groupName;
+  const picture = given.kind === 'tab' ? given.screenshot : null;
+  const files: GivenPage['files'] = [
+    ...pages.map(textFile),
+    ...(picture
+      ? [
+          {
+            ...{ id: crypto.randomUUID(), type: 'image' as const, transport: 'inline' as const },
+            ...{ name: `${nameOf(title)}.png`, mimeType: 'image/png', base64: picture.pngBase64 },
+            size: Math.floor((picture.pngBase64.length * 3) / 4),
+          },
+        ]
+      : []),
+  ];
+  change(to, [...givenTo(to), { id: crypto.randomUUID(), title, files }]);
+}
