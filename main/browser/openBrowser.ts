@@ -91,7 +91,7 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     'inAppBrowser:reopenClosedTab': asked(tabs.reopenClosedTab),
     'inAppBrowser:navigate': asked(tabs.navigate),
     'inAppBrowser:command': asked(tabs.command),
-    'inAppBrowser:setBounds': pages.setBounds,
+    'inAppBrowser:setBounds': (bounds: unknown) => pages.setBounds(bounds),
     'inAppBrowser:setObscured': pages.setObscured,
     'inAppBrowser:setKeyboardScope': shortcuts.setKeyboardScope,
     'inAppBrowser:resolveNotice': asked(popups.resolveNotice),

@@ -157,6 +157,9 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
       const fitted = fittedBounds(input, window && !window.isDestroyed() ? window.getContentBounds() : null);
       if (!fitted) return false;
       bounds = fitted;
+      // A tab that came back with the list of tabs loads now that somebody sees it.
+      const active = core.tabOf(state.activeTabId);
+      if (active && this.wake(active)) changed();
       syncAttachment();
       return true;
     },

@@ -76,7 +76,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
   const runs = createBrowserRuns({ host, clock, cursor, debuggers, echoes, timings });
   const takeover = createTakeover({ ...options, runs, echoes, clock, timings });
   const lastCursor = new Map<string, CursorPoint>();
-  const showCursor = createShowCursor(cursor, lastCursor);
+  const showCursor = createShowCursor(cursor, lastCursor, clock);
   const access = createPageAccess({ runs, host, debuggers, echoes });
   const targets = createTargets(runs, access);
   const navigation = createNavigation({ runs, host, access, showCursor, clock, timings, pageFactsSupported });

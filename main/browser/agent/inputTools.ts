@@ -6,7 +6,7 @@ import {
   type OutOfBounds,
   type SensitiveField,
 } from '../../../core-contracts/browser/actionRisk.ts';
-import type { Clock } from '../../../shared/clock.ts';
+import { type Clock, pause } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
@@ -23,11 +23,16 @@ import { layoutViewport, type Point, pointRatio, quadBox, type Targets, type Vie
 export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
 
 /** The arrow gets there before the input does. A picture that fails stops nothing. */
-export function createShowCursor(cursor: CursorOverlay | null, last: Map<string, CursorPoint>): ShowCursor {
+export function createShowCursor(
+  cursor: CursorOverlay | null,
+  last: Map<string, CursorPoint>,
+  clock: Clock,
+): ShowCursor {
   return async (call, tabId, command) => {
     if (!cursor) return;
     try {
-      await cursor.cursor(tabId, { ...command, label: call.request.label });
+      const drawn = cursor.cursor(tabId, { ...command, label: call.request.label });
+      await Promise.race([drawn, pause(clock, DRAWN_WITHIN_MS, call.signal)]);
       last.set(tabId, command.to);
     } catch {
       // It is only not seen.
@@ -49,6 +54,8 @@ export interface InputToolsOptions {
   clock: Clock;
 }
 
+/** A window that is only being made must not hold up what is done. */
+const DRAWN_WITHIN_MS = 1_000;
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;
 const SLOW_TYPING_MS = 30;
 const SCROLL_STEP_PX = 120;

@@ -1,0 +1,135 @@
+import assert from 'node:assert/strict';
+import { createServer } from 'node:http';
+import { after, test } from 'node:test';
+import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
+import { openFerrySite } from '../stand-ins/sites/ferry.ts';
+import { assistant, refIn } from './testing/browserActions.ts';
+import { setUpDesk } from './testing/desk.ts';
+import type { LaunchedApplication } from './testing/launch.ts';
+import type { Page } from './testing/page.ts';
+import { answerText, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+
+const CARD = '4111111111111111';
+const PAGES: Readonly<Record<string, string>> = {
+  'shop.example.com/': `<title>Shop</title><style>body{margin:0}</style><a href="/next" target="_blank">Next</a> <a href="/file">File</a>
+    <iframe title="Card" src="http://pay.example.org/" width="400" height="100" style="display:block;border:0"></iframe>
+    <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
+      '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
+    <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
+  'shop.example.com/next': '<title>Next page</title>',
+  'pay.example.org/': `<title>Pay</title><style>*{margin:0}</style><label>Card <input autocomplete="cc-number" value="${CARD}"
+    style="position:absolute;left:100px;top:10px;width:200px;height:30px"></label>
+    <button style="position:absolute;left:100px;top:60px;width:100px;height:30px">Pay now</button>`,
+};
+const server = createServer((request, response) => {
+  const page = PAGES[`${request.headers.host}${request.url}`];
+  const isFile = request.url === '/file';
+  response.writeHead(page || isFile ? 200 : 404, {
+    'content-type': isFile ? 'application/zip' : 'text/html',
+    'set-cookie': 'signed=in; max-age=9999',
+    ...(isFile && { 'content-disposition': 'attachment; filename="a.zip"' }),
+  });
+  response.end(page ?? 'x'.repeat(9));
+});
+await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+const ferry = await openFerrySite();
+const { port } = server.address() as { port: number };
+const sites = { 'ferry.example.com': ferry.port, '*.example.com': port, '*.example.org': port };
+after(() => {
+  ferry.close();
+  server.close();
+  server.closeAllConnections();
+});
+
+/** Its buttons wait until the question was read whole. */
+async function decide(page: Page, name: string) {
+  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  await page.click({ role: 'button', name });
+}
+
+async function openBrowser({ page, electron }: LaunchedApplication, address: string) {
+  await electron.answerMenu('Browser');
+  await page.press('Control+j');
+  await page.click({ role: 'button', name: 'Open…' });
+  await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Address or search');
+  await page.type(address);
+  await page.press('Enter');
+}
+
+test('a person browses beside the chat, and is still signed in to a site after a restart', async () => {
+  await using desk = await setUpDesk();
+  {
+    await using running = await desk.start({ sites });
+    const { page } = running;
+    await signIn(page, desk.core.people.user);
+    await openBrowser(running, 'http://shop.example.com/');
+    const shop = await running.pageAt('shop.example.com');
+    await shop.click('a[href="/file"]');
+    await page.waitForText('The page wants to download a.zip');
+    await shop.click('a[target]');
+    await page.waitForText('Next page');
+    await page.click({ role: 'tab', name: 'Shop' });
+    await page.waitFor(() => document.querySelectorAll('.TabStrip [role=tab]').length === 2);
+  }
+  await using running = await desk.start({ sites });
+  await isIn(running.page);
+  const shop = await running.pageAt('shop.example.com');
+  assert.equal(await shop.evaluate(() => document.cookie), 'signed=in');
+});
+
+test('the assistant books a crossing once it may, and lets the page go at the first press in it', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites });
+  const { page, electron } = running;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/browse');
+  await decide(page, 'Allow once');
+  assert.match(await wholeAnswer(page), /9:10 is booked/);
+
+  await say(page, '/browse');
+  await page.waitForText('VeskBrell is using this');
+  await page.waitForText('Choosing the 9:10 crossing');
+  await electron.clickWindow({ x: 900, y: 500 });
+  await page.waitForText('You have the hand');
+  assert.equal(await answerText(page), '');
+  await page.click({ role: 'button', name: 'Hand back' });
+  await decide(page, 'Don’t allow');
+  assert.match(await wholeAnswer(page), /I stopped in the browser/);
+});
+
+test('what only the person may fill in is neither read, seen nor pressed by the assistant', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites });
+  await signIn(running.page, desk.core.people.user);
+  const act = assistant(desk.core);
+  const [, seen, picture, whole] = await act(
+    ['navigate', { url: 'http://shop.example.com/' }],
+    ['snapshot'],
+    ['screenshot'],
+    ['screenshot', { fullPage: true }],
+  );
+  for (const secret of [CARD, 'hunter2', '987654']) assert.ok(!String(seen!['text']).includes(secret), secret);
+  for (const taken of [picture!, whole!]) {
+    const { data } = taken['screenshot'] as { data: string };
+    const pixels = nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
+    const shop = await running.pageAt('shop.example.com');
+    const top = await shop.evaluate(() => document.querySelector('iframe')!.getBoundingClientRect().top + scrollY);
+    // The field of the other site's frame, at its far end.
+    const painted = pixels.crop({ x: 290, y: Math.round(top) + 25, width: 1, height: 1 }).toBitmap();
+    assert.deepEqual([...painted.subarray(0, 3)], [128, 128, 128]);
+  }
+  const top = 100 - 30;
+  const shop = await running.pageAt('shop.example.com');
+  const at = await shop.evaluate(() => document.querySelector('iframe')!.getBoundingClientRect().top);
+  const [paid, pressed, typed] = await act(
+    ['click', { x: 150, y: at + top }],
+    ['click', { x: 200, y: at + 25 }],
+    ['press_key', { key: '4' }],
+  );
+  assert.deepEqual([paid!['category'], pressed!['outcome'], typed!['field']], ['payment', 'done', 'credit_card']);
+  const [counted, away] = await assistant(desk.core)(
+    ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
+    ['navigate', { url: 'http://192.168.0.1/' }],
+  );
+  assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
+});
