@@ -23,7 +23,12 @@ export interface GivenPage {
 }
 
 export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
-session.onIdentity(() => givenPages.set(new Map()));
+/** Left the field with a message, and are not at Core yet. */
+const onTheWay = new Map<string, readonly GivenPage[]>();
+session.onIdentity(() => {
+  onTheWay.clear();
+  givenPages.set(new Map());
+});
 
 const NOTHING: readonly GivenPage[] = [];
 export const givenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
@@ -33,12 +38,32 @@ export const dropPage = (chat: string, id: string) =>
     chat,
     givenTo(chat).filter(page => page.id !== id),
   );
-export const forgetPages = (chat: string) => change(chat, NOTHING);
-/** The new chat has got its conversation. */
-export function movePages(from: string, to: string) {
-  change(to, [...givenTo(to), ...givenTo(from)]);
-  forgetPages(from);
-}
+/** What the message field does with them. */
+export const givenWithMessages = {
+  count: (chat: string) => givenTo(chat).length,
+  /** The new chat has got its conversation. */
+  move(from: string, to: string) {
+    change(to, [...givenTo(to), ...givenTo(from)]);
+    change(from, NOTHING);
+  },
+  shown: (chat: string) =>
+    givenTo(chat).flatMap(({ files }) =>
+      files.map(({ id, type, name, mimeType, size, base64: '' }) => ({ id, type, name, mimeType, size })),
+    ),
+  async leave(chat: string, messageId: string) {
+    const pages = givenTo(chat);
+    onTheWay.set(messageId, pages);
+    change(chat, NOTHING);
+    return pages.flatMap(({ files }) => files);
+  },
+  sent: (_chat: string, messageId: string) => void onTheWay.delete(messageId),
+  giveBack(chat: string, messageId: string) {
+    change(chat, [...(onTheWay.get(messageId) ?? NOTHING), ...givenTo(chat)]);
+    onTheWay.delete(messageId);
+  },
+  /** None of them outlives this page. */
+  settle() {},
+};
 
 const MAX_NAME = 60;
 const nameOf = (title: string) =>

@@ -5,7 +5,7 @@ import { activeTab, BROWSER, browser, control, openBrowser } from './browserStor
 import { browserWords } from './browserWords.ts';
 import './followChats.ts';
 import { GivenChips } from './GivenChips.tsx';
-import { forgetPages, givenTo, giveToChat, movePages } from './givenPages.ts';
+import { givenWithMessages, giveToChat } from './givenPages.ts';
 
 /** Who has the hand in the tab that is in sight. */
 function hand(): Hand | null {
@@ -69,9 +69,7 @@ export const offers: Offers = {
         if (tab) void giveToChat({ tabId: tab.tabId }, chat);
       },
       Chips: GivenChips,
-      forMessage: chat => givenTo(chat).flatMap(({ files }) => files),
-      sent: forgetPages,
-      move: movePages,
+      ...givenWithMessages,
       isThere: () => /^https?:/i.test(activeTab(browser.get())?.url ?? ''),
       watch,
     },
