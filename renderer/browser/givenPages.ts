@@ -48,7 +48,7 @@ export const givenWithMessages = {
   },
   shown: (chat: string) =>
     givenTo(chat).flatMap(({ files }) =>
-      files.map(({ id, type, name, mimeType, size, base64: '' }) => ({ id, type, name, mimeType, size })),
+      files.map(({ id, type, name, mimeType, size }) => ({ id, type, name, mimeType, size, base64: '' })),
     ),
   async leave(chat: string, messageId: string) {
     const pages = givenTo(chat);
