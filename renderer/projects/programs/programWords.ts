@@ -1,6 +1,7 @@
 export const programWords = {
   output: { zh: '输出', en: 'Output' },
   atWork: { zh: '正在这台电脑上工作', en: 'At work on this computer' },
+  preparing: { zh: '正在准备文件夹', en: 'Getting the folder ready' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },
   goOn: { zh: '继续', en: 'Carry on' },
