@@ -55,6 +55,7 @@ test('whatever happens to a page ends the calls that wait on it', async () => {
     const happen = {
       crashed: ({ view }) => view.webContents.forcefullyCrashRenderer(),
       navigated: ({ view }) => view.webContents.loadURL(at + '/next'),
+      unreachable: ({ view }) => void view.webContents.loadURL('http://127.0.0.1:1/').catch(() => {}),
       opened_window: ({ view }) => view.webContents.executeJavaScript('void open("/window")', true),
       closed: ({ page }) => page.close(),
       destroyed: ({ view }) => view.webContents.close(),
@@ -79,6 +80,7 @@ test('whatever happens to a page ends the calls that wait on it', async () => {
     'gone crashed',
     'crashed crashed crashed crashed',
     'navigated navigated navigated answered',
+    'unreachable navigated navigated answered',
     'opened_window opened_window opened_window answered',
     'closed closed closed closed',
     'gone closed',

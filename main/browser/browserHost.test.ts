@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { HANDOFF_ISOLATED_WORLD_ID } from './handoff.ts';
 import { openTestBrowser } from './testing/browserDesk.ts';
 
 const A = 'https://a.org/';
@@ -113,6 +114,22 @@ test('a download waits for the person', () => {
   });
   ask('inAppBrowser:resolveNotice', tabId, notice!.id, 'download');
   assert.deepEqual(page.calls, [`download ${A}a.zip`]);
+});
+
+test('a page that crashes, goes or is closed while it is handed over keeps nobody waiting', async () => {
+  const { ask, openPage } = openTestBrowser();
+  const ends: [string, (page: ReturnType<typeof openPage>['page']) => unknown][] = [
+    ['crashed', page => page.emit('render-process-gone', {}, { reason: 'crashed' })],
+    ['elsewhere', page => page.commit('https://example.org/')],
+    ['closed', page => page.close()],
+  ];
+  for (const [name, end] of ends) {
+    const { tabId, page } = openPage(`https://example.com/${name}`);
+    page.answers[HANDOFF_ISOLATED_WORLD_ID] = new Promise(() => {});
+    const answer = ask('inAppBrowser:handoff', { tabId });
+    end(page);
+    assert.deepEqual(await answer, { ok: false, code: 'browser_page_unreadable' }, name);
+  }
 });
 
 test('tabs belong to their account, and come back to it alone', async () => {

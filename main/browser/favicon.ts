@@ -1,5 +1,6 @@
 import { isRecord } from '../../shared/reading/read.ts';
 import { readInAppBrowserFavicon } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import { askPage } from '../shared/views/pageCalls.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { type BrowserView, hostOf, type InAppBrowserTabRecord } from './browserTab.ts';
 
@@ -33,9 +34,9 @@ export async function readFavicon(core: BrowserCore, tab: InAppBrowserTabRecord,
   const host = hostOf(tab.url);
   if (host === null || view.webContents.isDestroyed()) return;
   const scripts = [{ code: FAVICON_PIXELS_SCRIPT }];
-  const answer: unknown = await view.webContents
-    .executeJavaScriptInIsolatedWorld(FAVICON_ISOLATED_WORLD_ID, scripts)
-    .catch(() => null);
+  const answer: unknown = await askPage(view.webContents, page =>
+    page.executeJavaScriptInIsolatedWorld(FAVICON_ISOLATED_WORLD_ID, scripts),
+  ).catch(() => null);
   const value = isRecord(answer) ? readInAppBrowserFavicon(answer) : null;
   if (!value || !core.isLive(tab, view) || hostOf(tab.url) !== host) return;
   if (tab.favicon?.host === host && tab.favicon.value.rgba === value.rgba) return;

@@ -9,6 +9,7 @@ import {
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { fillScreenshotRects, type ScreenshotBitmap, screenshotPixelRects } from '../shared/pictures/bitmap.ts';
 import { HOST_SCREENSHOT_SENSITIVE_SCRIPT, readHostScreenshotSensitive } from '../shared/pictures/secureFields.ts';
+import { askPage } from '../shared/views/pageCalls.ts';
 import type { BrowserCore } from './browserCore.ts';
 import { type BrowserPage, type InAppBrowserTabRecord, isWebAddress, pageOf } from './browserTab.ts';
 
@@ -29,7 +30,7 @@ export function createHandoff(core: BrowserCore, encodePng: EncodePng) {
   const { state, clock } = core;
   const now = () => new Date(clock.now()).toISOString();
   const ask = (page: BrowserPage, code: string): Promise<unknown> =>
-    page.executeJavaScriptInIsolatedWorld(HANDOFF_ISOLATED_WORLD_ID, [{ code }]);
+    askPage(page, it => it.executeJavaScriptInIsolatedWorld(HANDOFF_ISOLATED_WORLD_ID, [{ code }]));
 
   async function readPage(tab: InAppBrowserTabRecord, limit: number): Promise<InAppBrowserHandoffPage | null> {
     const page = pageOf(tab);
@@ -59,7 +60,7 @@ export function createHandoff(core: BrowserCore, encodePng: EncodePng) {
     const before = await secureFieldsOf(page);
     if (!before) return skip('sensitive_fields_unknown');
     try {
-      const image = await page.capturePage(undefined, { stayHidden: true });
+      const image = await askPage(page, it => it.capturePage(undefined, { stayHidden: true }));
       const { width, height } = image.getSize();
       const data = new Uint8Array(image.isEmpty() ? [] : image.toBitmap());
       if (!(width > 0 && height > 0) || data.length !== width * height * 4) return skip('capture_failed');

@@ -8,6 +8,7 @@ import {
 } from '../../../core-contracts/browser/browserFramePushContracts.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
+import { askPage } from '../../shared/views/pageCalls.ts';
 import type { TabDebugger, TabDebuggers } from '../agent/tabDebuggers.ts';
 import { layoutViewport } from '../agent/targets.ts';
 import type { InAppBrowserHost } from '../openBrowser.ts';
@@ -27,16 +28,23 @@ export function browserFramePushTabsOf(host: Pick<Host, 'snapshot'>): PushedTab[
   });
 }
 
+interface HeldTab {
+  of: TabDebugger;
+  /** Also ends when the page crashes or hangs: the protocol would wait for ever, and all that comes after it too. */
+  send(method: string, params?: Record<string, unknown>): Promise<unknown>;
+}
+
 /** Null while the tab has no live page, or nobody can attach. */
-function hold(
-  host: Pick<Host, 'executorTab'>,
-  debuggers: TabDebuggers,
-  tabId: string,
-  holder: string,
-): TabDebugger | null {
+function hold(host: Pick<Host, 'executorTab'>, debuggers: TabDebuggers, tabId: string, holder: string): HeldTab | null {
   const page = host.executorTab(tabId)?.contents;
+  if (!page) return null;
   try {
-    return page ? debuggers.hold(tabId, holder, page) : null;
+    const of = debuggers.hold(tabId, holder, page);
+    return {
+      of,
+      send: (method, params) =>
+        askPage(page, () => of.sendCommand(method, params), { outlives: ['navigated', 'opened_window'] }),
+    };
   } catch {
     return null;
   }
@@ -53,15 +61,16 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
 
   return {
     async start(tabId, { maxFps }, onFrame, onEnd) {
-      const of = hold(host, debuggers, tabId, SCREENCAST);
-      if (!of) return false;
+      const held = hold(host, debuggers, tabId, SCREENCAST);
+      if (!held) return false;
+      const { of, send } = held;
       const gap = 1000 / maxFps;
       let next = 0;
 
       function hear(_event: unknown, method: string, params: unknown, sessionId?: string) {
         if (method !== 'Page.screencastFrame' || sessionId || !isRecord(params)) return;
         // At once, also for a frame that is not kept: else the engine sends no more.
-        of!.sendCommand('Page.screencastFrameAck', { sessionId: params['sessionId'] }).catch(() => {});
+        of.sendCommand('Page.screencastFrameAck', { sessionId: params['sessionId'] }).catch(() => {});
         const { data, metadata } = params;
         const now = clock.now();
         // A little early is in time: frames come by the engine's own beat.
@@ -88,7 +97,7 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
       };
       const stop = async () => {
         stopHearing();
-        await of.sendCommand('Page.stopScreencast').catch(() => {});
+        await send('Page.stopScreencast').catch(() => {});
         debuggers.drop(tabId, SCREENCAST);
       };
       of.on('message', hear);
@@ -96,9 +105,9 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
       end = stop;
       try {
         const { imagePx } = BROWSER_FRAME_PUSH_LIMITS;
-        await of.sendCommand('Page.enable');
-        const { width, height } = layoutViewport((await of.sendCommand('Page.getLayoutMetrics')) as never);
-        await of.sendCommand('Page.startScreencast', {
+        await send('Page.enable');
+        const { width, height } = layoutViewport((await send('Page.getLayoutMetrics')) as never);
+        await send('Page.startScreencast', {
           ...{ format: 'jpeg', quality: BROWSER_FRAME_PUSH_JPEG_QUALITY, everyNthFrame: 1 },
           ...{ maxWidth: Math.min(imagePx, width), maxHeight: Math.min(imagePx, height) },
         });
@@ -122,13 +131,14 @@ export function createInAppBrowserRemoteExecutor(host: Host, debuggers: TabDebug
   return {
     async input(tabId, events) {
       const holder = `input-${++inputs}`;
-      const of = hold(host, debuggers, tabId, holder);
-      if (!of) return false;
+      const held = hold(host, debuggers, tabId, holder);
+      if (!held) return false;
+      const { send } = held;
       try {
-        const viewport = layoutViewport((await of.sendCommand('Page.getLayoutMetrics')) as never);
+        const viewport = layoutViewport((await send('Page.getLayoutMetrics')) as never);
         for (const event of events) {
           const { method, params } = cdpInputCommand(event, viewport);
-          await of.sendCommand(method, params);
+          await send(method, params);
         }
         return true;
       } catch {

@@ -26,7 +26,7 @@ test('a preview reaches its own port and nothing else of this computer', () => {
 function setUp() {
   const told: LocalRunnerPreviewState[] = [];
   const pages: { rules: PageRules; isLive: boolean }[] = [];
-  const held = { row: null as UntrustedPartition | null, wipes: 0, wiping: Promise.resolve() };
+  const held = { row: null as UntrustedPartition | null, wipes: 0, wiping: Promise.resolve(), openWhenWiped: 0 };
   function openView(rules: PageRules) {
     const one = { rules, isLive: true };
     pages.push(one);
@@ -35,15 +35,21 @@ function setUp() {
       loadURL: async () => {},
       navigationHistory: { canGoBack: () => false, canGoForward: () => false },
     };
-    const close = async () => void (one.isLive = false);
+    const close = async () => {
+      await null;
+      one.isLive = false;
+    };
     return { view: {} as never, page: { page, isLive: () => one.isLive, close } as never };
   }
   const view = createRunnerPreviewView({
     openPartition(row) {
       held.row = row;
-      const wipe = () => {
+      const wipe = async (closed?: Promise<unknown>) => {
+        const before = [...pages];
+        await closed;
+        held.openWhenWiped += before.filter(one => one.isLive).length;
         held.wipes++;
-        return held.wiping;
+        await held.wiping;
       };
       return { ready: async () => {}, wipe, openView };
     },
@@ -73,6 +79,7 @@ test('what one preview left is gone before the next one opens, and closing never
   assert.deepEqual([view.state().previewId, view.state().status, admits(4_001)], ['second', 'loading', true]);
   assert.equal(pages[0]?.isLive, false);
   assert.ok(held.wipes >= 2);
+  assert.equal(held.openWhenWiped, 0);
 
   view.closeIfShowing('first');
   assert.equal(view.state().previewId, 'second');

@@ -27,7 +27,7 @@ export interface RunnerPreviewViewOptions {
 export interface PreviewPartition {
   /** Before the next page opens there: waits for a wipe that still runs. */
   ready(): Promise<void>;
-  wipe(): Promise<void>;
+  wipe(closed?: Promise<unknown>): Promise<void>;
   openView(rules: PageRules): { view: WebContentsView; page: WatchedPage };
 }
 
@@ -87,8 +87,7 @@ export function createRunnerPreviewView({ openPartition, offer, emit, log }: Run
     shown = null;
     scope = null;
     leaveWindow?.();
-    void page?.close();
-    return partition?.wipe() ?? Promise.resolve();
+    return partition?.wipe(page?.close()) ?? Promise.resolve();
   }
 
   function navigate(previewId: string, direction: Direction): boolean {

@@ -19,6 +19,8 @@ export interface HardenedPartition<Session extends OwnedSession> extends Partiti
   readonly session: Session;
   /** Before the next page opens there: waits for a wipe that still runs. */
   ready(): Promise<void>;
+  /** `closed` is awaited first: until its last moment a page can store something. */
+  wipe(closed?: Promise<unknown>): Promise<void>;
 }
 
 export interface PartitionMaker<Session extends OwnedSession> {
@@ -57,8 +59,8 @@ export function hardenPartition<Session extends OwnedSession>(
   return {
     ...partition,
     session,
-    wipe() {
-      wiping = Promise.all([wiping, partition.wipe()]).then(() => {});
+    wipe(closed = Promise.resolve()) {
+      wiping = Promise.all([wiping, closed.then(partition.wipe, partition.wipe)]).then(() => {});
       return wiping;
     },
     ready: () => Promise.race([wiping, pause(clock, WIPE_HOLDS_OPEN_MS)]),
