@@ -1,10 +1,10 @@
 /** Copies a folder into one of the person's, and writes over nothing there. */
-import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
-import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
+import { hostError } from '../runner/connection/hostError.ts';
 import { numbered } from '../shared/files/fileNames.ts';
-import { sameContent } from '../shared/files/readRegular.ts';
+import { type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
+import { openRegular, sameContent } from '../shared/files/readRegular.ts';
+import { claim, discard, type StagedFile, stage } from '../shared/files/stagedFiles.ts';
 
 export interface MergeCounts {
   movedFiles: number;
@@ -28,52 +28,87 @@ const isFolder = (path: string): Promise<boolean | null> =>
     () => null,
   );
 
-export async function mergeFolder(from: string, to: string, merge: Merge, below = ''): Promise<void> {
-  await fs.mkdir(to, { recursive: true });
-  for (const entry of await fs.readdir(from, { withFileTypes: true })) {
-    const [source, path] = [join(from, entry.name), below + entry.name];
-    if (entry.isDirectory()) {
-      const name = merge.renamed[path] ?? (await freeFolderName(to, entry.name));
-      if (name !== entry.name) merge.renamed[path] = name;
-      await mergeFolder(source, join(to, name), merge, `${path}/`);
-    } else if (entry.isFile() && !(await isOlder(source, merge.changedSince))) {
-      await copyFile(source, to, entry.name, merge.counts);
+/** `names` lead from both folders to where the merge is now; no link on the way is followed, whenever it appears. */
+export async function mergeFolder(
+  from: string,
+  to: string,
+  merge: Merge,
+  names: { source: string[]; target: string[] } = { source: [], target: [] },
+): Promise<void> {
+  const source = await holdFolder(from, names.source);
+  try {
+    const target = await holdFolder(to, names.target, { create: 0o777 });
+    try {
+      for (const entry of await source.entries()) {
+        const path = [...names.source, entry.name].join('/');
+        if (entry.isDirectory()) {
+          const name = merge.renamed[path] ?? (await freeFolderName(target, entry.name));
+          if (name !== entry.name) merge.renamed[path] = name;
+          const below = { source: [...names.source, entry.name], target: [...names.target, name] };
+          await mergeFolder(from, to, merge, below);
+        } else if (entry.isFile()) {
+          const file = await source.at(entry.name);
+          if (!(await isOlder(file, merge.changedSince))) await copyFile(file, target, entry.name, merge.counts);
+        }
+        // Links and the like stay behind: they may lead anywhere.
+      }
+    } finally {
+      await target.close();
     }
-    // Links and the like stay behind: they may lead anywhere.
+  } finally {
+    await source.close();
   }
 }
 
 async function isOlder(path: string, changedSince: number | undefined): Promise<boolean> {
-  return changedSince !== undefined && (await fs.stat(path)).ctimeMs < changedSince;
+  return changedSince !== undefined && (await fs.lstat(path)).ctimeMs < changedSince;
 }
 
 const exhausted = () => hostError('migrate_name_exhausted');
 
-async function freeFolderName(folder: string, name: string): Promise<string> {
+async function freeFolderName(folder: HeldFolder, name: string): Promise<string> {
   for (const candidate of numbered(name)) {
-    const found = await isFolder(join(folder, candidate));
+    const found = await isFolder(await folder.at(candidate));
     // A numbered one that is there is the person's own.
     if (found === null || (found && candidate === name)) return candidate;
   }
   throw exhausted();
 }
 
-async function copyFile(source: string, folder: string, name: string, counts: MergeCounts): Promise<void> {
-  for (const candidate of numbered(name)) {
-    const target = join(folder, candidate);
-    try {
-      await fs.copyFile(source, target, constants.COPYFILE_EXCL);
-      counts.movedFiles++;
-      if (candidate !== name) counts.conflictCopies++;
-      return;
-    } catch (error) {
-      if (codeOfFailure(error, '') !== 'EEXIST') throw error;
+/** Only a whole copy gets a name: half of one would be taken for the person's own file by the next merge. */
+async function copyFile(source: string, folder: HeldFolder, name: string, counts: MergeCounts): Promise<void> {
+  let staged: StagedFile | null = null;
+  try {
+    for (const candidate of numbered(name)) {
+      const target = await folder.at(candidate);
+      if ((await isFolder(target)) === null) {
+        staged ??= await stageCopy(source, folder);
+        if (await claim(folder, staged, [candidate])) {
+          staged = null;
+          counts.movedFiles++;
+          if (candidate !== name) counts.conflictCopies++;
+          return;
+        }
+      }
+      // Also a copy that an earlier merge made under this name.
+      if (await sameContent(source, target)) {
+        counts.identicalSkipped++;
+        return;
+      }
     }
-    // Also a copy that an earlier merge made under this name.
-    if (await sameContent(source, target)) {
-      counts.identicalSkipped++;
-      return;
-    }
+    throw exhausted();
+  } finally {
+    if (staged) await discard(folder, staged);
   }
-  throw exhausted();
+}
+
+async function stageCopy(source: string, folder: HeldFolder): Promise<StagedFile> {
+  const opened = await openRegular(source);
+  if (opened.state !== 'found') throw hostError(opened.state === 'missing' ? 'ENOENT' : opened.code);
+  const { file, stats } = opened;
+  try {
+    return await stage(folder, file.createReadStream(), { mode: stats.mode & 0o777 });
+  } finally {
+    await file.close();
+  }
 }

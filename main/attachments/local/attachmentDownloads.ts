@@ -13,6 +13,7 @@ import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import type { AttachmentDownloadProgress } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { partialName } from '../../shared/files/stagedFiles.ts';
 import { realPathOf } from './attachmentPathPolicy.ts';
 import type { RevealablePathRegistry } from './revealablePaths.ts';
 
@@ -48,7 +49,7 @@ export function safeDownloadFileName(raw: unknown): string {
 const codeError = (code: string) => Object.assign(new Error(code), { code });
 const { O_WRONLY, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
 
-/** A new, empty file of that name, or of the next free one: `report.pdf`, `report (1).pdf`. It is open for writing. */
+/** Makes an empty file of that name, or of the next free one, and answers its place: `report.pdf`, `report (1).pdf`. */
 export async function reserveDownloadPath(dir: string, name: string, fsImpl: Pick<typeof fs, 'open'> = fs) {
   const ending = extname(name);
   const stem = name.slice(0, name.length - ending.length);
@@ -56,13 +57,21 @@ export async function reserveDownloadPath(dir: string, name: string, fsImpl: Pic
     const path = join(dir, number === 0 ? name : `${stem} (${number})${ending}`);
     if (dirname(path) !== join(dir)) throw codeError('attachment_download_path_refused');
     try {
-      return { path, file: await fsImpl.open(path, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644) };
+      const file = await fsImpl.open(path, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644);
+      await file.close();
+      return path;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
     }
   }
   throw codeError('attachment_download_name_exhausted');
 }
+
+const isEmptyFile = (path: string) =>
+  fs.lstat(path).then(
+    stats => stats.isFile() && stats.size === 0,
+    () => false,
+  );
 
 export async function removeQuietly(filePath: string, onlyIfEmpty = false): Promise<void> {
   if (filePath === '') return;
@@ -122,6 +131,7 @@ export class AttachmentDownloads {
     this.#active.set(downloadId, controller);
     const given = AbortSignal.any([controller.signal, ...(signal ? [signal] : [])]);
     let path = '';
+    let partial = '';
     try {
       const answer = await fetch(bffBaseUrl + attachmentRoutes.content.path({ attachmentId }), {
         // Compressed on the way, it would not have the length that it is said to have.
@@ -138,9 +148,10 @@ export class AttachmentDownloads {
       const folder = downloadsDir();
       // Some people have never downloaded anything. A disk that is away is not made up for, though.
       await fs.mkdir(folder).catch(() => {});
-      const reserved = await reserveDownloadPath(folder, name);
-      path = reserved.path;
-      const { file } = reserved;
+      path = await reserveDownloadPath(folder, name);
+      // Only a whole file gets the name: this process may end at any moment.
+      partial = join(folder, partialName());
+      const file = await fs.open(partial, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0o644);
       let receivedBytes = 0;
       let told = Number.NEGATIVE_INFINITY;
       try {
@@ -157,6 +168,9 @@ export class AttachmentDownloads {
       } finally {
         await file.close();
       }
+      // Somebody may have put a file of their own there meanwhile.
+      if (!(await isEmptyFile(path))) path = await reserveDownloadPath(folder, name);
+      await fs.rename(partial, path);
       revealable.note(path);
       const written = path;
       path = '';
@@ -168,7 +182,8 @@ export class AttachmentDownloads {
       return refused(FAULTS[code] ?? (code.startsWith('attachment_') ? code : 'attachment_download_failed'));
     } finally {
       this.#active.delete(downloadId);
-      await removeQuietly(path);
+      await removeQuietly(partial);
+      await removeQuietly(path, true);
     }
   }
 

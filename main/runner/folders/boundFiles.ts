@@ -1,7 +1,8 @@
 /** Files of bound folders by their real places, for the main process alone: no spelling and no link leads out of the folder. */
 import { realpathSync, type Stats, statSync } from 'node:fs';
-import { basename, extname, join, resolve } from 'node:path';
+import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { isLocalRootId, isSafeDirectoryPath } from '../../../core-contracts/runner/forms.ts';
+import { holdFolder } from '../../shared/files/heldFolder.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { LAUNCHABLE_EXTENSIONS } from '../../shared/platform/openPathGuard.ts';
 import { hostError } from '../connection/hostError.ts';
@@ -86,9 +87,14 @@ export function createBoundFiles({ records, showItemInFolder, openPath }: BoundF
       call(async () => {
         if (path === '' || !Number.isSafeInteger(maxBytes) || maxBytes < 1)
           throw hostError('image_file_request_invalid');
-        const { realTarget, stats } = resolveBoundFile(rootId, path, 'image_file');
+        const { realTarget, realRoot, stats } = resolveBoundFile(rootId, path, 'image_file');
         if (!stats.isFile()) throw hostError('image_file_not_regular');
-        const read = await readRegular(realTarget, maxBytes);
+        const names = relative(realRoot, realTarget).split(sep);
+        const folder = await holdFolder(realRoot, names.slice(0, -1));
+        const read = await folder
+          .at(names.at(-1)!)
+          .then(file => readRegular(file, maxBytes))
+          .finally(folder.close);
         if (read.state === 'refused' && read.code === 'too_large') throw hostError('image_file_too_large');
         if (read.state !== 'found') throw hostError('image_file_not_found');
         return { bytes: read.bytes, name: basename(String(path)) };

@@ -1,4 +1,4 @@
-import { constants } from 'node:fs';
+import { constants, type Dirent } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 
@@ -11,6 +11,7 @@ export interface HeldFolder {
   readonly path: string;
   /** The path by which an entry is reached, for one call of the file system at a time. */
   at(name: string): Promise<string>;
+  entries(): Promise<Dirent[]>;
   /** Makes what was renamed or linked in it outlive a power cut. */
   sync(): Promise<void>;
   close(): Promise<void>;
@@ -70,13 +71,17 @@ async function open(path: string, above?: HeldFolder): Promise<HeldFolder> {
   const identity = named !== null && (await isSame(named)) ? named : null;
   const shown = above ? join(above.path, path.slice(path.lastIndexOf('/') + 1)) : path;
   await above?.close();
+  const here = async () => {
+    if (identity === null && !(await isSame(shown))) throw new FolderError('moved');
+    return identity ?? shown;
+  };
   return {
     path: shown,
     async at(name) {
       if (name === '' || name === '.' || name === '..' || /[/\0]/.test(name)) throw new FolderError('name_invalid');
-      if (identity === null && !(await isSame(shown))) throw new FolderError('moved');
-      return join(identity ?? shown, name);
+      return join(await here(), name);
     },
+    entries: async () => fs.readdir(await here(), { withFileTypes: true }),
     // Some file systems cannot do this for folders.
     sync: () => handle.sync().catch(() => {}),
     close: () => handle.close(),
