@@ -18,11 +18,36 @@ function makeBridge() {
 test('every request channel has one method of its name', async () => {
   const { api, sent } = makeBridge();
   const areas = api as unknown as Record<string, Record<string, (...args: unknown[]) => Promise<unknown>>>;
+  const { show, setBounds, hide, setObscured } = api.localTerminal.view;
+  const views = { viewShow: show, viewBounds: setBounds, viewHide: hide, viewObscured: setObscured };
+  Object.assign(areas['localTerminal'] ?? {}, views);
   for (const channel of Object.keys(windowChannels)) {
     const [area = '', action = ''] = channel.split(':');
-    await areas[area]?.[action]?.('x');
+    await areas[area]?.[action]?.({});
     assert.equal(sent.pop()?.[0], channel);
   }
+});
+
+test('the page never sees the token that lets it write into a terminal', async () => {
+  const { api, ipc, sent } = makeBridge();
+  const session = { sessionId: 'term_1' };
+  ipc.invoke = async (...call) => {
+    sent.push(call);
+    return { success: true, session, writeToken: 'secret' };
+  };
+  assert.deepEqual(await api.localTerminal.open({ projectId: 'p', cols: 10_000, rows: 0.5 }), {
+    success: true,
+    session,
+  });
+  await api.localTerminal.write('term_1', '\x1b[I');
+  await api.localTerminal.close('term_1');
+  await api.localTerminal.write('term_1', '\x1b[I');
+  assert.deepEqual(sent, [
+    ['localTerminal:open', { projectId: 'p', cols: 500, rows: 1 }],
+    ['localTerminal:write', 'term_1', '\x1b[I', 'secret'],
+    ['localTerminal:close', 'term_1'],
+    ['localTerminal:write', 'term_1', '\x1b[I', ''],
+  ]);
 });
 
 test('only the known events can be heard, with one listener for all subscribers', () => {

@@ -9,7 +9,7 @@ import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { autoSettings, modesBeside, type PermissionMode, saveAutoSettings } from './permissionAuto.ts';
+import { autoSettings, browserModel, modesBeside, saveAutoSettings, saveBrowserModel } from './permissionAuto.ts';
 import { permissionWords } from './permissionWords.ts';
 
 export function PermissionsPage() {
@@ -71,29 +71,83 @@ function SystemCard() {
 function DecidingCard() {
   const t = useWords(permissionWords);
   const settings = useAnswer(autoSettings);
+  const browser = useAnswer(browserModel);
   const saving = useAction(saveAutoSettings);
+  const savingBrowser = useAction(saveBrowserModel);
   // Core has switched it off: then it is not there at all.
   if (settings.refusal?.status === 404) return null;
-  async function choose(defaultMode: PermissionMode) {
-    const { judgeModelId = null } = settings.answer ?? {};
-    await saving.run({ defaultMode, judgeModelId });
+  async function save(next: Parameters<typeof saveAutoSettings>[0]) {
+    await saving.run(next);
     settings.again();
+  }
+  async function saveBrowser(modelId: string | null) {
+    await savingBrowser.run(modelId);
+    browser.again();
   }
   return (
     <Card title={t.deciding} about={t.decidingAbout}>
-      <Answered of={settings} lines={1}>
-        {({ defaultMode }) => (
-          <CardRow label={t.inNewChats}>
-            <Select
-              label={t.inNewChats}
-              value={defaultMode}
-              options={modesBeside(defaultMode).map(value => ({ value, label: t[value], detail: t[`${value}About`] }))}
-              onValue={value => void choose(value)}
+      <Answered of={settings} lines={2}>
+        {({ defaultMode, judgeModelId }) => (
+          <>
+            <CardRow label={t.inNewChats}>
+              <Select
+                label={t.inNewChats}
+                value={defaultMode}
+                options={modesBeside(defaultMode).map(value => ({
+                  ...{ value, label: t[value] },
+                  detail: t[`${value}About`],
+                }))}
+                onValue={value => void save({ defaultMode: value, judgeModelId })}
+              />
+            </CardRow>
+            <ModelRow
+              label={t.judge}
+              modelId={judgeModelId}
+              onModel={modelId => void save({ defaultMode, judgeModelId: modelId })}
             />
-          </CardRow>
+          </>
         )}
       </Answered>
-      <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+      {browser.answer && (
+        <ModelRow
+          label={t.browserJudge}
+          modelId={browser.answer.browserDecisionModelId}
+          onModel={modelId => void saveBrowser(modelId)}
+        />
+      )}
+      <Refused refusal={saving.refusal ?? savingBrowser.refusal}>{t.notDone}</Refused>
     </Card>
+  );
+}
+
+const CORE = 'core';
+
+interface ModelRowProps {
+  label: string;
+  /** Null leaves it to Core. */
+  modelId: string | null;
+  onModel(modelId: string | null): void;
+}
+
+function ModelRow({ label, modelId, onModel }: ModelRowProps) {
+  const t = useWords(permissionWords);
+  const { answer } = useAnswer(() => api.modelSelection.getOptions());
+  const models = (answer?.options ?? []).filter(({ hidden }) => !hidden);
+  // One that is no longer offered stays until another is chosen.
+  const isKnown = modelId === null || models.some(one => one.modelId === modelId);
+  const options = [
+    { value: CORE, label: t.chosenByCore },
+    ...models.map(one => ({ value: one.modelId, label: one.displayLabel })),
+    ...(isKnown ? [] : [{ value: modelId, label: modelId }]),
+  ];
+  return (
+    <CardRow label={label}>
+      <Select
+        label={label}
+        value={modelId ?? CORE}
+        options={options}
+        onValue={value => onModel(value === CORE ? null : value)}
+      />
+    </CardRow>
   );
 }

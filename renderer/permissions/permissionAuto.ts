@@ -13,6 +13,9 @@ const mode = oneOf(RUN_PERMISSION_MODES);
 const readSettings = record({
   settings: record({ defaultMode: mode, judgeModelId: or(text(200), null) }),
 }); // assumed
+const readBrowserSettings = record({
+  settings: record({ browserDecisionModelId: or(text(200), null) }),
+}); // assumed
 const readMode = record({ mode }); // assumed
 const decision = record({
   decisionId: text(512),
@@ -25,12 +28,18 @@ const decision = record({
 const readDecisions = record({ decisions: readable(decision) });
 export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
 
-const { settings, mode: modeRoute, decisions, undo } = permissionAutoRoutes;
+const { settings, browserDecision, mode: modeRoute, decisions, undo } = permissionAutoRoutes;
 const ask = (path: string, init?: { method: string; body?: unknown }) => api.permissionAuto.request(path, init);
 
 export const autoSettings = () => part(ask(settings.path()), ({ payload }) => readSettings(payload)?.settings);
 export const saveAutoSettings = (next: { defaultMode: PermissionMode; judgeModelId: string | null }) =>
   ask(settings.path(), { method: 'PUT', body: next });
+
+/** Which model looks at a page before something is done there. */
+export const browserModel = () =>
+  part(ask(browserDecision.path()), ({ payload }) => readBrowserSettings(payload)?.settings);
+export const saveBrowserModel = (browserDecisionModelId: string | null) =>
+  ask(browserDecision.path(), { method: 'PUT', body: { browserDecisionModelId } });
 
 export const modeOf = (conversationId: string) =>
   part(ask(modeRoute.path({ conversationId })), ({ payload }) => readMode(payload)?.mode);

@@ -3,11 +3,8 @@ export const terminalWords = {
   anotherFolder: { zh: '其他文件夹…', en: 'Another folder…' },
   showFolder: { zh: '显示文件夹', en: 'Show the folder' },
   assistantTypes: { zh: '正在这里输入命令', en: 'It types commands here' },
-  typeYourself: { zh: '请你来输入，Vesk 看不到', en: 'Type it yourself: VeskBrell does not see it' },
-  finishLine: {
-    zh: 'Vesk 想输入命令：请按回车运行或按 Ctrl+C 放弃你写的这一行',
-    en: 'VeskBrell wants to type: run your line with Return, or drop it with Ctrl+C',
-  },
+  typeYourself: { zh: '请你来输入，Vesk 看不到', en: 'Type it yourself, unseen by VeskBrell' },
+  finishLine: { zh: '请先结束你的这一行：回车或 Ctrl+C', en: 'Finish your line: Return or Ctrl+C' },
   noFolder: { zh: '终端在项目文件夹里打开', en: 'A terminal opens in a folder' },
   noFolderAbout: {
     zh: '选择这台电脑上的一个文件夹，Vesk 也可以在那里工作。',

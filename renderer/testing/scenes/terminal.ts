@@ -20,6 +20,7 @@ const decision = (decisionId: string, summary: string, undone = false) => ({
   ...{ allowed: true, canUndo: true },
 });
 const core: FakeAnswers = {
+  'modelSelection:getOptions': () => ({ success: true, options: [] }) as never,
   'permissions:snapshot': () => MAC,
   'permissions:onboarding': () => ({
     ...{ recorded: true, completed: true, completedAt: '', resetAt: null, readyBaseline: [] },
@@ -29,7 +30,9 @@ const core: FakeAnswers = {
     payload:
       path === permissionAutoRoutes.settings.path()
         ? { settings: { defaultMode: 'auto', judgeModelId: null } }
-        : { decisions: [decision('1', 'npm install --save-exact marked'), decision('2', 'Read ~/.npmrc', true)] },
+        : path === permissionAutoRoutes.browserDecision.path()
+          ? { settings: { browserDecisionModelId: null } }
+          : { decisions: [decision('1', 'npm install --save-exact marked'), decision('2', 'Read ~/.npmrc', true)] },
   }),
 };
 
@@ -69,7 +72,10 @@ export const terminalScenes: Readonly<Record<string, Scene>> = {
   'terminal-ended': terminal(OPEN, {}, [
     { emit: ['localTerminal:exit', { sessionId: 'term_1', code: 130, signal: null }] },
   ]),
-  permissions: { kept: { 'place.lena': { route: { page: 'settings', tab: 'permissions' } } }, answers: () => core },
+  permissions: {
+    kept: { 'place.lena': { route: { page: 'settings', tab: 'permissions' }, conversationId: null } },
+    answers: () => core,
+  },
   'permissions-decided': { kept: beside('decisions', 'c0'), answers: () => core },
   'permissions-first': {
     answers: () => ({
