@@ -26,6 +26,7 @@ const MOUSE_MODE = /\x1b\[\?(?:[\d;]*;)?(?:1000|1002|1003)(?:;[\d;]*)?([hl])/g;
 
 /** Whether programs hear the mouse after this output; `before` where it says nothing about it. */
 export function reportsMouse(output: string, before: boolean): boolean {
+  if (!output.includes('\x1b[?')) return before;
   let reports = before;
   for (const [, last] of output.matchAll(MOUSE_MODE)) reports = last === 'h';
   return reports;

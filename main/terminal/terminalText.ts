@@ -44,6 +44,8 @@ const SECRET =
   'password|passphrase|verification code|authentication code|one[- ]time (?:code|password)|密码|口令|验证码';
 /** Also as `sudo` and `ssh` ask: "password for anna:", "passphrase for key 'id':". */
 const PROMPT = new RegExp(String.raw`(?:${SECRET})(?:\s*[:：?？]?|\s+for\s[^\n:：]{1,300}[:：])\s*$`, 'i');
+/** Most output holds none of these words, and is looked at no further. */
+const WORD = new RegExp(SECRET, 'i');
 /** So much of the end is looked at. */
 const PROMPT_CHARS = 512;
 /** The same with what only colours it. */
@@ -51,7 +53,7 @@ export const PROMPT_RAW_CHARS = 4 * PROMPT_CHARS;
 
 /** Whether a program asks there for what only the person may know. */
 export const endsInSecretPrompt = (end: string): boolean =>
-  PROMPT.test(stripTerminalControl(end.slice(-PROMPT_RAW_CHARS)).slice(-PROMPT_CHARS));
+  WORD.test(end) && PROMPT.test(stripTerminalControl(end.slice(-PROMPT_RAW_CHARS)).slice(-PROMPT_CHARS));
 
 /** Clears what may stand on the prompt (Ctrl-U) and places the line there. Nothing in it can run it. */
 export function terminalPromptLinePayload(line: string): string {
