@@ -3,7 +3,8 @@ import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requ
 import { api } from '../state/bridge.ts';
 
 let shown: string | null = null;
-let isObscured = false;
+/** Null until it was said: a page that was loaded anew does not know what the last one said. */
+let isObscured: boolean | null = null;
 
 export async function placeTerminal(sessionId: string, placement: ViewPlacement): Promise<ViewPlacedAnswer> {
   const { view } = api.localTerminal;

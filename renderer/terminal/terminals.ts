@@ -31,10 +31,25 @@ export const terminals = createStore<Readonly<Record<string, Known>>>({});
 export const note = (sessionId: string, known: Known) =>
   terminals.set(held => ({ ...held, [sessionId]: { ...held[sessionId], ...known } }));
 
+const isInTab = (sessionId: string) =>
+  [...panes.get().values()].some(({ tabs }) =>
+    tabs.some(({ kind, ref }) => kind === TERMINAL && terminalRef(ref).sessionId === sessionId),
+  );
+
+async function hiddenTerminal(projectId: string): Promise<TerminalRef | undefined> {
+  const listed = await ask(api.localTerminal.list(projectId));
+  const left = isRefusal(listed) ? undefined : listed.find(one => !one.exit && !isInTab(one.sessionId));
+  return left && { projectId, sessionId: left.sessionId, folder: left.folderName };
+}
+
 /** The view of a new terminal, or of the reason why there is none. */
 export async function openTerminal(projectId: string): Promise<TerminalRef> {
   const opened = await ask(api.localTerminal.open({ projectId }));
-  if (isRefusal(opened)) return { projectId, refused: opened.code ?? 'terminal_spawn_failed' };
+  if (isRefusal(opened)) {
+    // One whose tab has gone, such as with its chat, would otherwise stay out of reach.
+    const left = opened.code === 'terminal_session_limit' ? await hiddenTerminal(projectId) : undefined;
+    return left ?? { projectId, refused: opened.code ?? 'terminal_spawn_failed' };
+  }
   const { sessionId, folderName } = opened.session;
   return { projectId, sessionId, folder: folderName };
 }
@@ -102,10 +117,7 @@ export function changeTerminal(from: unknown, to: TerminalRef) {
 
 /** The assistant works in a terminal: it is shown beside the chat for which it does so. */
 async function bring(projectId: string, sessionId: string) {
-  const isShown = [...panes.get().values()].some(({ tabs }) =>
-    tabs.some(({ kind, ref }) => kind === TERMINAL && terminalRef(ref).sessionId === sessionId),
-  );
-  if (isShown) return;
+  if (isInTab(sessionId)) return;
   const { list, running } = conversations.get();
   const works = list?.filter(({ id }) => running.has(id)) ?? [];
   const chat = (works.find(one => one.projectId === projectId) ?? works[0])?.id ?? chatOf(openHome());
