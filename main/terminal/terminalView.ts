@@ -26,8 +26,9 @@ const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
 /** The shell waits while more than this has not been drawn, and goes on once half of it has. */
 export const OUTPUT_AHEAD_CHARS = 1024 * 1024;
-/** Messages come at most this often, so that a flood is no flood of messages. */
+/** Messages come at most this often, and none while so much is still being drawn: a flood is no flood of messages. */
 const OUTPUT_EVERY_MS = 4;
+const DRAWN_AT_ONCE_CHARS = 128 * 1024;
 
 export const terminalViewWebPreferences = (bridgeFile: string): Electron.WebPreferences => ({
   preload: bridgeFile,
@@ -108,7 +109,8 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   let inputs: Promise<void> | null = null;
 
   let waiting = '';
-  let ahead = 0;
+  /** Sent, and not drawn yet. */
+  let inView = 0;
   let isHeld = false;
   let flushTimer: NodeJS.Timeout | null = null;
   let flushedAt = 0;
@@ -127,15 +129,22 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (flushTimer) clearTimeout(flushTimer);
     flushTimer = null;
     waiting = '';
-    ahead = 0;
+    inView = 0;
     hold(false);
   }
   function flush() {
     flushTimer = null;
     flushedAt = performance.now();
     if (waiting === '') return;
+    inView += waiting.length;
     send('output', waiting);
     waiting = '';
+  }
+  function flushSoon() {
+    if (flushTimer || waiting === '' || inView > DRAWN_AT_ONCE_CHARS) return;
+    const sinceLast = performance.now() - flushedAt;
+    if (sinceLast >= OUTPUT_EVERY_MS) flush();
+    else flushTimer = setTimeout(flush, OUTPUT_EVERY_MS - sinceLast);
   }
 
   function destroy(one: Shown | null = shown) {
@@ -181,7 +190,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     const held = sessionId ? terminal.replay(sessionId) : null;
     const isThere = held?.success === true;
     const replay = isThere ? held.replay : '';
-    ahead = replay.length;
+    inView = replay.length;
     send('reset', { replay, exit: isThere ? held.session.exit : null });
   }
   function focusIfWanted() {
@@ -315,19 +324,16 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     },
     handleTaken({ sender }: Sender, characters: unknown) {
       if (sender !== shown?.contents || typeof characters !== 'number' || !(characters > 0)) return;
-      ahead = Math.max(0, ahead - characters);
-      if (ahead < OUTPUT_AHEAD_CHARS / 2) hold(false);
+      inView = Math.max(0, inView - characters);
+      if (inView + waiting.length < OUTPUT_AHEAD_CHARS / 2) hold(false);
+      flushSoon();
     },
 
     output(id: string, chunk: string) {
       if (id !== sessionId || !shown?.isReady) return;
       waiting += chunk;
-      ahead += chunk.length;
-      if (ahead > OUTPUT_AHEAD_CHARS) hold(true);
-      if (flushTimer) return;
-      const sinceLast = performance.now() - flushedAt;
-      if (sinceLast >= OUTPUT_EVERY_MS) flush();
-      else flushTimer = setTimeout(flush, OUTPUT_EVERY_MS - sinceLast);
+      if (inView + waiting.length > OUTPUT_AHEAD_CHARS) hold(true);
+      flushSoon();
     },
     exited(id: string, exit: TerminalExit) {
       if (id !== sessionId || !shown?.isReady) return;
