@@ -42,12 +42,10 @@ test('files go along with a message, and are found in the conversation again', a
   await add(page, files);
   await page.waitForText('The file is empty');
   await page.waitForText('This kind of file can’t be added');
-  if (process.env['SHOTS']) await page.screenshot(join(process.env['SHOTS'], 'chosen.png'));
   await say(page, 'What are these?');
   await wholeAnswer(page);
   assert.equal(desk.core.requests(attachmentRoutes.uploadContent).length, 1, 'only the large one by itself');
   assert.equal(desk.core.requests(attachmentRoutes.register).length, 2);
-  if (process.env['SHOTS']) await page.screenshot(join(process.env['SHOTS'], 'sent.png'));
 
   await page.evaluate(() => location.reload());
   await page.waitFor(() => document.readyState === 'complete');
@@ -55,7 +53,6 @@ test('files go along with a message, and are found in the conversation again', a
   await page.waitForText('Report.pdf');
   await page.click({ role: 'button', name: 'Download “Report.pdf”' });
   await page.click({ role: 'button', name: 'Show in folder' });
-  if (process.env['SHOTS']) await page.screenshot(join(process.env['SHOTS'], 'again.png'));
   const [shown] = await application.electron.calls('shell.showItemInFolder');
   assert.ok(report.equals(readFileSync(String(shown?.args[0]))));
 });

@@ -17,6 +17,8 @@ export interface BridgeFacts {
   platform: string;
   arch: string;
   sandboxed: boolean;
+  /** Where a file lies that a person gave to the page; empty for one that the page has made. */
+  pathOf?(file: File): string;
 }
 
 const VERSION = /^[0-9A-Za-z.+-]{1,64}$/;
@@ -30,7 +32,10 @@ export function appVersionFromArgv(argv: readonly unknown[]): string | null {
   return null;
 }
 
-export function createWindowApi(ipc: Ipc, { argv, platform, arch, sandboxed }: BridgeFacts): WindowApi {
+export function createWindowApi(
+  ipc: Ipc,
+  { argv, platform, arch, sandboxed, pathOf = () => '' }: BridgeFacts,
+): WindowApi {
   const groups = makeGroups({
     ask: (channel, ...args) => ipc.invoke(channel, ...args),
     hear(channel, listener) {
@@ -41,6 +46,10 @@ export function createWindowApi(ipc: Ipc, { argv, platform, arch, sandboxed }: B
   });
   return {
     ...groups,
+    attachment: {
+      ...groups.attachment,
+      droppedFolder: folder => groups.attachment.droppedFolder(pathOf(folder) as never),
+    },
     minimizeWindow: groups.window.minimize,
     maximizeWindow: groups.window.maximize,
     closeWindow: groups.window.close,

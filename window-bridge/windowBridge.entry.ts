@@ -1,5 +1,5 @@
 /** Runs in the main window before any script of the page, sandboxed and isolated from it. */
-import { contextBridge, ipcRenderer } from 'electron';
+import { contextBridge, ipcRenderer, webUtils } from 'electron';
 import { API_NAMES } from '../window-contract/api.ts';
 import { SANDBOX_ATTESTATION_CHANNEL } from '../window-contract/events.ts';
 import { createWindowApi } from './bridge.ts';
@@ -14,5 +14,8 @@ ipcRenderer.send(SANDBOX_ATTESTATION_CHANNEL, {
 });
 
 const { argv, platform, arch } = process;
-const api = createWindowApi(ipcRenderer, { argv, platform, arch, sandboxed });
+const api = createWindowApi(ipcRenderer, {
+  ...{ argv, platform, arch, sandboxed },
+  pathOf: file => webUtils.getPathForFile(file),
+});
 for (const name of API_NAMES) contextBridge.exposeInMainWorld(name, api);

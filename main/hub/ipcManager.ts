@@ -133,6 +133,7 @@ export class IPCManager {
     attachments: this.#chat.attachments,
     ledger: this.#uploadedAttachments,
     onSessionEnded: this.onSessionEnded,
+    isInProject: folder => this.#runner.services.runTargets.runTargetForFolder(folder) !== null,
   });
 
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');

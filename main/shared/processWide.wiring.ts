@@ -5,6 +5,7 @@ import { createApplicationMenu } from './native/applicationMenu.ts';
 import { type AutomationContext, detectAutomationContext } from './native/automationContext.ts';
 import { createNativeBoxes } from './native/nativeBoxes.ts';
 import { createNotifications } from './native/notifications.ts';
+import { PasteGestureLedger, watchPasteMenus } from './native/pasteGesture.ts';
 import { confirmNatively, type PersonAsked, warningBox } from './native/personAsked.ts';
 import { createTerminalSshAgent } from './native/terminalSshAgent.ts';
 import { type TrayIcon, type TrayLine, TrayManager, type TrayOptions } from './native/tray.ts';
@@ -33,6 +34,13 @@ export const keepsNoCredentials = () => localUiTestNoKeychain(app.getAppPath(), 
 
 /** Who hears the main window's keys before its page does. */
 export const mainWindowKeys = createKeyListeners();
+
+/** Whether somebody has just pasted into the main window. */
+export const appPasteGesture = new PasteGestureLedger();
+mainWindowKeys.listen('paste', input => {
+  appPasteGesture.note(input, process.platform);
+  return false;
+});
 
 interface MainWindow {
   window: BrowserWindow;
@@ -129,7 +137,11 @@ async function confirmSshAgent(): Promise<boolean> {
 }
 
 export const applicationMenu = createApplicationMenu({
-  show: template => Menu.setApplicationMenu(Menu.buildFromTemplate(template)),
+  show(template) {
+    const menu = Menu.buildFromTemplate(template);
+    watchPasteMenus(menu, appPasteGesture);
+    Menu.setApplicationMenu(menu);
+  },
   platform: process.platform,
   isPackaged: app.isPackaged,
   sshAgent,

@@ -4,7 +4,7 @@ import { pageContextMenu } from '../shared/native/pageContextMenu.ts';
 import { createFloodGuard } from '../shared/platform/floodGuard.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../shared/platform/sandboxPolicy.ts';
-import { mainWindowKeys, prefersChinese } from '../shared/processWide.wiring.ts';
+import { appPasteGesture, mainWindowKeys, prefersChinese } from '../shared/processWide.wiring.ts';
 import { readWindowBackgroundColor } from '../shared/window/windowAppearance.ts';
 import { hideWindow } from './hideWindow.ts';
 import { navigationVerdict } from './navigationGuard.ts';
@@ -101,7 +101,10 @@ function offerContextMenu(window: BrowserWindow) {
     const template = pageContextMenu(at, prefersChinese(), {
       cut: () => page.cut(),
       copy: () => page.copy(),
-      paste: () => page.paste(),
+      paste() {
+        appPasteGesture.noteMenuOpened();
+        page.paste();
+      },
       selectAll: () => page.selectAll(),
       replaceMisspelling: word => page.replaceMisspelling(word),
       copyImageAt: (x, y) => page.copyImageAt(x, y),

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
-import { CloseIcon, FileIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
+import { CloseIcon, FileIcon, FolderIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
+import { Spinner } from '../design/Spinner.tsx';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
@@ -15,12 +16,49 @@ export function FileChips({ chat }: { chat: string }) {
   const t = useWords(attachmentWords);
   const files = useStore(chosenFiles, all => all.get(chat) ?? NONE).filter(({ message }) => message === undefined);
   if (files.length === 0) return null;
+  const folders = Map.groupBy(files, file => file.folder?.id);
   return (
     <ul className="FileChips" aria-label={t.chosen}>
-      {files.map(file => (
-        <FileChip key={file.id} chat={chat} file={file} />
-      ))}
+      {Array.from(folders, ([folder, inside]) =>
+        folder === undefined ? (
+          inside.map(file => <FileChip key={file.id} chat={chat} file={file} />)
+        ) : (
+          <FolderChip key={folder} chat={chat} files={inside} />
+        ),
+      )}
     </ul>
+  );
+}
+
+/** Stands for all files of a folder that go along, beside the list that goes with them. */
+function FolderChip({ chat, files }: { chat: string; files: readonly ChosenFile[] }) {
+  const t = useWords(attachmentWords);
+  const say = useText();
+  const { id, name, of } = files[0]!.folder!;
+  const bad = files.find(({ trouble }) => trouble);
+  const isGoing = files.some(({ state }) => state === 'going');
+  const canRetry = files.some(({ state }) => state === 'failed');
+  const retry = () => {
+    for (const file of files) if (file.state === 'failed') chosenFiles.retry(chat, file.id);
+  };
+  return (
+    <li className="FileChip" data-bad={bad !== undefined || undefined}>
+      <span className="FileChip-icon">{isGoing ? <Spinner /> : <FolderIcon />}</span>
+      <span className="FileChip-words">
+        <b title={name}>{name}</b>
+        <small role={bad ? 'alert' : undefined}>
+          {bad ? say(troubleText(bad.trouble!)) : t.fits(Math.max(0, files.length - 1), of)}
+        </small>
+      </span>
+      {canRetry && <IconButton size="small" side="top" icon={ReloadIcon} label={t.retry(name)} onClick={retry} />}
+      <IconButton
+        size="small"
+        side="top"
+        icon={CloseIcon}
+        label={t.remove(name)}
+        onClick={() => chosenFiles.remove(chat, id)}
+      />
+    </li>
   );
 }
 
@@ -29,6 +67,7 @@ function useAbout(file: ChosenFile): string {
   const say = useText();
   const { state, trouble, size, sentBytes = 0 } = file;
   if (trouble) return say(troubleText(trouble));
+  if (file.place) return t.inProject(file.place.entryCount);
   if (state === 'going') return t.sentOf(sizeText(sentBytes), sizeText(size));
   return state === 'stored' && LEGACY_OFFICE.test(file.mimeType) ? t.notRead : sizeText(size);
 }
@@ -85,6 +124,7 @@ function Picture({ file: { id, state, mimeType, size, sentBytes = 0 } }: { file:
   }, [id, isPicture, size]);
   if (state === 'going') return <Ring part={size > 0 ? sentBytes / size : 0} />;
   if (url && state !== 'unfit') return <img src={url} alt="" onError={() => setUrl(null)} />;
+  if (mimeType === 'inode/directory') return <FolderIcon />;
   return isPicture ? <ImageIcon /> : <FileIcon />;
 }
 

@@ -3,6 +3,15 @@ import type { FileTrouble } from './state/chosenFiles.ts';
 
 export const attachmentWords = {
   files: { zh: '文件…', en: 'Files…' },
+  folder: { zh: '文件夹…', en: 'Folder…' },
+  fits: {
+    zh: (fits: number, of: number) => (fits === of ? `${of} 个文件` : `${of} 个文件可放入 ${fits} 个`),
+    en: (fits: number, of: number) => (fits === of ? `${of} files` : `${fits} of ${of} files fit`),
+  },
+  inProject: {
+    zh: (count: number) => `此项目中的 ${count} 个项目`,
+    en: (count: number) => (count === 1 ? '1 entry in this project' : `${count} entries in this project`),
+  },
   remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Take away “${name}”` },
   retry: { zh: (name: string) => `重新上传“${name}”`, en: (name: string) => `Send “${name}” up again` },
   several: { zh: (count: number) => `${count} 个文件`, en: (count: number) => `${count} files` },
@@ -62,6 +71,17 @@ const WORDS: Readonly<Record<string, Text>> = {
     '此对话的文档不会离开这台电脑',
     'Documents of this chat stay on this computer',
   ),
+  too_broad: both('范围太大：请选择其中的某个文件夹', 'Too broad: choose a folder in it'),
+  folder_empty: both('其中没有可添加的文件', 'Nothing in it can be added'),
+  folder_unreadable: both('无法读取此文件夹', 'This folder can’t be read'),
+  attachment_path_missing: both('已不在原处', 'It isn’t there any more'),
+  attachment_path_permission: both('没有读取权限', 'VeskBrell may not read it'),
+  attachment_path_outside: both('不在个人文件夹中', 'It lies outside your own folders'),
+  attachment_path_too_broad: both('范围太大：请选择其中的某个文件夹', 'Too broad: choose a folder in it'),
+  not_downloaded: both('尚未下载到这台电脑', 'It isn’t on this computer yet'),
+  automation_context: both('自动化运行时不能添加', 'Not while a program is at the controls'),
+  sensitive: both('包含凭据或系统数据，不能添加', 'It holds credentials or data of the system'),
+  attachment_path_sensitive: both('包含凭据或系统数据，不能添加', 'It holds credentials or data of the system'),
   attachment_upload_unavailable: both('对这台服务器来说太大', 'Too large for this server'),
 };
 

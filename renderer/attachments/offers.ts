@@ -1,4 +1,4 @@
-import { FileIcon } from '../design/icons.tsx';
+import { FileIcon, FolderIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { attachmentWords, waitsFor } from './attachmentWords.ts';
 import { FileChips } from './FileChips.tsx';
@@ -17,6 +17,29 @@ function chooseFiles(chat: string) {
   chosen.click();
 }
 
+const loadFolders = () => import('./state/folders.ts');
+
+/** Where the paths lead to nothing that can come along, they are what was meant to be written. */
+async function takePaths(paths: string, chat: string) {
+  const field = document.activeElement;
+  const { addPastedPaths } = await loadFolders();
+  if (await addPastedPaths(chat)) return;
+  if (field instanceof HTMLElement) field.focus();
+  // Undone like anything else that was typed.
+  document.execCommand('insertText', false, paths);
+}
+
+/** Its files are in the field like all others. */
+const NOTHING = {
+  count: () => 0,
+  move() {},
+  shown: () => [],
+  leave: async () => [],
+  sent() {},
+  giveBack() {},
+  settle() {},
+};
+
 export const offers: Offers = {
   attachments: [
     {
@@ -25,9 +48,11 @@ export const offers: Offers = {
       words: attachmentWords.files,
       choose: chooseFiles,
       take(given, chat) {
-        const files = givenFiles(given);
+        const { files, folders, paths } = givenFiles(given);
         if (files.length > 0) void chosenFiles.add(chat, files);
-        return files.length > 0;
+        for (const folder of folders) void loadFolders().then(({ addDroppedFolder }) => addDroppedFolder(chat, folder));
+        if (paths !== null) void takePaths(paths, chat);
+        return files.length + folders.length > 0 || paths !== null;
       },
       Chips: FileChips,
       count: chosenFiles.count,
@@ -45,6 +70,14 @@ export const offers: Offers = {
       giveBack: chosenFiles.giveBack,
       settle: chosenFiles.settle,
       watch: chosenFiles.subscribe,
+    },
+    {
+      id: 'folder',
+      icon: FolderIcon,
+      words: attachmentWords.folder,
+      choose: chat => void loadFolders().then(({ chooseFolder }) => chooseFolder(chat)),
+      Chips: () => null,
+      ...NOTHING,
     },
   ],
 };

@@ -58,6 +58,49 @@ export interface AttachmentDownloadProgress {
   totalBytes: number;
 }
 
+/** A folder that the person has shown to the application; it may be listed and read for some hours. */
+export interface ShownFolder {
+  success: true;
+  name: string;
+  path: string;
+  entryCount: number;
+}
+
+export type FolderSkipReason =
+  'unreadable' | 'hidden' | 'symlink' | 'sensitive' | 'dependency_folder' | 'too_deep' | 'not_regular';
+export interface FolderManifest {
+  success: true;
+  folderName: string;
+  entries: { relativePath: string; size: number; mimeType: string }[];
+  skipped: { relativePath: string; reason: FolderSkipReason }[];
+  /** There is more than is listed. */
+  truncated: boolean;
+  /** It belongs to a project here: then the run works in it, and nothing of it is sent. */
+  deviceProject?: boolean;
+}
+export interface FolderFilesAnswer {
+  success: true;
+  files: { relativePath: string; mimeType: string; bytes: Uint8Array }[];
+  refused: { relativePath: string; reason: 'invalid' | 'unreadable' | 'too_large' | 'over_total' }[];
+}
+
+export type PastedItem =
+  | { kind: 'folder'; name: string; path: string }
+  | {
+      kind: 'file';
+      name: string;
+      path: string;
+      size: number;
+      mimeType: string;
+      bytes?: Uint8Array;
+      tooLarge?: true;
+    };
+export interface PastedPathsAnswer {
+  success: true;
+  items: PastedItem[];
+  refused: { name: string; code: string }[];
+}
+
 const recordOrNone = or(object, Object.freeze({}));
 
 export const attachmentRequests = {
@@ -78,6 +121,17 @@ export const attachmentRequests = {
   'attachment:cancelDownload': request<[download: { downloadId: string }], { success: true } | Refusal>()(recordOrNone),
   /** Shows a file in its folder that came from here. */
   'attachment:reveal': request<[file: { path: string }], { success: true } | Refusal>()(recordOrNone),
+  /** Opens the system's box for a folder. */
+  'attachment:chooseFolder': request<[], ShownFolder | Refusal>()(),
+  /** The bridge finds out where it lies. A box of the system asks before it may be read. */
+  'attachment:droppedFolder': request<[folder: File], ShownFolder | Refusal>()(text(4_096, 0)),
+  'attachment:folderManifest': request<[folder: string], FolderManifest | Refusal>()(unread),
+  'attachment:folderFiles': request<
+    [asked: { folder: string; relativePaths: string[]; maxFileBytes: number }],
+    FolderFilesAnswer | Refusal
+  >()(unread),
+  /** The files that the system's clipboard names, right after the person has pasted. */
+  'attachment:pastedPaths': request<[asked: { maxBytes: number }], PastedPathsAnswer | Refusal>()(recordOrNone),
   /** An image of at most so many bytes, as Core keeps it. */
   'attachment:picture': request<
     [attachmentId: string, conversationId: string],

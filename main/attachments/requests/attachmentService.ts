@@ -10,8 +10,12 @@ import { pageLife } from '../../shared/window/pageLife.ts';
 import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
 import type { Attachments } from '../attachments.ts';
 import { AttachmentDownloads } from '../local/attachmentDownloads.ts';
-import { sensitiveLocalPathReason } from '../local/attachmentPathPolicy.ts';
+import { sensitiveLocalPathReason, sensitiveLocations } from '../local/attachmentPathPolicy.ts';
+import type { ClipboardLike } from '../local/clipboardPaths.ts';
+import { type FolderPackDeps, listFolderForPack, readFolderPackFiles } from '../local/folderAttachmentPack.ts';
+import { resolvePastedPaths } from '../local/pastedPathAttachment.ts';
 import { RevealablePathRegistry } from '../local/revealablePaths.ts';
+import { createShownFolders } from '../local/shownFolders.ts';
 import { readAttachmentPicture } from '../reads/attachmentPicture.ts';
 import { createDesktopAttachmentUploader } from '../uploads/attachmentUploader.ts';
 import { type AskingPage, attachmentUploadHandlers, tellPage } from '../uploads/uploadRequests.ts';
@@ -33,6 +37,14 @@ export interface AttachmentServiceOptions {
   downloadsDir(): string;
   showItemInFolder(path: string): void;
   onSessionEnded(listener: () => unknown): unknown;
+  /** Null when the person closed the box. */
+  pickFolder(): Promise<string | null>;
+  /** Asks in a box of the system. */
+  confirmFolder(folder: string): Promise<string>;
+  /** Whether it belongs to a project that is bound on this computer. */
+  isInProject(folder: string): boolean;
+  clipboard: ClipboardLike;
+  pasteGesture: { consume(): boolean };
   log: Log;
   fetch?: Fetch;
 }
@@ -40,7 +52,16 @@ export interface AttachmentServiceOptions {
 export function openAttachmentService(options: AttachmentServiceOptions) {
   const { bffBaseUrl, userToken, ownerKey, attachments, ledger, fetchJson, homeDir, appDataDirs, log, fetch } = options;
   const { scopes = { headersFor: () => ({}), noteObjects() {} } } = options;
-  const sensitivePathReason = (path: string) => sensitiveLocalPathReason(path, { homeDir, appDataDirs });
+  const policyContext = { homeDir, appDataDirs };
+  const sensitivePathReason = (path: string) => sensitiveLocalPathReason(path, policyContext);
+  const folders = createShownFolders({ ...options, sensitivePathReason, note: path => revealable.note(path) });
+  const packDeps: FolderPackDeps = {
+    isGranted: folders.isGranted,
+    pathPolicy() {
+      const locations = sensitiveLocations(policyContext);
+      return path => sensitiveLocalPathReason(path, policyContext, locations);
+    },
+  };
   const revealable = new RevealablePathRegistry(() => options.store);
 
   const uploader = withUploadLedger(
@@ -62,7 +83,27 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     uploader.cancelAll();
     downloads.cancelAll();
   }
-  options.onSessionEnded(endAll);
+  options.onSessionEnded(() => {
+    endAll();
+    folders.clear();
+  });
+
+  async function pastedPaths(asked: object) {
+    const answer = await resolvePastedPaths(asked as { maxBytes: unknown }, {
+      ...{ homeDir, sensitivePathReason, clipboard: options.clipboard, gesture: options.pasteGesture },
+      platform: process.platform,
+    });
+    if (!answer.success) return answer;
+    for (const { kind, path } of answer.items) {
+      if (kind === 'folder') folders.allow(path);
+      revealable.note(path);
+    }
+    return answer;
+  }
+  async function manifest(folder: unknown) {
+    const answer = await listFolderForPack(folder, packDeps);
+    return answer.success ? { ...answer, deviceProject: options.isInProject(String(folder)) } : answer;
+  }
 
   return {
     uploader,
@@ -78,6 +119,11 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
         ),
       'attachment:cancelDownload': (_event, download) => downloads.cancel(download),
       'attachment:reveal': (_event, file) => downloads.reveal(file),
+      'attachment:chooseFolder': () => folders.choose(),
+      'attachment:droppedFolder': (_event, path) => folders.dropped(path),
+      'attachment:folderManifest': (_event, folder) => manifest(folder),
+      'attachment:folderFiles': (_event, asked) => readFolderPackFiles(asked, packDeps),
+      'attachment:pastedPaths': (_event, asked) => pastedPaths(asked),
       'attachment:picture': (_event, attachmentId, conversationId) =>
         readAttachmentPicture(attachmentId, scopes.headersFor(conversationId), {
           ...{ baseUrl: bffBaseUrl, token: userToken },

@@ -1,8 +1,16 @@
 import { homedir } from 'node:os';
-import { app, shell } from 'electron';
+import { app, clipboard, shell } from 'electron';
 import { CORE_REQUEST_BASES } from '../../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
 import { logger } from '../../shared/platform/logger.ts';
+import {
+  appPasteGesture,
+  mainWindow,
+  nativeBoxes,
+  personAsked,
+  prefersChinese,
+} from '../../shared/processWide.wiring.ts';
+import { createAttachmentFolderConfirmer } from '../local/attachmentPathEvidence.ts';
 import { type AttachmentServiceOptions, openAttachmentService } from './attachmentService.ts';
 
 /** Left out where this platform has no such folder. */
@@ -14,10 +22,17 @@ function ownFolder(name: 'userData' | 'logs' | 'sessionData'): string[] {
   }
 }
 
+async function pickFolder(): Promise<string | null> {
+  const title = prefersChinese() ? '选择文件夹' : 'Choose a folder';
+  const box = { title, properties: ['openDirectory' as const] };
+  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), box);
+  return canceled ? null : (filePaths[0] ?? null);
+}
+
 export const openDesktopAttachments = (
   hub: Pick<
     AttachmentServiceOptions,
-    'userToken' | 'ownerKey' | 'attachments' | 'ledger' | 'store' | 'onSessionEnded' | 'scopes'
+    'userToken' | 'ownerKey' | 'attachments' | 'ledger' | 'store' | 'onSessionEnded' | 'scopes' | 'isInProject'
   >,
 ) =>
   openAttachmentService({
@@ -25,6 +40,12 @@ export const openDesktopAttachments = (
     ...{ fetchJson, bffBaseUrl: CORE_REQUEST_BASES.bff, homeDir: homedir() },
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
+    pickFolder,
+    confirmFolder: createAttachmentFolderConfirmer({
+      person: personAsked,
+      locale: () => (prefersChinese() ? 'zh' : 'en'),
+    }),
+    ...{ clipboard, pasteGesture: appPasteGesture },
     showItemInFolder: path => shell.showItemInFolder(path),
     log: logger.of('attachments'),
   });

@@ -26,6 +26,8 @@ export async function startTestFiles(t: TestContext) {
   const { fetchJson } = createHubRequests({ log, clock, circuit: new RateLimitCircuit(log.warn, clock), bases });
   const userToken = () => desktop.token;
   const shown: string[] = [];
+  /** What the person does in boxes of the system, and with the clipboard. */
+  const boxes = { picked: null as string | null, answer: 'confirmed', copied: '', hasPasted: true };
   const ended = new Set<() => unknown>();
   const store = { get: () => undefined, set() {} };
   const service = openAttachmentService({
@@ -34,6 +36,11 @@ export async function startTestFiles(t: TestContext) {
     store,
     ...{ homeDir: home, appDataDirs: [join(home, 'app-data')], downloadsDir: () => home },
     showItemInFolder: path => void shown.push(path),
+    pickFolder: async () => boxes.picked,
+    confirmFolder: async () => boxes.answer,
+    isInProject: () => false,
+    clipboard: { read: async () => [], readText: async () => boxes.copied },
+    pasteGesture: { consume: () => boxes.hasPasted },
     onSessionEnded: listener => ended.add(listener),
     log,
   });
@@ -56,5 +63,5 @@ export async function startTestFiles(t: TestContext) {
     return { outcome: await outcome, progress, wasTaken };
   }
   const endSession = () => Promise.all([...ended].map(end => end()));
-  return { core, desktop, home, service, shown, push, upload, endSession, log };
+  return { boxes, core, desktop, home, service, shown, push, upload, endSession, log };
 }

@@ -28,6 +28,15 @@ const readStored = record({
   ttlSeconds: number(0),
 });
 
+/** A folder whose files go along: one chip stands for all of them. */
+const readFolder = record({
+  id: text(),
+  name: text(),
+  /** How many files were found in it. */
+  of: count,
+});
+export type ChosenFolder = Read<typeof readFolder>;
+
 const readKept = record({
   id: text(),
   name: text(undefined, 0),
@@ -36,6 +45,7 @@ const readKept = record({
   kind: text(undefined, 0),
   isVideo: bool,
   stored: optional(readStored),
+  folder: optional(readFolder),
   /** The message with which it has left the field. */
   message: optional(text()),
 });
@@ -48,6 +58,8 @@ export interface ChosenFile extends KeptFile {
   readonly state: 'here' | 'going' | 'stored' | 'unfit' | 'failed' | 'lost';
   readonly sentBytes?: number;
   readonly trouble?: FileTrouble;
+  /** Of a folder in which the run itself works: nothing of it is sent. */
+  readonly place?: { path: string; entryCount: number };
   /** Stands for so many that don't fit for the same reason. */
   readonly many?: number;
 }
@@ -68,7 +80,9 @@ const STALE_BEFORE_MS = 600_000;
 const GOES_ON =
   /^(?:attachment_upload_network|attachment_upload_cancelled|assistant_attachment_upload_aborted|http_5\d\d)$/;
 
-const typeOf = (mimeType: string) => (mimeType.startsWith('image/') ? 'image' : 'file');
+const FOLDER_TYPE = 'inode/directory';
+const typeOf = (mimeType: string) =>
+  mimeType === FOLDER_TYPE ? 'folder' : mimeType.startsWith('image/') ? 'image' : 'file';
 const isFolded = ({ state }: ChosenFile) => state === 'unfit';
 const goesAlong = ({ state, message }: ChosenFile) => state !== 'unfit' && message === undefined;
 
@@ -174,6 +188,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
         uploadConversationId: stored.conversationId,
       };
     }
+    if (chosen.place) return { ...base, ...chosen.place };
     const file = contents.get(id);
     if (!file || chosen.transport !== 'inline' || isVideo) return null;
     try {
@@ -207,7 +222,8 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     count: (chat: string): number => all(chat).filter(goesAlong).length,
     contentOf: (id: string): File | undefined => contents.get(id),
 
-    async add(chat: string, files: readonly File[]): Promise<void> {
+    /** Of a folder only those that fit are shown: its chip says how many. */
+    async add(chat: string, files: readonly File[], folder?: ChosenFolder): Promise<void> {
       if (files.length === 0) return;
       const by = identity;
       const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
@@ -215,6 +231,11 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       let fitted: Fitted[] = [];
       if (!isRefusal(answer)) fitted = await fitFiles(all(chat).filter(goesAlong), files, answer.limits, makeId);
       if (by !== identity) return;
+      if (folder) {
+        fitted = fitted
+          .filter(({ chosen }) => !isFolded(chosen))
+          .map(({ file, chosen }) => ({ file, chosen: { ...chosen, folder } }));
+      }
       const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
       const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
       const rest = unfit.slice(told.length);
@@ -227,13 +248,23 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       if (chat === NEW_CHAT) return;
       for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
     },
+    /** A folder of which the run knows by itself, or one that can't go along. */
+    addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
+      const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
+      const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
+      if (!isTwice) put(chat, [...all(chat), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+    },
+    /** By its id, or all of a folder by that of the folder. */
     remove(chat: string, id: string): void {
-      const gone = all(chat).filter(file => file.id === id);
-      if (gone[0]?.state === 'going') void ask(api.attachment.cancelUpload(uploadKeys.get(id) ?? id));
+      const isGone = (file: ChosenFile) => file.id === id || file.folder?.id === id;
+      const gone = all(chat).filter(isGone);
+      for (const file of gone) {
+        if (file.state === 'going') void ask(api.attachment.cancelUpload(uploadKeys.get(file.id) ?? file.id));
+      }
       forget(gone);
       put(
         chat,
-        all(chat).filter(file => file.id !== id),
+        all(chat).filter(file => !isGone(file)),
       );
     },
     retry(chat: string, id: string): void {

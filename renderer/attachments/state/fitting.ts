@@ -67,7 +67,11 @@ export async function fitFiles(
   const candidates = looked
     .filter(({ chosen }) => chosen.state === 'here')
     .map(one => ({ ...asAdded(one.chosen), id: one.chosen.id }));
-  const { rejected } = planAssistantAttachmentAdd(current.map(asAdded), candidates, limits);
+  const { rejected } = planAssistantAttachmentAdd(
+    current.filter(({ place }) => !place).map(asAdded),
+    candidates,
+    limits,
+  );
   const refusals = new Map(rejected.map(({ id, code, maximum }) => [id, { code, maximum }]));
   return looked.map(({ file, chosen }) => {
     const trouble = refusals.get(chosen.id);

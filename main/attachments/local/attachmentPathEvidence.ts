@@ -1,0 +1,107 @@
+/** The folders that a person has shown to this process: picked in its own box, pasted, or allowed in a box of the system. */
+import { isAbsolute, resolve } from 'node:path';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
+import {
+  confirmNatively,
+  type NativeConfirmOutcome,
+  type PersonAsked,
+  warningBox,
+} from '../../shared/native/personAsked.ts';
+import { formsOf } from './attachmentPathPolicy.ts';
+
+const isPath = (path: unknown): path is string =>
+  typeof path === 'string' && !path.includes('\0') && isAbsolute(path.trim());
+
+export class AttachmentPathEvidence {
+  readonly #chosen = new Set<string>();
+  readonly #confirmedFolders = new Set<string>();
+
+  noteChosen(...paths: unknown[]): void {
+    for (const path of paths) if (isPath(path)) this.#chosen.add(resolve(path.trim()));
+  }
+  noteConfirmedFolder(folder: unknown): void {
+    if (isPath(folder)) this.#confirmedFolders.add(resolve(folder.trim()));
+  }
+  folderHasEvidence(...candidates: unknown[]): boolean {
+    return candidates.filter(isPath).some(path => {
+      const form = resolve(path.trim());
+      return this.#chosen.has(form) || this.#confirmedFolders.has(form);
+    });
+  }
+  clear(): void {
+    this.#chosen.clear();
+    this.#confirmedFolders.clear();
+  }
+}
+
+const FOLDER_CHARACTERS = 300;
+
+export function attachmentFolderDialogOptions(folderDisplay: string, locale = 'en'): Electron.MessageBoxOptions {
+  const folder = onOneLine(folderDisplay).slice(0, FOLDER_CHARACTERS);
+  return warningBox(
+    /^zh/i.test(locale)
+      ? {
+          title: '添加文件夹',
+          message: '允许把这个文件夹加入对话？',
+          detail: `文件夹：${folder}\n\nVeskBrell 会读取其中的文件，并随你的消息发送选中的文件。`,
+          buttons: ['取消', '允许'],
+        }
+      : {
+          title: 'Add a folder',
+          message: 'Allow this folder in the chat?',
+          detail: `Folder: ${folder}\n\nVeskBrell reads the files in it, and sends those that fit with your message.`,
+          buttons: ['Cancel', 'Allow'],
+        },
+  );
+}
+
+export interface FolderConfirmerOptions {
+  person: PersonAsked;
+  locale(): string;
+}
+
+export const createAttachmentFolderConfirmer =
+  ({ person, locale }: FolderConfirmerOptions) =>
+  (folderDisplay: string): Promise<NativeConfirmOutcome> =>
+    confirmNatively(person, 'Folder attachment refused', attachmentFolderDialogOptions(folderDisplay, locale()));
+
+/** The folders that may be listed and read for now. A restart forgets all of them. */
+export class AttachmentGrantRegistry {
+  readonly maxEntries: number;
+  readonly ttlMs: number;
+  readonly #clock: Pick<Clock, 'now'>;
+  readonly #expiries = new Map<string, number>();
+
+  constructor({ maxEntries = 256, ttlMs = 12 * 3_600_000, clock = systemClock as Pick<Clock, 'now'> } = {}) {
+    this.maxEntries = maxEntries;
+    this.ttlMs = ttlMs;
+    this.#clock = clock;
+  }
+  grant(candidate: unknown): void {
+    if (!isPath(candidate)) return;
+    for (const key of formsOf(candidate)) {
+      this.#expiries.delete(key);
+      this.#expiries.set(key, this.#clock.now() + this.ttlMs);
+    }
+    for (const oldest of this.#expiries.keys()) {
+      if (this.#expiries.size <= this.maxEntries) break;
+      this.#expiries.delete(oldest);
+    }
+  }
+  has(candidate: unknown): boolean {
+    if (!isPath(candidate)) return false;
+    return (
+      formsOf(candidate).filter(key => {
+        const expiry = this.#expiries.get(key);
+        if (expiry === undefined) return false;
+        if (expiry > this.#clock.now()) return true;
+        this.#expiries.delete(key);
+        return false;
+      }).length > 0
+    );
+  }
+  clear(): void {
+    this.#expiries.clear();
+  }
+}

@@ -1,0 +1,130 @@
+/** What of a folder can go along with a message: a bounded list of its files, and the content of those that were picked. */
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import { basename, isAbsolute, join } from 'node:path';
+import { isRecord, own } from '../../../shared/reading/read.ts';
+import type {
+  FolderFilesAnswer,
+  FolderManifest,
+  FolderSkipReason,
+} from '../../../window-contract/requests/attachments.ts';
+import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { readRegular } from '../../shared/files/readRegular.ts';
+import { mimeTypeFromPath } from '../fileMimeTypes.ts';
+import { realPathOf } from './attachmentPathPolicy.ts';
+
+const MB = 1024 * 1024;
+export const FOLDER_PACK_LIMITS = Object.freeze({ maxDepth: 6, maxListed: 600, maxFiles: 20, maxTotalBytes: 20 * MB });
+const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
+  ...['node_modules', '__pycache__', 'venv', 'Pods', 'DerivedData', 'bower_components'],
+]);
+
+export interface FolderPackDeps {
+  isGranted(folder: string): boolean;
+  /** Worked out anew for each folder that is looked through. */
+  pathPolicy(): (path: string) => string | null;
+}
+
+const refused = (code: string): Refusal => ({ success: false, error: code, code });
+
+function open(folder: unknown, { isGranted, pathPolicy }: FolderPackDeps) {
+  if (typeof folder !== 'string' || !isAbsolute(folder) || folder.includes('\0')) return refused('folder_path_invalid');
+  if (!isGranted(folder)) return refused('folder_not_granted');
+  const root = realPathOf(folder);
+  if (root === null) return refused('folder_unreadable');
+  const reasonOf = pathPolicy();
+  if (reasonOf(folder) !== null || reasonOf(root) !== null) return refused('folder_not_granted');
+  return { root, reasonOf };
+}
+
+/** By name, files before folders, so that a walk meets what lies near first. */
+function sorted(entries: Dirent[]): Dirent[] {
+  const byName = entries.toSorted((a, b) => a.name.localeCompare(b.name));
+  return [...byName.filter(entry => !entry.isDirectory()), ...byName.filter(entry => entry.isDirectory())];
+}
+
+function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): FolderSkipReason | null {
+  if (entry.name.startsWith('.')) return 'hidden';
+  if (entry.isSymbolicLink()) return 'symlink';
+  if (isSensitive()) return 'sensitive';
+  if (!entry.isDirectory()) return entry.isFile() ? null : 'not_regular';
+  if (SKIPPED_FOLDERS.has(entry.name)) return 'dependency_folder';
+  return depth + 1 >= FOLDER_PACK_LIMITS.maxDepth ? 'too_deep' : null;
+}
+
+export async function listFolderForPack(folder: unknown, deps: FolderPackDeps): Promise<FolderManifest | Refusal> {
+  const opened = open(folder, deps);
+  if ('success' in opened) return opened;
+  const { root, reasonOf } = opened;
+  const manifest: FolderManifest = {
+    ...{ success: true, folderName: basename(root) || root, entries: [], skipped: [], truncated: false },
+  };
+  const { entries, skipped } = manifest;
+  const queue = [{ relative: '', depth: 0 }];
+  for (const { relative, depth } of queue) {
+    const inside = await fs.readdir(join(root, relative), { withFileTypes: true }).catch(() => null);
+    if (!inside) {
+      if (relative === '') return refused('folder_unreadable');
+      skipped.push({ relativePath: relative, reason: 'unreadable' });
+      continue;
+    }
+    for (const entry of sorted(inside)) {
+      if (entries.length + skipped.length >= FOLDER_PACK_LIMITS.maxListed) return { ...manifest, truncated: true };
+      if (entry.name === '.DS_Store') continue;
+      const relativePath = relative === '' ? entry.name : `${relative}/${entry.name}`;
+      const path = join(root, relativePath);
+      const reason = skipReason(entry, depth, () => reasonOf(path) !== null);
+      if (reason) skipped.push({ relativePath, reason });
+      else if (entry.isDirectory()) queue.push({ relative: relativePath, depth: depth + 1 });
+      else {
+        const stats = await fs.lstat(path).catch(() => null);
+        if (stats) entries.push({ relativePath, size: stats.size, mimeType: mimeTypeFromPath(path) });
+        else skipped.push({ relativePath, reason: 'unreadable' });
+      }
+    }
+  }
+  return manifest;
+}
+
+/** Null for whatever does not lie in the folder by itself, without a link on the way. */
+async function resolveInside(root: string, relative: unknown, reasonOf: (path: string) => string | null) {
+  if (typeof relative !== 'string' || relative === '' || relative.length > 4_096 || /[\0\\]/.test(relative))
+    return null;
+  // No part is empty, hidden, "." or "..".
+  if (relative.split('/').some(part => part === '' || part.startsWith('.'))) return null;
+  const path = join(root, ...relative.split('/'));
+  const stats = await fs.lstat(path).catch(() => null);
+  return stats?.isFile() && realPathOf(path) === path && reasonOf(path) === null ? path : null;
+}
+
+export async function readFolderPackFiles(input: unknown, deps: FolderPackDeps): Promise<FolderFilesAnswer | Refusal> {
+  const asked = isRecord(input) ? input : {};
+  const opened = open(own(asked, 'folder'), deps);
+  if ('success' in opened) return opened;
+  const { root, reasonOf } = opened;
+  const { maxFiles, maxTotalBytes } = FOLDER_PACK_LIMITS;
+  const bound = Number(own(asked, 'maxFileBytes'));
+  const maxFileBytes = Number.isFinite(bound) ? Math.min(Math.max(0, bound), maxTotalBytes) : 0;
+  const paths = own(asked, 'relativePaths');
+  const answer: FolderFilesAnswer = { success: true, files: [], refused: [] };
+  let total = 0;
+  for (const given of Array.isArray(paths) ? paths.slice(0, maxFiles) : []) {
+    const relativePath = typeof given === 'string' ? given.slice(0, 300) : '';
+    const refuse = (reason: FolderFilesAnswer['refused'][number]['reason']) =>
+      void answer.refused.push({ relativePath, reason });
+    const path = await resolveInside(root, given, reasonOf);
+    if (!path) {
+      refuse('invalid');
+      continue;
+    }
+    const read = await readRegular(path, maxFileBytes);
+    if (read.state !== 'found')
+      refuse(read.state === 'refused' && read.code === 'too_large' ? 'too_large' : 'unreadable');
+    else if (total + read.bytes.byteLength > maxTotalBytes) refuse('over_total');
+    else {
+      total += read.bytes.byteLength;
+      answer.files.push({ relativePath: given as string, mimeType: mimeTypeFromPath(path), bytes: read.bytes });
+    }
+  }
+  return answer;
+}
