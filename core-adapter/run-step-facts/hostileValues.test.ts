@@ -34,10 +34,17 @@ const trusting = new Set([
   'parseSignupEmailCodeAnswer',
   'keptKeys',
   'browserSessionBffPath',
+  'parseVideoUploadContentRange',
+  'isUnanswered',
+  'isSuccess',
+  'videoAttachmentPosterBffPath',
+  'isRetryableAttachmentUploadCode',
   'hasKernelPlaceholder',
   'withholdAssistantImagePreviewModeList',
   'foldRunTimeline',
 ]);
+/** These compare an answer with what was sent, which is made here. */
+const comparing = /^readAssistantAttachmentUpload/;
 /** Readers of whole answers throw for what breaks Core's contract. */
 const strict =
   /^parse(?:AssistantArtifactBff|VeskBrell|AccountBilling|Quota|Packs|Settlements|Subscription|BillingPortal|MediaVideo)/;
@@ -53,7 +60,7 @@ test('no reader of a step throws, whatever it is given', async () => {
   for (const name of modules) {
     for (const [key, read] of Object.entries(await import(`../${name}`))) {
       if (typeof read !== 'function' || !(reader.test(key) || fold.test(key))) continue;
-      if (trusting.has(key) || strict.test(key)) continue;
+      if (trusting.has(key) || strict.test(key) || comparing.test(key)) continue;
       readers++;
       const stepIds: string[] = 'stepIds' in read ? (read.stepIds as string[]) : [];
       const payloads = [...hostile, ...stepIds.flatMap(stepId => records.map(one => ({ ...one, stepId })))];
