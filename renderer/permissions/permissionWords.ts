@@ -19,7 +19,7 @@ export const permissionWords = {
   restricted: { zh: '由管理员禁止', en: 'Blocked by an administrator' },
   'not-determined': { zh: '尚未询问', en: 'Not asked yet' },
   'manual-check-required': { zh: '需要你在系统设置中打开', en: 'Has to be switched on in the system settings' },
-  unknown: { zh: '系统不提供状态，用到时会询问', en: 'The system does not say; it asks when it is needed' },
+  unknown: { zh: '系统不提供状态。', en: 'The system does not say whether it is allowed.' },
 
   allow: { zh: '允许…', en: 'Allow…' },
   openSettings: { zh: '系统设置', en: 'System settings' },
