@@ -6,8 +6,10 @@ import {
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { AlertIcon, CloseIcon, InfoIcon } from '../design/icons.tsx';
+import { viewOf } from '../page/offered.ts';
 import { api, ask } from '../state/bridge.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
+import { PREVIEW } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 
 type T = Spoken<typeof browserWords>;
@@ -30,7 +32,7 @@ function sizeOf(bytes: number | null): string {
 function wordsOf(notice: InAppBrowserNotice, t: T): string {
   switch (notice.kind) {
     case 'opened_in_preview':
-      return t.toPreview(short(notice.url));
+      return (viewOf(PREVIEW) ? t.toPreview : t.noPreview)(short(notice.url));
     case 'navigation_blocked':
       return t.navigationBlocked(short(notice.url));
     case 'lan_address':

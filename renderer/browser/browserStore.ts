@@ -15,6 +15,9 @@ import { createStore } from '../state/createStore.ts';
 /** There is one browser, whichever chat it stands beside. */
 export const BROWSER = 'browser';
 
+/** The view for what runs on this computer. Where no feature offers it, the browser says that it can't show that. */
+export const PREVIEW = 'preview';
+
 const NOTHING: InAppBrowserSnapshot = {
   revision: -1,
   tabs: [],

@@ -40,6 +40,10 @@ export const browserWords = {
     zh: (place: string) => `${place} 是这台电脑上的地址，会在预览中打开。`,
     en: (place: string) => `${place} is on this computer and opens in the preview.`,
   },
+  noPreview: {
+    zh: (place: string) => `${place} 是这台电脑上的地址，浏览器不会打开。`,
+    en: (place: string) => `${place} is on this computer. The browser doesn’t open such addresses.`,
+  },
   navigationBlocked: {
     zh: (place: string) => `没有打开 ${place}：这个地址不允许访问。`,
     en: (place: string) => `${place} was not opened: this address isn’t allowed.`,

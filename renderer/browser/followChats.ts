@@ -1,12 +1,13 @@
 /** Groups of tabs are called as their chats are; and what the person quotes in a page goes to the chat. */
 import type { InAppBrowserEvent } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { drafts } from '../chat/state/stores.ts';
-import { bringView, chatOf, openHome } from '../page/openView.ts';
+import { viewOf } from '../page/offered.ts';
+import { bringView, chatOf, openHome, openView } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { isUntitled } from '../state/conversations.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { conversations } from '../state/stores.ts';
-import { BROWSER, browser, onBrowserEvent } from './browserStore.ts';
+import { BROWSER, browser, onBrowserEvent, PREVIEW } from './browserStore.ts';
 
 const told = new Map<string, string>();
 const seen = new Set<string>();
@@ -52,4 +53,5 @@ export function quoteInChat({ text, title, url }: { text: string; title: string;
 
 onBrowserEvent((event: Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>) => {
   if (event.kind === 'quote_to_chat') quoteInChat(event);
+  else if (viewOf(PREVIEW)) openView(PREVIEW, { url: event.url });
 });

@@ -30,6 +30,8 @@ const bindingCardIn = (events: readonly AssistantRunEvent[]) =>
 export interface RunAsksOptions {
   api: Pick<WindowApi, 'on' | 'core'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
+  /** The person is to do something in the browser: their input there takes nothing over. */
+  handedOff?(conversationId: string): void;
   /** What the assistant has said last: a question that stands there is not said twice. */
   saidIn(conversationId: string, runId: string): string;
 }
@@ -40,7 +42,7 @@ interface Waiting {
   card: AssistantRunBrowserBindingCard | null;
 }
 
-export function createRunAsks({ api, asks, saidIn }: RunAsksOptions) {
+export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) {
   const runs = new Map<string, Waiting>();
 
   /** Where a page asks for a login, which only a browser on this computer can have. */
@@ -57,7 +59,9 @@ export function createRunAsks({ api, asks, saidIn }: RunAsksOptions) {
     }));
 
   function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
+    const before = runs.get(runId)?.wait?.reason;
     const held = { wait: null, card: null, ...runs.get(runId), ...change };
+    if (held.wait?.reason === 'browser_takeover' && before !== 'browser_takeover') handedOff?.(held.conversationId);
     runs.set(runId, held);
     const { conversationId, wait, card } = held;
     const id = `run:${runId}`;
