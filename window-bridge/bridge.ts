@@ -50,6 +50,11 @@ export function createWindowApi(
       ...groups.attachment,
       droppedFolder: folder => groups.attachment.droppedFolder(pathOf(folder) as never),
     },
+    deviceLocal: {
+      ...groups.deviceLocal,
+      attach: ({ conversationId, source, files = [] }) =>
+        groups.deviceLocal.attach({ conversationId, source, paths: files.map(pathOf) } as never),
+    },
     minimizeWindow: groups.window.minimize,
     maximizeWindow: groups.window.maximize,
     closeWindow: groups.window.close,

@@ -7,6 +7,7 @@ import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
+import { documentRequests } from './requests/documents.ts';
 import { permissionRequests } from './requests/permissions.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
@@ -23,6 +24,7 @@ export const windowChannels = {
   ...windowRequests,
   ...chatRequests,
   ...attachmentRequests,
+  ...documentRequests,
   ...accountRequests,
   ...viewRequests,
   ...runnerHostRequests,

@@ -22,6 +22,8 @@ export const attachmentRoutes = routes('bff', {
     path: '/api/chat/conversations/:conversationId/cloud-parse-state',
   },
   dataHandling: { methods: ['GET'], path: '/api/chat/conversations/:conversationId/data-handling' },
+  /** Which device reads the documents of a conversation. */
+  reader: { methods: ['PUT'], path: '/api/chat/conversations/:conversationId/attachment-reader' },
   limits: { methods: ['GET'], path: '/api/chat/attachment-limits' },
   startUpload: { methods: ['POST'], path: '/api/chat/attachment-uploads' },
   upload: { methods: ['GET'], path: '/api/chat/attachment-uploads/:uploadId' },

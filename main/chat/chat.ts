@@ -60,6 +60,7 @@ export interface ChatOptions {
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;
   runTargetFor?: ChatSendOptions['runTargetFor'];
+  documentsOf?: ChatSendOptions['documentsOf'];
   clock?: Clock;
   fetch?: Fetch;
 }
@@ -121,6 +122,7 @@ export function openChat(options: ChatOptions) {
     ownerKey: currentAssistantRunOwnerKey,
     inConversation: options.inConversation,
     runTargetFor: options.runTargetFor ?? (() => null),
+    documentsOf: options.documentsOf ?? (() => []),
     log: log.hub,
   });
 

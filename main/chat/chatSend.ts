@@ -62,6 +62,8 @@ export interface ChatSendOptions {
   nudgeDeviceQueue(): void;
   /** Where the run works, when its project or a folder of the message is bound on this computer. */
   runTargetFor(of: { projectId: unknown; folders: readonly string[] }): JsonRecord | null;
+  /** The documents on this computer that the run may read. */
+  documentsOf(conversationId: string): string[];
   /** Takes the lines about messages that did not become a run. */
   sendFailures?(line: string): void;
   clock: Clock;
@@ -206,7 +208,11 @@ export function createChatSend(options: ChatSendOptions) {
       if ('success' in prepared) return prepared;
       const place = { projectId: own(chosen, 'projectId'), folders: folderChipPaths(files) };
       const runTarget = own(chosen, 'runTarget') ?? options.runTargetFor(place);
-      if (!given.aborted) return await start(sending, prepared, { ...chosen, runTarget });
+      if (!given.aborted)
+        return await start(sending, prepared, {
+          ...{ ...chosen, runTarget },
+          deviceLocalRefIds: options.documentsOf(sessionId),
+        });
       giveBack(token, { ...target, newlyRegisteredRefs: [...prepared.newlyRegisteredRefs] });
       return stoppedAnswer(given);
     } finally {

@@ -18,6 +18,7 @@ import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
 import { openDesktopPermissions } from '../approvals/permissions.wiring.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
+import { openDesktopDocuments } from '../attachments/requests/documents.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
@@ -124,6 +125,7 @@ export class IPCManager {
     uploadedAttachments: this.#uploadedAttachments,
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
+    documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
   });
 
   readonly #files = openDesktopAttachments({
@@ -171,6 +173,16 @@ export class IPCManager {
       authorizeTerminal: this.#terminal.forAssistant.authorize,
       showTerminal: this.#terminal.forAssistant.show,
     },
+  });
+  readonly #documents = openDesktopDocuments({
+    userToken: this.#userToken,
+    runner: this.#runner.deviceLocalRequest,
+    deviceNodeId: () => this.#device.actions.deviceNodeId || null,
+    sensitivePathReason: this.#files.sensitivePathReason,
+    sessionSignal: this.#sessionEnd.sessionSignal,
+    onSessionEnded: this.onSessionEnded,
+    onConversationDeleted: this.#chat.onConversationDeleted,
+    onRunnerStatus: this.#runner.onLocalRunnerStatus,
   });
   readonly #projectFolders = openDesktopProjectFolders({
     runner: this.#runner,
@@ -228,6 +240,7 @@ export class IPCManager {
       account: this.#account,
       chat: this.#chat,
       files: this.#files,
+      documents: this.#documents,
       preferences: this.#preferences,
       appState: this.#appState,
       device: this.#device,

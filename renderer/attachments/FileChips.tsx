@@ -5,6 +5,7 @@ import { Spinner } from '../design/Spinner.tsx';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
+import { DocumentChips } from './DocumentChips.tsx';
 import './FileChips.css';
 import type { ChosenFile } from './state/chosenFiles.ts';
 import { chosenFiles } from './state/stores.ts';
@@ -15,18 +16,22 @@ const NONE: readonly ChosenFile[] = [];
 export function FileChips({ chat }: { chat: string }) {
   const t = useWords(attachmentWords);
   const files = useStore(chosenFiles, all => all.get(chat) ?? NONE).filter(({ message }) => message === undefined);
-  if (files.length === 0) return null;
   const folders = Map.groupBy(files, file => file.folder?.id);
   return (
-    <ul className="FileChips" aria-label={t.chosen}>
-      {Array.from(folders, ([folder, inside]) =>
-        folder === undefined ? (
-          inside.map(file => <FileChip key={file.id} chat={chat} file={file} />)
-        ) : (
-          <FolderChip key={folder} chat={chat} files={inside} />
-        ),
+    <>
+      <DocumentChips chat={chat} />
+      {files.length > 0 && (
+        <ul className="FileChips" aria-label={t.chosen}>
+          {Array.from(folders, ([folder, inside]) =>
+            folder === undefined ? (
+              inside.map(file => <FileChip key={file.id} chat={chat} file={file} />)
+            ) : (
+              <FolderChip key={folder} chat={chat} files={inside} />
+            ),
+          )}
+        </ul>
       )}
-    </ul>
+    </>
   );
 }
 

@@ -12,6 +12,9 @@ export const attachmentWords = {
     zh: (count: number) => `此项目中的 ${count} 个项目`,
     en: (count: number) => (count === 1 ? '1 entry in this project' : `${count} entries in this project`),
   },
+  staysHere: { zh: '留在这台电脑', en: 'Stays here' },
+  sizeStays: { zh: (size: string) => `${size}，留在这台电脑`, en: (size: string) => `${size}, stays here` },
+  notAdded: { zh: '未添加', en: 'Not added' },
   remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Take away “${name}”` },
   retry: { zh: (name: string) => `重新上传“${name}”`, en: (name: string) => `Send “${name}” up again` },
   several: { zh: (count: number) => `${count} 个文件`, en: (count: number) => `${count} files` },
@@ -71,6 +74,10 @@ const WORDS: Readonly<Record<string, Text>> = {
     '此对话的文档不会离开这台电脑',
     'Documents of this chat stay on this computer',
   ),
+  device_local_unavailable: both('这台电脑暂时无法读取文档', 'This computer can’t read documents right now'),
+  device_local_format_unsupported: both('此处只能添加文档', 'Only documents can be added here'),
+  device_local_file_missing: both('已不在原处', 'It isn’t there any more'),
+  attachment_path_not_user_selected: both('请用“+”添加', 'Add it with “+”'),
   too_broad: both('范围太大：请选择其中的某个文件夹', 'Too broad: choose a folder in it'),
   folder_empty: both('其中没有可添加的文件', 'Nothing in it can be added'),
   folder_unreadable: both('无法读取此文件夹', 'This folder can’t be read'),
@@ -110,3 +117,18 @@ export function downloadTrouble(code = ''): Text {
   if (/_(?:not_found|expired|deleted|tombstoned)$/.test(code)) return attachmentWords.gone;
   return DOWNLOAD_WORDS[code] ?? both('下载失败', 'Not downloaded');
 }
+
+/** Where the content of a chat's documents goes. Nothing is said of what is usual. */
+export const handlingWords: Readonly<Record<string, Text | null>> = {
+  cloud_device: both(
+    '文档在这台电脑上读取，其内容会发送给模型。',
+    'Documents are read on this computer. What they say goes to the model.',
+  ),
+  excerpts: both(
+    '文档在这台电脑上读取，只有摘录会发送给模型。',
+    'Documents are read on this computer. Only excerpts go to the model.',
+  ),
+  strict_local: both('此对话的内容不会离开这台电脑。', 'Nothing in this chat leaves this computer.'),
+  cloud_core: null,
+  unavailable: null,
+};

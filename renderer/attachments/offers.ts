@@ -1,8 +1,10 @@
 import { FileIcon, FolderIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { attachmentWords, waitsFor } from './attachmentWords.ts';
+import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
+import { dropDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 
 let input: HTMLInputElement | null = null;
@@ -46,15 +48,20 @@ export const offers: Offers = {
       id: 'files',
       icon: FileIcon,
       words: attachmentWords.files,
-      choose: chooseFiles,
+      choose: chat => (isStrictLocal(chat) ? void pickDocuments(chat) : chooseFiles(chat)),
       take(given, chat) {
         const { files, folders, paths } = givenFiles(given);
+        if (isStrictLocal(chat)) {
+          if (files.length > 0) void dropDocuments(chat, files);
+          return files.length + folders.length > 0;
+        }
         if (files.length > 0) void chosenFiles.add(chat, files);
         for (const folder of folders) void loadFolders().then(({ addDroppedFolder }) => addDroppedFolder(chat, folder));
         if (paths !== null) void takePaths(paths, chat);
         return files.length + folders.length > 0 || paths !== null;
       },
       Chips: FileChips,
+      Note: HandlingNote,
       count: chosenFiles.count,
       waits(chat) {
         const going = chosenFiles.going(chat);

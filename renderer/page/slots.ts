@@ -147,6 +147,8 @@ export interface AttachmentKind {
   take?(given: DataTransfer, chat: string): boolean;
   /** A chip for each that is attached, which also takes it away again. */
   Chips: ComponentType<{ chat: string }>;
+  /** A line under the field. */
+  Note?: ComponentType<{ chat: string }>;
   /** How many go along: a message may consist of them alone. */
   count(chat: string): number;
   /** What Send waits for: the message goes by itself once that is over. */

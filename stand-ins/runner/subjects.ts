@@ -5,6 +5,7 @@ import { browserMethods } from './browser/browserActions.ts';
 import { changeMethods } from './changes/changeMethods.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
+import { documentMethods } from './documents/documentMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
 import { folderMethods } from './folders/folderMethods.ts';
 import { hostMethods } from './host/hostMethods.ts';
@@ -20,6 +21,7 @@ export const SUBJECTS: readonly Subject[] = [
   remoteApprovalMethods,
   folderMethods,
   fileMethods,
+  documentMethods,
   changeMethods,
   policyMethods,
   approvalMethods,

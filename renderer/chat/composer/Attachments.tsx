@@ -38,6 +38,12 @@ export function Chips({ chatId }: { chatId: string }) {
   );
 }
 
+/** What is said under the field. */
+export function Notes({ chatId }: { chatId: string }) {
+  const kinds = useOffered().attachments.filter(isOffered);
+  return kinds.map(({ id, Note }) => Note && <Note key={id} chat={chatId} />);
+}
+
 /** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */
 export function useAttached(chatId: string): { count: number; waits: string | null; stops: string | null } {
   const say = useText();

@@ -21,7 +21,7 @@ import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { AddButton, Chips, takeGiven, useAttached } from './Attachments.tsx';
+import { AddButton, Chips, Notes, takeGiven, useAttached } from './Attachments.tsx';
 import { sendsMessage } from './composerKeys.ts';
 import { ModelMenu } from './ModelMenu.tsx';
 import { SendProblemNotice } from './SendProblemNotice.tsx';
@@ -165,6 +165,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             )}
           </div>
         </div>
+        <Notes chatId={chatId} />
       </div>
     </div>
   );

@@ -121,6 +121,9 @@ export const chatWords = {
     zh: '请在这台电脑上操作，完成后它会继续。',
     en: 'Do this on the computer. It goes on when you’re done.',
   },
+  parseThis: { zh: '在云端读取', en: 'Read it in the cloud' },
+  parseSame: { zh: '此对话中同类文档都可以', en: 'All of this kind in this chat' },
+  parseNot: { zh: '不在云端读取', en: 'Not in the cloud' },
   waitParse: {
     zh: '需要在云端读取你的文件，请先同意。',
     en: 'Your file has to be read in the cloud. It needs your consent.',

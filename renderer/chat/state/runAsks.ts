@@ -1,4 +1,9 @@
 /** What a run itself says that it waits for: its card on the message field, in every chat that answers. */
+import {
+  type AssistantRunCloudParseQuestion,
+  assistantAttachmentCloudParseConsentRequest,
+  readAssistantRunCloudParseConsentRequired,
+} from '../../../core-adapter/conversation-facts/context/cloudParseConsent.ts';
 import type { AssistantRunWaitingUser } from '../../../core-adapter/conversation-facts/progress/waitingUser.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import {
@@ -27,8 +32,11 @@ const LOGIN_WORDS = { bind_desktop: chatWords.loginHere, continue_in_cloud: chat
 const bindingCardIn = (events: readonly AssistantRunEvent[]) =>
   events.flatMap(({ payload }) => readAssistantRunBrowserPlanePayload(payload) ?? []).at(-1)?.bindingCard;
 
+const parseQuestionIn = (events: readonly AssistantRunEvent[]) =>
+  events.flatMap(({ payload }) => readAssistantRunCloudParseConsentRequired(payload) ?? []).at(-1);
+
 export interface RunAsksOptions {
-  api: Pick<WindowApi, 'on' | 'core'>;
+  api: Pick<WindowApi, 'on' | 'core' | 'documentAttachment'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
   /** The person is to do something in the browser: their input there takes nothing over. */
   handedOff?(conversationId: string): void;
@@ -40,6 +48,7 @@ interface Waiting {
   conversationId: string;
   wait: AssistantRunWaitingUser | null;
   card: AssistantRunBrowserBindingCard | null;
+  parse: AssistantRunCloudParseQuestion | null;
 }
 
 export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) {
@@ -58,12 +67,29 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
       },
     }));
 
+  /** Whether a document may be read in the cloud, where no device of the person can do it. */
+  function parseChoices(question: AssistantRunCloudParseQuestion): Ask['choices'] {
+    const decide = (decision: 'granted' | 'declined', sameFormat: boolean) => async () => {
+      const asked = assistantAttachmentCloudParseConsentRequest(question, decision, sameFormat);
+      if (!asked) return { success: false as const };
+      const { attachmentId } = question;
+      const answer = await ask(api.documentAttachment.cloudParseConsent({ attachmentId, body: asked.body }));
+      return isRefusal(answer) ? answer : null;
+    };
+    const isForAll = question.consent.scopes.includes('conversation_same_format');
+    return [
+      { verb: chatWords.parseThis, kind: 'primary', run: decide('granted', false) },
+      ...(isForAll ? [{ verb: chatWords.parseSame, run: decide('granted', true) }] : []),
+      { verb: chatWords.parseNot, run: decide('declined', false) },
+    ];
+  }
+
   function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
     const before = runs.get(runId)?.wait?.reason;
-    const held = { wait: null, card: null, ...runs.get(runId), ...change };
+    const held = { wait: null, card: null, parse: null, ...runs.get(runId), ...change };
     if (held.wait?.reason === 'browser_takeover' && before !== 'browser_takeover') handedOff?.(held.conversationId);
     runs.set(runId, held);
-    const { conversationId, wait, card } = held;
+    const { conversationId, wait, card, parse } = held;
     const id = `run:${runId}`;
     if (!wait) return asks.drop(id);
     const asked = wait.localizedDetail;
@@ -77,7 +103,7 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
       question: asked ?? chatWords.waiting,
       isInAnswer: isSaid,
       ...(!login && { about: hintOf(wait) }),
-      choices: login ? loginChoices(login) : [],
+      choices: login ? loginChoices(login) : wait.reason === 'cloud_parse_consent' && parse ? parseChoices(parse) : [],
     });
   }
 
@@ -92,6 +118,8 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
       }
       const card = bindingCardIn(run.events ?? []);
       if (card) show(runId, { conversationId: sessionId, card });
+      const parse = parseQuestionIn(run.events ?? []);
+      if (parse) show(runId, { conversationId: sessionId, parse });
     }),
   ];
   return {

@@ -152,7 +152,7 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
   };
 }
 
-export function attachmentHandlers({ accounts, attachments, clock, records }: Core) {
+export function attachmentHandlers({ accounts, attachments, clock, conversations, records }: Core) {
   const { uploaded } = attachments;
   const uploads = records.listed<Upload>('attachment-uploads');
   /** What an idempotency key has made. */
@@ -202,11 +202,30 @@ export function attachmentHandlers({ accounts, attachments, clock, records }: Co
 
   return serve(attachmentRoutes, accounts.signedIn, {
     limits: () => ok({ limits: LIMITS }),
-    dataHandling: ({ values: { conversationId } }) =>
-      ok({
-        ...{ conversationId, dataPolicyId: null, policySource: 'cloud_chat', notice: null, confirmationsRequired: [] },
-        ...{ attachmentParsing: 'core_server', contentToCloudModel: 'yes' },
-      }),
+    /** The documents of a conversation whose first words are “/local” stay on their computer. */
+    dataHandling({ account, values: { conversationId } }) {
+      const isLocal = conversations.get(conversationId, account.userId)?.title?.startsWith('/local') ?? false;
+      const facts = { conversationId, notice: null, confirmationsRequired: [] };
+      return ok(
+        isLocal
+          ? {
+              ...{ ...facts, dataPolicyId: 'strict_local', policySource: 'bound_folder' },
+              ...{ attachmentParsing: 'device', contentToCloudModel: 'no' },
+            }
+          : {
+              ...{ ...facts, dataPolicyId: null, policySource: 'cloud_chat' },
+              ...{ attachmentParsing: 'core_server', contentToCloudModel: 'yes' },
+            },
+      );
+    },
+    registerDeviceLocal({ account, body }) {
+      const { conversationId, handleDigest } = body;
+      if (!conversations.get(String(conversationId), account.userId)) {
+        return refuse(409, 'device_local_attachment_node_not_owned', 'This is none of your devices.');
+      }
+      const ref = { refId: hex('device_local_ref'), conversationId, handleDigest, contentLocation: 'device_local' };
+      return ok({ ref });
+    },
     register(request) {
       const { userId } = request.account;
       const key = keyOf(request);

@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { systemClock } from '../../../shared/clock.ts';
+import { silentLog } from '../../../shared/log.ts';
+import { createDocumentAttachments } from './documentAttachments.ts';
+
+const HEX = 'a'.repeat(32);
+const DIGEST = 'b'.repeat(64);
+const REF = {
+  refId: `device_local_ref_${HEX}`,
+  conversationId: 'c',
+  handleDigest: DIGEST,
+  contentLocation: 'device_local',
+};
+const HANDLE = {
+  ...{ handleId: `dlh_${HEX}`, handleDigest: DIGEST, conversationId: 'c', contentRevision: `dlr1:${DIGEST}` },
+  ...{ byteLength: 9, format: 'pdf', displayName: 'Lease.pdf', expiresAt: '2999-01-01T00:00:00Z' },
+};
+const STRICT = {
+  ...{ conversationId: 'c', dataPolicyId: 'strict_local', policySource: 'bound_folder', attachmentParsing: 'device' },
+  ...{ contentToCloudModel: 'no', notice: null },
+};
+
+function ready() {
+  const session = new AbortController();
+  const ofRunner = new Map<string, { ok: true; value: unknown } | { ok: false; code: string }>([
+    ['documents.localHandle.register', { ok: true, value: HANDLE }],
+    ['documents.localHandle.query', { ok: false, code: 'device_local_handle_unknown' }],
+    ['documents.localHandle.revoke', { ok: true, value: {} }],
+  ]);
+  const asked: [string, unknown][] = [];
+  const sent: [string, unknown][] = [];
+  const core = { status: 200, data: { ref: REF } as unknown, before() {} };
+  const documents = createDocumentAttachments({
+    userToken: () => 'token',
+    async askBff(path, { method = 'GET', body }) {
+      sent.push([`${method} ${path}`, body]);
+      if (path.endsWith('/data-handling')) return { ok: true, status: 200, data: STRICT };
+      const isProbe = (body as { conversationId?: string })?.conversationId === 'veskbrell-device-local-probe';
+      if (isProbe) return { ok: false, status: 409, data: { code: 'device_local_attachment_invalid' } };
+      core.before();
+      return { ok: core.status === 200, status: core.status, data: core.data };
+    },
+    async runner(method, params) {
+      asked.push([method, params]);
+      return ofRunner.get(method)!;
+    },
+    deviceNodeId: () => `device_node_${HEX}`,
+    showOpenFileDialog: async () => ['/home/x/Lease.pdf'],
+    sensitivePathReason: () => null,
+    sessionSignal: () => session.signal,
+    clock: systemClock,
+    log: silentLog,
+  });
+  const revoked = () => asked.filter(([method]) => method.endsWith('revoke')).length;
+  return { documents, session, ofRunner, asked, sent, core, revoked };
+}
+const pick = { conversationId: 'c' };
+
+test('a document stays here: Core hears of no name, and the page of no place', async () => {
+  const { documents, sent } = ready();
+  const answer = await documents.pick(pick);
+  const view = { key: DIGEST, displayName: 'Lease.pdf', format: 'pdf', byteLength: 9, expiresAt: HANDLE.expiresAt };
+  assert.deepEqual(answer, { success: true, files: [view], refused: [] });
+  assert.ok(!JSON.stringify(sent).includes('Lease'));
+  assert.deepEqual(documents.runAttachmentRefIds('c'), [REF.refId]);
+  assert.deepEqual(documents.runAttachmentRefIds('other'), []);
+  assert.deepEqual(await documents.remove({ key: DIGEST, conversationId: 'other' }), { success: false });
+});
+
+test('whatever fails after the Runner has answered ends its handle', async () => {
+  const { documents, session, core, ofRunner, revoked } = ready();
+  const codes = async () => {
+    const answer = await documents.pick(pick);
+    assert.ok(answer.success);
+    return answer.refused.map(({ code }) => code);
+  };
+  Object.assign(core, { status: 403, data: { code: 'device_local_attachment_policy_unavailable' } });
+  assert.deepEqual(await codes(), ['device_local_attachment_policy_unavailable']);
+  Object.assign(core, { status: 200, data: { ref: REF } });
+  ofRunner.set('documents.localHandle.register', { ok: true, value: { ...HANDLE, conversationId: 'other' } });
+  assert.deepEqual(await codes(), ['device_local_answer_invalid']);
+  ofRunner.set('documents.localHandle.register', { ok: true, value: HANDLE });
+  core.before = () => session.abort('logout');
+  assert.deepEqual(await codes(), ['cancelled'], 'not for the next account');
+  assert.deepEqual([revoked(), documents.heldCount], [3, 0]);
+});
+
+test('a handle that the Runner could not end is ended once it is there again', async () => {
+  const { documents, ofRunner } = ready();
+  await documents.pick(pick);
+  ofRunner.set('documents.localHandle.revoke', { ok: false, code: 'runner_unavailable' });
+  assert.equal(await documents.revokeAll('logout'), 1);
+  assert.deepEqual([documents.heldCount, documents.pendingRevocationCount], [0, 1]);
+  ofRunner.set('documents.localHandle.revoke', { ok: false, code: 'device_local_handle_unknown' });
+  assert.equal(await documents.retryPendingRevocations(), 1);
+});
+
+test('the answer to a decision is Core’s alone', async () => {
+  const { documents, core, sent } = ready();
+  const attachmentId = `assistant_attachment_${HEX}`;
+  const body = {
+    ...{ contentHash: DIGEST, conversationId: 'c', decision: 'granted', scope: 'document' },
+    ...{ provider: 'core_pdf_parser', purpose: 'attachment_parse' },
+  };
+  assert.ok((await documents.cloudParseConsent({ attachmentId, body })).success);
+  const before = sent.length;
+  assert.ok(!(await documents.cloudParseConsent({ attachmentId, body: { ...body, more: 1 } })).success);
+  assert.equal(sent.length, before);
+  core.data = 'done';
+  const withdrawn = await documents.withdrawCloudParseConsent({ attachmentId });
+  assert.equal('code' in withdrawn && withdrawn.code, 'cloud_parse_withdraw_unreadable');
+  const away = await documents.withdrawConversationCloudParseConsent({ conversationId: '..' });
+  assert.equal('code' in away && away.code, 'cloud_parse_withdraw_invalid');
+});

@@ -1,0 +1,72 @@
+import { useEffect } from 'react';
+import { IconButton } from '../design/IconButton.tsx';
+import { CloseIcon, DeviceIcon, FileIcon } from '../design/icons.tsx';
+import { useStore } from '../state/createStore.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import { attachmentWords, handlingWords, sizeText, troubleText } from './attachmentWords.ts';
+import { dismissRefusals, localDocuments, openDocuments, removeDocument } from './state/localDocuments.ts';
+import { chosenFiles } from './state/stores.ts';
+
+/** Documents that runs of this chat read where they lie. They stay with the chat, not with a message. */
+export function DocumentChips({ chat }: { chat: string }) {
+  const t = useWords(attachmentWords);
+  const say = useText();
+  const held = useStore(localDocuments, all => all.get(chat));
+  useEffect(() => void openDocuments(chat), [chat]);
+  if (!held || held.files.length + held.refused.length === 0) return null;
+  return (
+    <ul className="FileChips" aria-label={t.staysHere}>
+      {held.files.map(({ key, displayName, byteLength }) => (
+        <li key={key} className="FileChip" data-here>
+          <span className="FileChip-icon">
+            <FileIcon />
+          </span>
+          <span className="FileChip-words">
+            <b title={displayName}>{displayName}</b>
+            <small>{t.sizeStays(sizeText(byteLength))}</small>
+          </span>
+          <IconButton
+            size="small"
+            side="top"
+            icon={CloseIcon}
+            label={t.remove(displayName)}
+            onClick={() => void removeDocument(chat, key)}
+          />
+        </li>
+      ))}
+      {held.refused.map(({ name, code }) => (
+        <li key={name} className="FileChip" data-bad>
+          <span className="FileChip-icon">
+            <FileIcon />
+          </span>
+          <span className="FileChip-words">
+            <b title={name}>{name || t.notAdded}</b>
+            <small role="alert">{say(troubleText({ code }))}</small>
+          </span>
+          <IconButton
+            size="small"
+            side="top"
+            icon={CloseIcon}
+            label={t.remove(name || t.notAdded)}
+            onClick={() => dismissRefusals(chat)}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** Under the field: where what is added here goes. */
+export function HandlingNote({ chat }: { chat: string }) {
+  const say = useText();
+  const noticeKey = useStore(localDocuments, all => all.get(chat)?.noticeKey);
+  const hasFiles = useStore(chosenFiles, () => chosenFiles.count(chat) > 0);
+  const words = noticeKey && (noticeKey === 'strict_local' || hasFiles) ? handlingWords[noticeKey] : null;
+  if (!words) return null;
+  return (
+    <p className="HandlingNote">
+      <DeviceIcon size={13} />
+      {say(words)}
+    </p>
+  );
+}

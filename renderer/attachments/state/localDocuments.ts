@@ -1,0 +1,59 @@
+/** What happens to the documents of each chat, and those that its runs read on this computer. */
+import type { ConversationDataHandlingNoticeKey } from '../../../core-contracts/attachments/dataHandling.ts';
+import type { DeviceLocalFile, DeviceLocalFilesAnswer } from '../../../window-contract/requests/documents.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
+import { session } from '../../state/stores.ts';
+
+export interface LocalDocuments {
+  readonly noticeKey: ConversationDataHandlingNoticeKey | null;
+  readonly files: readonly DeviceLocalFile[];
+  readonly refused: readonly { name: string; code: string }[];
+}
+const NOTHING: LocalDocuments = { noticeKey: null, files: [], refused: [] };
+
+export const localDocuments = createStore<ReadonlyMap<string, LocalDocuments>>(new Map());
+const of = (chat: string) => localDocuments.get().get(chat) ?? NOTHING;
+const change = (chat: string, changes: Partial<LocalDocuments>) =>
+  localDocuments.set(all => new Map(all).set(chat, { ...of(chat), ...changes }));
+session.onIdentity(() => localDocuments.set(new Map()));
+
+export const isStrictLocal = (chat: string): boolean => of(chat).noticeKey === 'strict_local';
+
+/** Somebody looks at the chat. */
+export async function openDocuments(chat: string): Promise<void> {
+  if (chat === NEW_CHAT) return;
+  const by = session.get().user;
+  const [handling, files] = await Promise.all([
+    ask(api.documentAttachment.dataHandling(chat)),
+    ask(api.deviceLocal.list(chat)),
+  ]);
+  if (by !== session.get().user) return;
+  change(chat, {
+    ...(!isRefusal(handling) && { noticeKey: handling.dataHandling.noticeKey }),
+    ...(!isRefusal(files) && { files }),
+  });
+}
+
+function taken(chat: string, answer: Awaited<DeviceLocalFilesAnswer>) {
+  if (isRefusal(answer)) {
+    if (answer.code !== 'cancelled') change(chat, { refused: [{ name: '', code: answer.code ?? '' }] });
+    return;
+  }
+  const known = new Set(answer.files.map(({ key }) => key));
+  const files = [...of(chat).files.filter(({ key }) => !known.has(key)), ...answer.files];
+  change(chat, { files, refused: answer.refused });
+}
+
+export const pickDocuments = async (chat: string): Promise<void> =>
+  taken(chat, await ask(api.deviceLocal.pick({ conversationId: chat })));
+export const dropDocuments = async (chat: string, files: File[]): Promise<void> =>
+  taken(chat, await ask(api.deviceLocal.attach({ conversationId: chat, source: 'drop', files })));
+
+export async function removeDocument(chat: string, key: string): Promise<void> {
+  await ask(api.deviceLocal.remove({ conversationId: chat, key }));
+  const files = await ask(api.deviceLocal.list(chat));
+  if (!isRefusal(files)) change(chat, { files });
+}
+export const dismissRefusals = (chat: string): void => change(chat, { refused: [] });

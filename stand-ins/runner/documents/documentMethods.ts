@@ -1,0 +1,57 @@
+/** Reads documents that stay on this computer, for the conversation that they were shown to. */
+import { createHash } from 'node:crypto';
+import { readFileSync, statSync } from 'node:fs';
+import { basename, extname } from 'node:path';
+import { hex } from '../proofs.ts';
+import { Refusal, type Subject } from '../runner.ts';
+
+const FORMATS: Readonly<Record<string, string>> = {
+  ...{ '.pdf': 'pdf', '.docx': 'docx', '.xlsx': 'xlsx', '.pptx': 'pptx', '.doc': 'doc', '.xls': 'xls', '.ppt': 'ppt' },
+  ...{ '.txt': 'text', '.md': 'markdown', '.markdown': 'markdown', '.csv': 'csv', '.tsv': 'csv' },
+};
+const DAY_MS = 86_400_000;
+
+interface Held {
+  path: string;
+  conversationId: unknown;
+  revision: string;
+}
+
+export const documentMethods: Subject = () => {
+  const held = new Map<unknown, Held>();
+  const sha256 = (text: string | Buffer) => createHash('sha256').update(text).digest('hex');
+  const revisionOf = (path: string) => {
+    try {
+      return sha256(readFileSync(path));
+    } catch {
+      throw new Refusal('device_local_file_missing');
+    }
+  };
+  return {
+    'documents.localHandle.register'({ path, conversationId }) {
+      const place = String(path);
+      const format = FORMATS[extname(place).toLowerCase()];
+      if (!format) throw new Refusal('device_local_format_unsupported');
+      const revision = revisionOf(place);
+      const handleId = `dlh_${hex(16)}`;
+      held.set(handleId, { path: place, conversationId, revision });
+      return {
+        ...{ handleId, handleDigest: sha256(handleId), conversationId, format, displayName: basename(place) },
+        contentRevision: `dlr1:${sha256(`${handleId} ${revision}`)}`,
+        byteLength: statSync(place).size,
+        expiresAt: new Date(Date.now() + DAY_MS).toISOString(),
+      };
+    },
+    'documents.localHandle.query'({ handleId, conversationId, op }) {
+      const file = held.get(handleId);
+      if (file?.conversationId !== conversationId || !file) throw new Refusal('device_local_handle_unknown');
+      if (revisionOf(file.path) !== file.revision) throw new Refusal('device_local_file_changed');
+      const text = op === 'inspect' ? '' : readFileSync(file.path, 'utf8');
+      return { text, facts: { byteLength: statSync(file.path).size } };
+    },
+    'documents.localHandle.revoke'({ handleId }) {
+      if (!held.delete(handleId)) throw new Refusal('device_local_handle_unknown');
+      return {};
+    },
+  };
+};

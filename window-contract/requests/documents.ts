@@ -1,0 +1,68 @@
+/** Documents that stay on this computer, and whether one may be read in the cloud. */
+import type { AssistantAttachmentCloudParseState } from '../../core-adapter/attachments/cloudParseState.ts';
+import type { ConversationDataHandling } from '../../core-adapter/attachments/dataHandling.ts';
+import { or } from '../../shared/reading/read.ts';
+import { object } from '../../shared/reading/values.ts';
+import { type Refusal, request, unread } from './request.ts';
+
+/** The page never learns where the file lies. */
+export interface DeviceLocalFile {
+  key: string;
+  displayName: string;
+  format: string;
+  byteLength: number;
+  expiresAt: string;
+}
+export type DeviceLocalFilesAnswer =
+  { success: true; files: DeviceLocalFile[]; refused: { name: string; code: string }[] } | Refusal;
+
+export interface DeviceLocalAvailability {
+  available: boolean;
+  strictLocal: boolean;
+  core: 'on' | 'off' | 'unknown';
+  runner: 'on' | 'off' | 'unavailable';
+  deviceRegistered: boolean;
+}
+
+const asked = or(object, Object.freeze({}));
+
+export const documentRequests = {
+  'documentAttachment:dataHandling': request<
+    [conversationId: string],
+    { success: true; dataHandling: ConversationDataHandling } | Refusal
+  >()(unread),
+  'documentAttachment:chooseReader': request<
+    [asked: { conversationId: string; nodeId: string }],
+    { success: true } | Refusal
+  >()(asked),
+  'documentAttachment:cloudParseConsent': request<
+    [asked: { attachmentId: string; body: unknown }],
+    { success: true; decision: string; scope: string } | Refusal
+  >()(asked),
+  'documentAttachment:withdrawCloudParseConsent': request<
+    [asked: { attachmentId: string }],
+    { success: true; revoked: number } | Refusal
+  >()(asked),
+  'documentAttachment:withdrawConversationCloudParseConsent': request<
+    [asked: { conversationId: string; format?: string | null }],
+    { success: true; revoked: number } | Refusal
+  >()(asked),
+  'documentAttachment:cloudParseState': request<
+    [conversationId: string],
+    { success: true; state: AssistantAttachmentCloudParseState } | Refusal
+  >()(unread),
+
+  'deviceLocal:availability': request<[conversationId: string], DeviceLocalAvailability | Refusal>()(unread),
+  'deviceLocal:pick': request<[asked: { conversationId: string }], DeviceLocalFilesAnswer>()(asked),
+  /** Of a drop: the bridge puts the places of the files into it. */
+  'deviceLocal:attach': request<
+    [asked: { conversationId: string; source: 'drop' | 'paste'; files: File[] }],
+    DeviceLocalFilesAnswer
+  >()(asked),
+  'deviceLocal:list': request<[conversationId: string], DeviceLocalFile[] | Refusal>()(unread),
+  'deviceLocal:query': request<
+    [asked: { key: string; conversationId: string; op: 'inspect' | 'read' | 'search'; query?: string }],
+    { success: true; text: string; facts: Record<string, unknown> } | Refusal
+  >()(asked),
+  'deviceLocal:remove': request<[asked: { key: string; conversationId: string }], { success: boolean }>()(asked),
+};
