@@ -3,7 +3,7 @@ import { realpathSync, type Stats, statSync } from 'node:fs';
 import { basename, extname, join, relative, resolve, sep } from 'node:path';
 import { isLocalRootId, isSafeDirectoryPath } from '../../../core-contracts/runner/forms.ts';
 import { holdFolder } from '../../shared/files/heldFolder.ts';
-import { readRegular } from '../../shared/files/readRegular.ts';
+import { type RegularFile, readRegular } from '../../shared/files/readRegular.ts';
 import { LAUNCHABLE_EXTENSIONS } from '../../shared/platform/openPathGuard.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
@@ -31,6 +31,17 @@ const orNothing = <T>(work: () => T): T | null => {
     return null;
   }
 };
+
+/** Null when a link or something else has come in the way since the place was looked up. */
+async function readWithin(root: string, names: string[], maxBytes: number): Promise<RegularFile | null> {
+  const folder = await holdFolder(root, names.slice(0, -1)).catch(() => null);
+  if (!folder) return null;
+  try {
+    return await readRegular(await folder.at(names.at(-1)!), maxBytes);
+  } finally {
+    await folder.close();
+  }
+}
 
 export function createBoundFiles({ records, showItemInFolder, openPath }: BoundFilesOptions) {
   /** `purpose` begins the codes of the refusals, as in "reveal_not_found". */
@@ -89,14 +100,9 @@ export function createBoundFiles({ records, showItemInFolder, openPath }: BoundF
           throw hostError('image_file_request_invalid');
         const { realTarget, realRoot, stats } = resolveBoundFile(rootId, path, 'image_file');
         if (!stats.isFile()) throw hostError('image_file_not_regular');
-        const names = relative(realRoot, realTarget).split(sep);
-        const folder = await holdFolder(realRoot, names.slice(0, -1));
-        const read = await folder
-          .at(names.at(-1)!)
-          .then(file => readRegular(file, maxBytes))
-          .finally(folder.close);
-        if (read.state === 'refused' && read.code === 'too_large') throw hostError('image_file_too_large');
-        if (read.state !== 'found') throw hostError('image_file_not_found');
+        const read = await readWithin(realRoot, relative(realRoot, realTarget).split(sep), maxBytes);
+        if (read?.state === 'refused' && read.code === 'too_large') throw hostError('image_file_too_large');
+        if (read?.state !== 'found') throw hostError('image_file_not_found');
         return { bytes: read.bytes, name: basename(String(path)) };
       }, 'image_file_read_failed'),
   };
