@@ -52,7 +52,9 @@ const application = () =>
           await work();
           return performance.now() - start;
         };
+        console.log('page loaded');
         const first = await act('snapshot');
+        console.log('page read');
         const protocol = debuggers.hold('t', 'bench', contents);
         const outlines = [];
         for (let round = 0; round < ${WARM_UP + ROUNDS}; round++) {
@@ -75,6 +77,7 @@ const application = () =>
 
 export async function run(): Promise<BenchResult[]> {
   await using running = await launch({ main: application() });
+  for (const step of ['loaded', 'read']) await running.waitForOutput(`page ${step}\n`);
   for (const step of ['outline', 'press']) {
     for (let round = 0; round < WARM_UP + ROUNDS; round++) await running.waitForOutput(`${step} ${round}\n`);
   }

@@ -142,9 +142,12 @@ export function createInputTools(options: InputToolsOptions) {
   ): Promise<Pressed> {
     const { ref, x = -1, y = -1, element = '' } = call.args;
     if (ref !== undefined) {
-      const target = await targets.actionableBoxOf(tab.cdp, tab.tabId, ref, viewport);
+      const known = targets.refOf(tab.tabId, ref).backendNodeId;
+      const [target, facts] = await Promise.all([
+        targets.actionableBoxOf(tab.cdp, tab.tabId, ref, viewport),
+        call.tool === 'browser.click' ? access.inspect(tab.cdp, known) : null,
+      ]);
       const { point, rect, backendNodeId: node } = target;
-      const facts = call.tool === 'browser.click' ? await access.inspect(tab.cdp, node) : null;
       return { point, node, facts, name: target.name || element, rect, extra: { rect, targetRef: ref } };
     }
     if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) {

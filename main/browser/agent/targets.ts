@@ -145,10 +145,11 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
   async function boxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport, isScrolled: boolean) {
     const { backendNodeId, name } = refOf(tabId, ref);
     const measured = await orNull(
-      (async () => {
-        if (isScrolled) await cdp('DOM.scrollIntoViewIfNeeded', { backendNodeId });
-        return cdp('DOM.getBoxModel', { backendNodeId });
-      })(),
+      // Sent together, done in turn: the box is that after the scrolling.
+      Promise.all([
+        isScrolled && cdp('DOM.scrollIntoViewIfNeeded', { backendNodeId }),
+        cdp('DOM.getBoxModel', { backendNodeId }),
+      ]).then(([, box]) => box),
     );
     const box = measured && (quadBox(measured.model?.border) ?? quadBox(measured.model?.content));
     if (!box || box.width <= 0 || box.height <= 0) {
@@ -187,6 +188,7 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
     refLookup,
     pageLayout,
     hitTest,
+    refOf,
     boxOf,
 
     async actionableBoxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport): Promise<PressTarget> {
