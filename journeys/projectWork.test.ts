@@ -76,4 +76,10 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   assert.equal(read('old-0.txt'), 'old\n');
   assert.equal(read('.npmrc'), 'save-exact=true\n');
   assert.ok(!existsSync(join(folder, 'go')));
+
+  // What it serves in its work comes as a tab of the chat.
+  await wholeAnswer(page);
+  await say(page, 'Run `echo more > more.txt` and open a preview');
+  await page.click('.PaneBar-tab:last-child > [role="tab"]:not([aria-selected="true"])');
+  await (await application.pageAt('127.0.0.1')).waitFor(() => document.title === 'Club');
 });
