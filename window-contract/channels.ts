@@ -6,6 +6,7 @@ import { accountEvents, accountRequests, authGroup } from './requests/account.ts
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
+import { coreReadRequests } from './requests/coreReads.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { documentRequests } from './requests/documents.ts';
 import { permissionRequests } from './requests/permissions.ts';
@@ -25,6 +26,7 @@ export const windowChannels = {
   ...chatRequests,
   ...attachmentRequests,
   ...documentRequests,
+  ...coreReadRequests,
   ...accountRequests,
   ...viewRequests,
   ...runnerHostRequests,

@@ -16,12 +16,22 @@ import { type FolderPackDeps, listFolderForPack, readFolderPackFiles } from '../
 import { resolvePastedPaths } from '../local/pastedPathAttachment.ts';
 import { RevealablePathRegistry } from '../local/revealablePaths.ts';
 import { createShownFolders } from '../local/shownFolders.ts';
+import { artifactMediaForAppRenderer, readArtifactMedia, readArtifactSource } from '../reads/artifactFiles.ts';
 import { readAttachmentPicture } from '../reads/attachmentPicture.ts';
+import {
+  readAssistantAttachment,
+  readBrowserTaskAttachmentDataUrl,
+  readDeviceAttachmentDataUrl,
+  readVideoPosterDataUrl,
+} from '../reads/keptPictures.ts';
 import { createDesktopAttachmentUploader } from '../uploads/attachmentUploader.ts';
 import { type AskingPage, attachmentUploadHandlers, tellPage } from '../uploads/uploadRequests.ts';
 
 export interface AttachmentServiceOptions {
   bffBaseUrl: string;
+  gatewayBaseUrl: string;
+  /** Whether the window's own page may get the bytes of an artifact's picture. Asked each time. */
+  allowImageBytes(): boolean;
   /** The empty text when nobody is signed in. */
   userToken(): string;
   /** Names the account and its context. */
@@ -105,6 +115,10 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     return answer.success ? { ...answer, deviceProject: options.isInProject(String(folder)) } : answer;
   }
 
+  const withFetch = { token: userToken, ...(fetch && { fetch }) };
+  const bff = { ...withFetch, baseUrl: bffBaseUrl };
+  const gateway = { ...withFetch, baseUrl: options.gatewayBaseUrl };
+
   return {
     uploader,
     revealable,
@@ -124,6 +138,13 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
       'attachment:folderManifest': (_event, folder) => manifest(folder),
       'attachment:folderFiles': (_event, asked) => readFolderPackFiles(asked, packDeps),
       'attachment:pastedPaths': (_event, asked) => pastedPaths(asked),
+      'assistantArtifact:readSource': (_event, file) => readArtifactSource(file, gateway),
+      'assistantArtifact:readMedia': async (_event, file) =>
+        artifactMediaForAppRenderer(await readArtifactMedia(file, gateway), options.allowImageBytes),
+      'assistantAttachment:read': (_event, id) => readAssistantAttachment(id, bff),
+      'browserTask:attachmentDataUrl': (_event, taskId, id) => readBrowserTaskAttachmentDataUrl(taskId, id, gateway),
+      'deviceAttachment:dataUrl': (_event, id) => readDeviceAttachmentDataUrl(id, gateway),
+      'attachment:videoPoster': (_event, id) => readVideoPosterDataUrl(id, bff),
       'attachment:picture': (_event, attachmentId, conversationId) =>
         readAttachmentPicture(attachmentId, scopes.headersFor(conversationId), {
           ...{ baseUrl: bffBaseUrl, token: userToken },

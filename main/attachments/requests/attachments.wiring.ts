@@ -5,6 +5,7 @@ import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import {
   appPasteGesture,
+  isMainWindowSandboxed,
   mainWindow,
   nativeBoxes,
   personAsked,
@@ -37,7 +38,13 @@ export const openDesktopAttachments = (
 ) =>
   openAttachmentService({
     ...hub,
-    ...{ fetchJson, bffBaseUrl: CORE_REQUEST_BASES.bff, homeDir: homedir() },
+    ...{
+      fetchJson,
+      bffBaseUrl: CORE_REQUEST_BASES.bff,
+      gatewayBaseUrl: CORE_REQUEST_BASES.gateway,
+      homeDir: homedir(),
+    },
+    allowImageBytes: () => process.env['VESKBRELL_CARD_INLINE_IMAGES'] === '1' && isMainWindowSandboxed(),
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
     pickFolder,

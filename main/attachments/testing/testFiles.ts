@@ -31,6 +31,7 @@ export async function startTestFiles(t: TestContext) {
   const ended = new Set<() => unknown>();
   const store = { get: () => undefined, set() {} };
   const service = openAttachmentService({
+    ...{ gatewayBaseUrl: core.gatewayUrl, allowImageBytes: () => false },
     ...{ bffBaseUrl: core.bffUrl, fetchJson, userToken, ownerKey: () => 'owner', ledger: { record() {} } },
     attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken, store }),
     store,
