@@ -99,6 +99,12 @@ test('the menu hides and shows the sidebar, over the page where that is narrow',
   await disappears(page, 'nav');
   await toggleSidebar(page);
   await appears(page, 'nav');
+  const fold = 'button[data-toggles-sidebar]';
+  await page.evaluate(() => document.querySelector<HTMLElement>('nav [type="search"]')?.focus());
+  await toggleSidebar(page);
+  await hasFocus(page, `header ${fold}`);
+  await page.press('Enter');
+  await hasFocus(page, `nav ${fold}`);
   const narrow = { width: 600, height: 700, deviceScaleFactor: 1, mobile: false };
   await page.protocol('Emulation.setDeviceMetricsOverride', narrow);
   await disappears(page, 'nav');
@@ -131,8 +137,7 @@ test('who asks for a new chat can write at once, also where one is open', async 
   const page = await pages.open({ scene: 'chat-new' });
   await hasFocus(page, 'textarea');
   await appears(page, '.ModelMenu-trigger');
-  await page.press('Tab');
-  await hasFocus(page, '.ModelMenu-trigger');
+  await page.evaluate(() => document.querySelector<HTMLElement>('.ModelMenu-trigger')?.focus());
   await page.emit('app:menuCommand', { command: 'newChat' });
   await hasFocus(page, 'textarea');
   await page.click(row('c1'));

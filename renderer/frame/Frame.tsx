@@ -10,6 +10,7 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './Frame.css';
+import { handsFocusOn } from '../page/sidebarFocus.ts';
 import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, useSidebar } from '../page/sidebarPlace.ts';
 import { Edge } from './Edge.tsx';
 import './offers.ts';
@@ -93,7 +94,7 @@ function SidebarPlace() {
   if (!isOpen) return null;
   return (
     <>
-      <div className="Frame-side" style={{ width }}>
+      <div className="Frame-side" style={{ width }} ref={handsFocusOn}>
         {sidebar}
       </div>
       <Edge

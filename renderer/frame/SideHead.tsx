@@ -1,6 +1,7 @@
 import { IconButton } from '../design/IconButton.tsx';
 import { type Icon, SidebarIcon } from '../design/icons.tsx';
 import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
+import { TOGGLES_SIDEBAR } from '../page/sidebarFocus.ts';
 import { toggleSidebar } from '../page/sidebarPlace.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
@@ -29,7 +30,13 @@ export function SideHead({ icon: Icon, words, shortcut, isOpen = false, onClick 
         <span>{words}</span>
         <Kbd keys={shortcut} />
       </button>
-      <IconButton icon={SidebarIcon} label={t.hideSidebar} shortcut="CmdOrCtrl+B" onClick={toggleSidebar} />
+      <IconButton
+        icon={SidebarIcon}
+        label={t.hideSidebar}
+        shortcut="CmdOrCtrl+B"
+        onClick={toggleSidebar}
+        {...TOGGLES_SIDEBAR}
+      />
     </div>
   );
 }

@@ -5,6 +5,7 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { useOthersWait } from './asks.ts';
+import { handsFocusOn, TOGGLES_SIDEBAR } from './sidebarFocus.ts';
 import { toggleSidebar } from './sidebarPlace.ts';
 
 /** Brings the side back. While that is away, it says for the chats in it that one waits, or has answered. */
@@ -22,6 +23,8 @@ export function SidebarButton({ isByView = false }: { isByView?: boolean }) {
       shortcut="CmdOrCtrl+B"
       mark={mark}
       onClick={toggleSidebar}
+      ref={handsFocusOn}
+      {...TOGGLES_SIDEBAR}
     />
   );
 }
