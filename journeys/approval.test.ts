@@ -67,7 +67,7 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await page.click(button('a.txt Changed'));
   await page.waitForText('+yes');
   await page.click(button('Undo'));
-  await page.waitForText('One file was undone.');
+  await page.waitForText('Undid the changes to one file.');
   assert.equal(readFileSync(file, 'utf8'), 'old\n');
 
   await ask('echo more >> a.txt');

@@ -90,7 +90,7 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await page.waitForText('VeskBrell is using this');
   await page.waitForText('Choosing the 9:10 crossing');
   await electron.clickWindow({ x: 900, y: 500 });
-  await page.waitForText('You have the hand');
+  await page.waitForText('You’re in control');
   assert.equal(await answerText(page), '');
   await page.click({ role: 'button', name: 'Hand back' });
   await decide(page, 'Don’t allow');

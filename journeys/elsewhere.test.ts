@@ -25,7 +25,7 @@ test('who is elsewhere sees that it is their turn, and that an answer has come, 
   await electron.clickApplicationMenu('New Chat');
   await mark(page, 'Your turn', asking);
 
-  await electron.clickApplicationMenu('Go to What Waits for You');
+  await electron.clickApplicationMenu('Go to Pending Items');
   await page.waitFor(() => document.activeElement?.matches('[placeholder^="Write your answer"]') === true);
   await say(page, 'Four');
   await wholeAnswer(page);

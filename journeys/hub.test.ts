@@ -41,7 +41,7 @@ test('a settings file that is cut off, rubbish or out of reach costs no start, a
   rmSync(file);
   mkdirSync(join(file, 'in the way'), { recursive: true });
   await using application = await start();
-  await application.page.waitForText('can’t be saved on this computer now');
+  await application.page.waitForText('can’t be saved on this computer right now');
   await signIn(application.page, core.people.user);
   await say(application.page, 'All the same?');
   assert.notEqual(await wholeAnswer(application.page), '');

@@ -48,7 +48,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   // It works for a while, and is followed from the message field.
   await page.click('.PageHeader .Button');
   await say(page, 'Run `echo Open > pages/home.txt; echo one; until [ -e go ]; do sleep 0.1; done; rm go; echo two`');
-  await page.click(button('At work on this computer'));
+  await page.click(button('Running on this computer'));
   const printed = (text: string) =>
     page.waitFor(wanted => document.querySelector('.OutputView-text')?.textContent === wanted, text);
   await printed('one\n');
@@ -61,7 +61,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click(button('pages/home.txt Changed'));
   await page.waitForText('+Open');
   await page.click(button('Undo'));
-  await page.waitForText('One file was undone.');
+  await page.waitForText('Undid the changes to one file.');
   assert.equal(read('pages/home.txt'), 'Closed\n');
 
   // Many deletions at once, and files that start programs, are put back and asked about.

@@ -293,7 +293,7 @@ const EN: Words = {
     unsandboxed: 'without a sandbox',
     every_step: 'at every step',
     workspace_auto: 'when it leaves the folder',
-    auto: 'only at high risks',
+    auto: 'only when the risk is high',
     never_ask: 'never',
     off: 'off',
     package_registries: 'package registries only',

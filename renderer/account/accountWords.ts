@@ -6,7 +6,7 @@ export const accountWords = {
   sessions: { zh: '已登录的设备', en: 'Signed in on' },
   sessionsAbout: {
     zh: '看到不认识的设备？让它退出登录，然后修改密码。',
-    en: 'A device that you don’t know? Sign it out, then change your password.',
+    en: 'Don’t recognise a device? Sign it out, then change your password.',
   },
   noSessions: { zh: '这里暂时看不到其他设备。', en: 'Other devices can’t be listed here yet.' },
   thisComputer: { zh: '这台电脑', en: 'This computer' },
@@ -21,17 +21,17 @@ export const accountWords = {
   endQuestion: { zh: (name: string) => `让“${name}”退出登录？`, en: (name: string) => `Sign out ${name}?` },
   endDetail: {
     zh: '那台设备需要重新登录才能继续使用。',
-    en: 'To go on there, somebody has to sign in again.',
+    en: 'You’ll need to sign in again to use VeskBrell there.',
   },
   notEnded: { zh: (name: string) => `“${name}”没有退出登录。`, en: (name: string) => `${name} is still signed in.` },
 
   all: { zh: '在所有设备上退出登录', en: 'Sign out everywhere' },
-  allAbout: { zh: '包括这台电脑。', en: 'On all devices, this computer included.' },
+  allAbout: { zh: '包括这台电脑。', en: 'On all devices, including this computer.' },
   allVerb: { zh: '全部退出', en: 'Sign out everywhere' },
   allQuestion: { zh: '在所有设备上退出登录？', en: 'Sign out on all devices?' },
   allDetail: {
     zh: '这台电脑也会退出。正在生成的回答会停止。',
-    en: 'This computer is signed out, too. Answers that are still being written stop.',
+    en: 'This computer will be signed out, too. Answers still being written will stop.',
   },
   notAll: {
     zh: '没有退出，所有设备仍然保持登录。',

@@ -20,11 +20,11 @@ test('the console is there for administrators only', async () => {
 
 test('an administrator signs in a second time, and again when Core asks for it', async () => {
   const page = await pages.open({ scene: 'admin-sign-in' });
-  await page.waitForText('sign in once more');
+  await page.waitForText('Sign in again before');
   await page.answer('admin:authRequest', { success: false, status: 401, code: 'admin_login_invalid' });
   await page.type('secret', '[autocomplete="current-password"]');
   await page.press('Enter');
-  await page.waitForText('don’t fit together');
+  await page.waitForText('password is wrong');
   await page.answer('admin:authRequest', { success: true, status: 200, payload: { ok: true } });
   await page.press('Enter');
   await page.waitForText('Bo Lin');
@@ -33,7 +33,7 @@ test('an administrator signs in a second time, and again when Core asks for it',
 
   await page.answer('admin:usersRequest', refusal);
   await page.type('o’neil (test)', '.AdminPage [type="search"]');
-  await page.waitForText('sign in once more');
+  await page.waitForText('Sign in again before');
   const [, path] = (await page.asked('admin:usersRequest')).at(-1)!;
   assert.equal(path, '?q=o%E2%80%99neil%20%28test%29&limit=50');
   await page.close();

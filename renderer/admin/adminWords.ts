@@ -1,9 +1,9 @@
 export const adminWords = {
   administration: { zh: '管理', en: 'Administration' },
-  signInTitle: { zh: '管理员登录', en: 'Sign in to administer' },
+  signInTitle: { zh: '管理员登录', en: 'Administrator sign-in' },
   signInAbout: {
     zh: '查看和更改其他人的账号前，需要再登录一次。',
-    en: 'Before you see or change other people’s accounts, sign in once more.',
+    en: 'Sign in again before you view or change other people’s accounts.',
   },
   email: { zh: '邮箱', en: 'E-mail' },
   password: { zh: '密码', en: 'Password' },
@@ -11,9 +11,9 @@ export const adminWords = {
   orWith: { zh: '或使用', en: 'or with' },
   inBrowser: {
     zh: '登录页面已在浏览器中打开，完成后这里会自动继续。',
-    en: 'The sign-in page is open in your browser. Once you’re done, this page goes on by itself.',
+    en: 'The sign-in page is open in your browser. Once you’re done, this page continues automatically.',
   },
-  wrong: { zh: '邮箱和密码不匹配。', en: 'E-mail and password don’t fit together.' },
+  wrong: { zh: '邮箱和密码不匹配。', en: 'The e-mail address or password is wrong.' },
   notSignedIn: { zh: '没有登录，请再试一次。', en: 'That didn’t work. Please try again.' },
   leave: { zh: '结束管理', en: 'End administration' },
 
@@ -22,7 +22,7 @@ export const adminWords = {
   status: { zh: '状态', en: 'Status' },
 
   search: { zh: '搜索姓名或邮箱', en: 'Search names and e-mails' },
-  noUsers: { zh: '没有找到用户。', en: 'Nobody was found.' },
+  noUsers: { zh: '没有找到用户。', en: 'No users found.' },
   disabled: { zh: '已停用', en: 'Disabled' },
   more: {
     zh: (shown: number, of: number) => `已显示 ${shown} / ${of}，继续显示`,
@@ -38,7 +38,7 @@ export const adminWords = {
   plan: { zh: '套餐', en: 'Plan' },
   planAbout: { zh: '立即生效。', en: 'Takes effect at once.' },
   credits: { zh: '额度', en: 'Credits' },
-  creditsAbout: { zh: '增加额外额度，负数表示减少。', en: 'Gives extra credits. A number below 0 takes some away.' },
+  creditsAbout: { zh: '增加额外额度，负数表示减少。', en: 'Adds extra credits. A negative number removes them.' },
   add: { zh: '增加', en: 'Give' },
   signOut: { zh: '退出登录', en: 'Sign out' },
   endSessions: { zh: '在所有设备上退出登录', en: 'Sign out everywhere' },
@@ -47,16 +47,16 @@ export const adminWords = {
     zh: (who: string) => `让“${who}”在所有设备上退出登录？`,
     en: (who: string) => `Sign ${who} out everywhere?`,
   },
-  endSessionsDetail: { zh: '正在生成的回答会停止。', en: 'Answers that are still being written stop.' },
+  endSessionsDetail: { zh: '正在生成的回答会停止。', en: 'Answers still being written will stop.' },
   disable: { zh: '停用账号', en: 'Disable the account' },
   disableAbout: {
     zh: '立即退出登录，之后不能再登录。数据会保留。',
-    en: 'They are signed out and can’t sign in any more. Nothing is deleted.',
+    en: 'They’ll be signed out and won’t be able to sign in. Nothing is deleted.',
   },
   disableVerb: { zh: '停用', en: 'Disable' },
   disableQuestion: {
     zh: (who: string) => `停用“${who}”的账号？`,
-    en: (who: string) => `Disable the account of ${who}?`,
+    en: (who: string) => `Disable ${who}’s account?`,
   },
   enable: { zh: '启用账号', en: 'Enable the account' },
   enableAbout: { zh: '可以重新登录。', en: 'They can sign in again.' },
@@ -66,7 +66,7 @@ export const adminWords = {
   period: { zh: '时间范围', en: 'Period' },
   lastDays: { zh: (days: number) => `过去 ${days} 天`, en: (days: number) => `Last ${days} days` },
   export: { zh: '导出表格', en: 'Export as CSV' },
-  notExported: { zh: '没有导出，请再试一次。', en: 'The table couldn’t be made. Please try again.' },
+  notExported: { zh: '没有导出，请再试一次。', en: 'The export failed. Please try again.' },
   user: { zh: '用户', en: 'User' },
   input: { zh: '输入 tokens', en: 'Tokens in' },
   output: { zh: '输出 tokens', en: 'Tokens out' },

@@ -15,33 +15,33 @@ export const attachmentWords = {
   staysHere: { zh: '留在这台电脑', en: 'Stays here' },
   sizeStays: { zh: (size: string) => `${size}，留在这台电脑`, en: (size: string) => `${size}, stays here` },
   notAdded: { zh: '未添加', en: 'Not added' },
-  remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Take away “${name}”` },
-  retry: { zh: (name: string) => `重新上传“${name}”`, en: (name: string) => `Send “${name}” up again` },
+  remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Remove “${name}”` },
+  retry: { zh: (name: string) => `重新上传“${name}”`, en: (name: string) => `Upload “${name}” again` },
   several: { zh: (count: number) => `${count} 个文件`, en: (count: number) => `${count} files` },
   sentOf: {
     zh: (sent: string, size: string) => `${sent} / ${size}`,
     en: (sent: string, size: string) => `${sent} of ${size}`,
   },
-  waitsToGo: { zh: '等待上传', en: 'Waits to go up' },
+  waitsToGo: { zh: '等待上传', en: 'Waiting to upload' },
   notRead: { zh: '已上传，尚未读取', en: 'Uploaded, not read yet' },
-  looking: { zh: '正在检查…', en: 'Looking at it…' },
+  looking: { zh: '正在检查…', en: 'Checking…' },
   chosen: { zh: '附件', en: 'Attached' },
 
-  open: { zh: (name: string) => `查看“${name}”`, en: (name: string) => `Look at “${name}”` },
+  open: { zh: (name: string) => `查看“${name}”`, en: (name: string) => `View “${name}”` },
   download: { zh: (name: string) => `下载“${name}”`, en: (name: string) => `Download “${name}”` },
   downloadIt: { zh: '下载', en: 'Download' },
-  stopDownload: { zh: '停止下载', en: 'Stop the download' },
+  stopDownload: { zh: '停止下载', en: 'Stop download' },
   show: { zh: '在文件夹中显示', en: 'Show in folder' },
   noPicture: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
-  gone: { zh: '已不在云端', en: 'No longer kept' },
+  gone: { zh: '已不在云端', en: 'No longer available' },
   uploadedFile: { zh: '已上传的文件', en: 'Uploaded file' },
 } as const;
 
 export const waitsFor = {
-  video: { zh: '视频上传后发送', en: 'Sends when the video is there' },
-  one: { zh: '文件上传后发送', en: 'Sends when the file is there' },
-  several: { zh: '文件上传后发送', en: 'Sends when the files are there' },
-  settle: { zh: '先重试或移除标红的文件', en: 'First try the marked files again, or take them away' },
+  video: { zh: '视频上传后发送', en: 'Sends once the video is uploaded' },
+  one: { zh: '文件上传后发送', en: 'Sends once the file is uploaded' },
+  several: { zh: '文件上传后发送', en: 'Sends once the files are uploaded' },
+  settle: { zh: '先重试或移除标红的文件', en: 'Retry or remove the marked files first' },
 } as const satisfies Record<string, Text>;
 
 const both = (zh: string, en: string): Text => ({ zh, en });
@@ -59,15 +59,15 @@ const WORDS: Readonly<Record<string, Text>> = {
   empty: both('文件是空的', 'The file is empty'),
   unsupported_type: both('不支持这种文件', 'This kind of file can’t be added'),
   assistant_attachment_type_unsupported: both('不支持这种文件', 'This kind of file can’t be added'),
-  assistant_attachment_content_invalid: both('内容与图片类型不符', 'It isn’t the picture that its name says'),
-  duplicate: both('已经添加了', 'Added already'),
+  assistant_attachment_content_invalid: both('内容与图片类型不符', 'The content doesn’t match the image type'),
+  duplicate: both('已经添加了', 'Already added'),
   lost: both('请重新添加', 'Add it again'),
   assistant_attachment_upload_expired: both('已过期，请重试', 'Expired: try again'),
   upload_stale: both('已过期，请重试', 'Expired: try again'),
   attachment_file_changed: both('文件已改动，请重试', 'The file has changed: try again'),
   unreadable: both('无法读取，请重新添加', 'It can’t be read: add it again'),
-  attachment_upload_network: both('连接中断，请重试', 'The line broke: try again'),
-  assistant_attachment_upload_aborted: both('连接中断，请重试', 'The line broke: try again'),
+  attachment_upload_network: both('连接中断，请重试', 'Connection lost: try again'),
+  assistant_attachment_upload_aborted: both('连接中断，请重试', 'Connection lost: try again'),
   attachment_upload_cancelled: both('已停止，请重试', 'Stopped: try again'),
   assistant_attachment_identity_required: both('请先登录', 'Sign in first'),
   assistant_attachment_upload_refused_strict_local: both(
@@ -94,39 +94,39 @@ const WORDS: Readonly<Record<string, Text>> = {
 
 /** Why a file can't go along, or didn't arrive. */
 export function troubleText({ code, maximum, message }: FileTrouble): Text {
-  if (code === 'too_many') return both(`一条消息最多 ${maximum} 个文件`, `A message takes ${maximum} files`);
+  if (code === 'too_many') return both(`一条消息最多 ${maximum} 个文件`, `Up to ${maximum} files per message`);
   const isTotal = code === 'total_too_large';
   if (maximum !== undefined && (isTotal || /too_large$/.test(code))) {
     const size = sizeText(maximum);
     return isTotal
-      ? both(`合计超过 ${size}`, `Together they are over ${size}`)
-      : both(`超过 ${size}`, `It is over ${size}`);
+      ? both(`合计超过 ${size}`, `More than ${size} in total`)
+      : both(`超过 ${size}`, `Larger than ${size}`);
   }
-  return WORDS[code] ?? message ?? both('没有上传成功，请重试', 'It didn’t arrive: try again');
+  return WORDS[code] ?? message ?? both('没有上传成功，请重试', 'Upload failed: try again');
 }
 
 const DOWNLOAD_WORDS: Readonly<Record<string, Text>> = {
   attachment_download_disk_full: both('磁盘已满', 'The disk is full'),
-  attachment_download_folder_missing: both('找不到下载文件夹', 'The folder for downloads is missing'),
-  attachment_download_not_permitted: both('无法写入下载文件夹', 'The folder for downloads can’t be written'),
-  attachment_download_name_exhausted: both('同名文件太多', 'Too many files have this name'),
+  attachment_download_folder_missing: both('找不到下载文件夹', 'The downloads folder is missing'),
+  attachment_download_not_permitted: both('无法写入下载文件夹', 'Can’t write to the downloads folder'),
+  attachment_download_name_exhausted: both('同名文件太多', 'Too many files with this name'),
   not_signed_in: both('请先登录', 'Sign in first'),
 };
 
 export function downloadTrouble(code = ''): Text {
   if (/_(?:not_found|expired|deleted|tombstoned)$/.test(code)) return attachmentWords.gone;
-  return DOWNLOAD_WORDS[code] ?? both('下载失败', 'Not downloaded');
+  return DOWNLOAD_WORDS[code] ?? both('下载失败', 'Download failed');
 }
 
 /** Where the content of a chat's documents goes. Nothing is said of what is usual. */
 export const handlingWords: Readonly<Record<string, Text | null>> = {
   cloud_device: both(
     '文档在这台电脑上读取，其内容会发送给模型。',
-    'Documents are read on this computer. What they say goes to the model.',
+    'Documents are read on this computer. Their content is sent to the model.',
   ),
   excerpts: both(
     '文档在这台电脑上读取，只有摘录会发送给模型。',
-    'Documents are read on this computer. Only excerpts go to the model.',
+    'Documents are read on this computer. Only excerpts are sent to the model.',
   ),
   strict_local: both('此对话的内容不会离开这台电脑。', 'Nothing in this chat leaves this computer.'),
   cloud_core: null,

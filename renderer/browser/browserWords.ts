@@ -1,7 +1,7 @@
 export const browserWords = {
   browser: { zh: '浏览器', en: 'Browser' },
   newTab: { zh: '新标签页', en: 'New tab' },
-  tabs: { zh: '浏览器标签页', en: 'Tabs of the browser' },
+  tabs: { zh: '浏览器标签页', en: 'Browser tabs' },
   closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
   back: { zh: '后退', en: 'Back' },
   forward: { zh: '前进', en: 'Forward' },
@@ -14,17 +14,17 @@ export const browserWords = {
   giveGroup: { zh: '把这组标签页交给 Vesk', en: 'Give these tabs to VeskBrell' },
   pageHere: { zh: '浏览器中的页面', en: 'Page from the browser' },
   takeAway: { zh: (title: string) => `移除“${title}”`, en: (title: string) => `Remove “${title}”` },
-  groupOut: { zh: '移出分组', en: 'Take out of its group' },
+  groupOut: { zh: '移出分组', en: 'Remove from group' },
   groupClose: { zh: '关闭分组', en: 'Close the group' },
   settings: { zh: '浏览器设置', en: 'Browser settings' },
 
   secure: { zh: '连接已加密', en: 'Encrypted connection' },
   insecure: { zh: '连接未加密', en: 'The connection isn’t encrypted' },
-  lan: { zh: '本地网络中的地址', en: 'An address in your own network' },
+  lan: { zh: '本地网络中的地址', en: 'An address on your own network' },
   blocked: { zh: '这个地址没有打开', en: 'This address was not opened' },
   error: { zh: '页面出了问题', en: 'Something is wrong with this page' },
 
-  start: { zh: '输入地址，或要搜索的内容。', en: 'Type an address, or what you look for.' },
+  start: { zh: '输入地址，或要搜索的内容。', en: 'Type an address or search term.' },
   startAbout: {
     zh: 'VeskBrell 也能在这里替你浏览。你随时可以接管。',
     en: 'VeskBrell can browse here for you, too. You can take over at any moment.',
@@ -50,11 +50,11 @@ export const browserWords = {
   },
   lanAddress: {
     zh: (host: string) => `${host} 在你的本地网络中。`,
-    en: (host: string) => `${host} is in your own network.`,
+    en: (host: string) => `${host} is on your own network.`,
   },
   dialogIgnored: {
     zh: (host: string) => `${host} 想让你留在页面上，已直接离开。`,
-    en: (host: string) => `${host} wanted to keep you on the page. It was left all the same.`,
+    en: (host: string) => `${host} asked you to stay on the page. You left it anyway.`,
   },
   loadFailed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
   crashed: { zh: '页面意外停止了。', en: 'The page stopped unexpectedly.' },
@@ -64,7 +64,7 @@ export const browserWords = {
   },
   authRefused: {
     zh: (host: string) => `${host} 要求用系统登录框登录，这里不支持。`,
-    en: (host: string) => `${host} asked for a sign-in by the browser itself, which isn’t possible here.`,
+    en: (host: string) => `${host} asked the browser itself to sign in, which isn’t supported here.`,
   },
   popupBlocked: {
     zh: (place: string) => `页面想打开新标签页：${place}`,
@@ -88,19 +88,19 @@ export const browserWords = {
   persist: { zh: '保存登录状态', en: 'Stay signed in to sites' },
   persistAbout: {
     zh: '保留网站的登录状态和打开的标签页。关闭后，退出 VeskBrell 时全部清除。',
-    en: 'Keeps your sign-ins and open tabs. When it’s off, all of that is gone once VeskBrell ends.',
+    en: 'Keeps your sign-ins and open tabs. When it’s off, they’re cleared when you quit VeskBrell.',
   },
   clear: { zh: '清除浏览器数据', en: 'Clear browser data' },
   clearAbout: {
     zh: '退出所有网站，并删除它们保存的数据和缓存。',
-    en: 'Signs you out of all sites and deletes what they have stored.',
+    en: 'Signs you out of all sites and deletes the data they stored.',
   },
   clearVerb: { zh: '清除…', en: 'Clear…' },
-  clearQuestion: { zh: '要清除浏览器数据吗？', en: 'Clear the browser’s data?' },
+  clearQuestion: { zh: '要清除浏览器数据吗？', en: 'Clear browser data?' },
   clearConfirm: { zh: '清除', en: 'Clear' },
-  cleared: { zh: '浏览器数据已清除。', en: 'The browser’s data is cleared.' },
+  cleared: { zh: '浏览器数据已清除。', en: 'Browser data cleared.' },
   notDone: { zh: '没有完成，请再试一次。', en: 'This didn’t work. Please try again.' },
   searching: { zh: '搜索', en: 'Search' },
   engine: { zh: '搜索引擎', en: 'Search engine' },
-  engineAbout: { zh: '在地址栏输入的内容不是地址时使用。', en: 'For what you type that is no address.' },
+  engineAbout: { zh: '在地址栏输入的内容不是地址时使用。', en: 'Used when what you type isn’t an address.' },
 } as const;

@@ -220,7 +220,7 @@ test('a widget lives on out of sight, and what was typed in an answer is there a
   await wheel(page, -30_000);
   await page.waitFor(selector => document.querySelector(selector) === null, guests('run-998'));
   assert.equal(await bornAt(), before);
-  await page.click({ role: 'button', name: 'To the latest message' });
+  await page.click({ role: 'button', name: 'Jump to the latest message' });
   await says('run-998', '5 guests');
   assert.equal(await bornAt(), before);
   await page.close();

@@ -20,11 +20,11 @@ export const modelWords = {
 
 /** By code. */
 export const modelProblems = {
-  local_model_endpoint_invalid: { zh: '请输入完整的地址。', en: 'Please enter a whole address.' },
-  local_model_endpoint_not_http: { zh: '地址要以 http:// 开头。', en: 'The address has to begin with http://.' },
+  local_model_endpoint_invalid: { zh: '请输入完整的地址。', en: 'Please enter a complete address.' },
+  local_model_endpoint_not_http: { zh: '地址要以 http:// 开头。', en: 'The address must start with http://.' },
   local_model_endpoint_not_loopback: {
     zh: '模型必须在这台电脑上，例如 http://127.0.0.1:11434。',
-    en: 'The model has to be on this computer, as http://127.0.0.1:11434 is.',
+    en: 'The model must be on this computer, for example http://127.0.0.1:11434.',
   },
   local_model_name_invalid: { zh: '请输入模型的名称。', en: 'Please enter the name of the model.' },
 } as const;

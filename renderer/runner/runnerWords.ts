@@ -2,7 +2,7 @@ export const runnerWords = {
   runner: { zh: '本机执行器', en: 'Local Runner' },
   about: {
     zh: '让助手能在你绑定的文件夹里读写文件、运行命令。',
-    en: 'Lets the assistant work with files and run commands, in the folders that you bind.',
+    en: 'Lets the assistant work with files and run commands, in the folders you add.',
   },
   restart: { zh: '重新启动', en: 'Restart' },
   startIt: { zh: '启动', en: 'Start' },
@@ -19,22 +19,22 @@ export const lifecycleWords = {
   running: { zh: '运行中', en: 'Running' },
   degraded: { zh: '没有响应', en: 'Not responding' },
   crash_loop: { zh: '多次启动失败', en: 'Could not be started' },
-  incompatible: { zh: '版本不兼容，请更新 VeskBrell', en: 'Its version doesn’t fit. Please update VeskBrell' },
+  incompatible: { zh: '版本不兼容，请更新 VeskBrell', en: 'Incompatible version. Please update VeskBrell' },
 } as const;
 
 /** What a person can make of the reason. Any other one is shown as its code. */
 export const reasonWords = {
   runner_stale_unhealthy_running: {
     zh: '之前的执行器没有响应，也没有退出。请结束它或重启电脑，然后再次启动。',
-    en: 'An earlier one doesn’t answer and doesn’t end. End it or restart the computer, then start it again.',
+    en: 'An earlier one isn’t responding and won’t quit. End it or restart the computer, then start it again.',
   },
   runner_stale_code_running: {
     zh: '旧版本的执行器仍在运行。请等它完成，然后再次启动。',
-    en: 'An older one is still at work. Wait until it is done, then start it again.',
+    en: 'An older one is still working. Wait until it’s done, then start it again.',
   },
   runner_integrity_failed: {
     zh: '它的文件被改动过，因此没有启动。请重新安装 VeskBrell。',
-    en: 'Its files were changed, so it wasn’t started. Please install VeskBrell again.',
+    en: 'Its files have been changed, so it wasn’t started. Please install VeskBrell again.',
   },
-  feature_disabled: { zh: '已在启动设置中关闭。', en: 'It was switched off for this start.' },
+  feature_disabled: { zh: '已在启动设置中关闭。', en: 'It was turned off for this session.' },
 } as const;

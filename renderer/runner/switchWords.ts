@@ -3,17 +3,17 @@ export const switchWords = {
   dispatch: { zh: '在这台电脑上执行任务', en: 'Carry out tasks here' },
   dispatchAbout: {
     zh: '绑定文件夹里的任务由这台电脑执行。关闭后改在云端执行。',
-    en: 'Tasks in your bound folders run on this computer. Otherwise they run in the cloud.',
+    en: 'Tasks in the folders you added run on this computer. Otherwise they run in the cloud.',
   },
-  keepAlive: { zh: '退出后继续工作', en: 'Go on after quitting' },
+  keepAlive: { zh: '退出后继续工作', en: 'Continue after quitting' },
   keepAliveAbout: {
     zh: '退出 VeskBrell 后，正在进行的任务会继续。',
-    en: 'Tasks that have begun go on when you quit VeskBrell.',
+    en: 'Tasks already started continue after you quit VeskBrell.',
   },
   network: { zh: '命令默认联网', en: 'Commands may use the network' },
   networkAbout: {
     zh: '助手运行的命令默认可以访问网络。文件夹自己的规则仍然优先。',
-    en: 'Commands that the assistant runs reach the network by default. The rules of a folder still come first.',
+    en: 'Commands that the assistant runs reach the network by default. A folder’s own rules take priority.',
   },
   ocr: { zh: '本机识别（OCR）', en: 'Read scanned documents here' },
   ocrAbout: {
@@ -23,7 +23,7 @@ export const switchWords = {
   mcp: { zh: '本机 MCP 通道', en: 'Connectors on this computer' },
   mcpAbout: {
     zh: '连接器在这台电脑上运行，并能访问你列出的端口。',
-    en: 'Connectors run on this computer and reach the ports that you list.',
+    en: 'Connectors run on this computer and can reach the ports you list.',
   },
   needsRestart: { zh: '执行器重新启动后生效。', en: 'This takes effect when the Local Runner starts again.' },
   restartNow: { zh: '现在重新启动', en: 'Restart it now' },

@@ -2,7 +2,7 @@ export const deviceWords = {
   thisDevice: { zh: '这台电脑', en: 'This computer' },
   about: {
     zh: '这台电脑有自己的密钥。VeskBrell 靠它确认，发来的任务和结果确实来自你的电脑。',
-    en: 'This computer has a key of its own. By it VeskBrell knows that it really talks to your computer.',
+    en: 'This computer has its own key, which proves to VeskBrell that it’s really your computer.',
   },
   name: { zh: '名称', en: 'Name' },
   identity: { zh: '身份编号', en: 'Identity' },
@@ -12,24 +12,24 @@ export const deviceWords = {
   export: { zh: '导出身份', en: 'Export the identity' },
   exportAbout: {
     zh: '把密钥存到文件里，重装系统后可以继续使用。拿到文件的人可以冒充这台电脑，请妥善保管。',
-    en: 'Saves the key to a file, to go on with it after a fresh installation. Whoever has the file can pass for this computer, so keep it safe.',
+    en: 'Saves the key to a file, so you can keep using it after reinstalling. Anyone who has the file can pose as this computer, so keep it safe.',
   },
   exportVerb: { zh: '导出…', en: 'Export…' },
   exported: { zh: (path: string) => `已保存到 ${path}`, en: (path: string) => `Saved to ${path}` },
   notExported: {
     zh: '文件没有保存。请换一个位置再试。',
-    en: 'The file wasn’t saved. Try another place for it.',
+    en: 'The file wasn’t saved. Try a different location.',
   },
   import: { zh: '导入身份', en: 'Import an identity' },
   importAbout: {
     zh: '使用文件里的密钥，让这台电脑接替之前的那台。',
-    en: 'Takes over the key from such a file. This computer then stands in for the one that it came from.',
+    en: 'Uses the key from an exported file. This computer then takes the place of the one it came from.',
   },
   importVerb: { zh: '导入', en: 'Import' },
   importQuestion: { zh: '要替换这台电脑的身份吗？', en: 'Replace the identity of this computer?' },
   importDetail: {
     zh: '现在的密钥会被文件里的密钥取代。如果还需要它，请先导出。',
-    en: 'The key from the file takes the place of the present one. Export that first if you may need it again.',
+    en: 'The key from the file replaces the current one. Export the current one first if you might need it again.',
   },
   imported: { zh: '已导入新的身份。', en: 'The new identity is in use.' },
   notImported: {

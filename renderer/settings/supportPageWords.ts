@@ -9,7 +9,7 @@ export const supportPageWords = {
   uninstall: { zh: '卸载', en: 'Uninstall' },
   uninstallAbout: {
     zh: '清除数据并退出。应用本身请之后在系统里删除。',
-    en: 'Clears the data and quits. After that, remove the application in your system.',
+    en: 'Clears the data and quits. Then uninstall the app from your system.',
   },
   uninstallVerb: { zh: '卸载…', en: 'Uninstall…' },
   automated: {
@@ -18,7 +18,7 @@ export const supportPageWords = {
   },
   notAsked: {
     zh: '没能向你确认，所以没有清除任何数据。请再试一次。',
-    en: 'The question couldn’t be shown, so nothing was cleared. Please try again.',
+    en: 'The confirmation couldn’t be shown, so nothing was cleared. Please try again.',
   },
   notCleared: {
     zh: '没有全部清除。请先停止正在生成的回答，再试一次。',

@@ -22,7 +22,7 @@ export const signInWords = {
   waitingAbout: {
     zh: (provider: string) => `我们打开了 ${provider} 的登录页面。完成后回到这里，会自动登录。`,
     en: (provider: string) =>
-      `${provider}’s sign-in page is open there. Once you’re done, this window goes on by itself.`,
+      `${provider}’s sign-in page is open there. Once you’re done, this window continues automatically.`,
   },
   notYet: { zh: '还没有登录', en: 'Not signed in yet' },
   openAgain: { zh: '重新打开', en: 'Open again' },
@@ -96,7 +96,7 @@ export const signInWords = {
     zh: '验证码不对。请使用最新一封邮件里的验证码。',
     en: 'That code is wrong. Use the one from the newest e-mail.',
   },
-  codeExpired: { zh: '验证码已过期，请重新发送。', en: 'The code has expired. Have a new one sent.' },
+  codeExpired: { zh: '验证码已过期，请重新发送。', en: 'The code has expired. Request a new one.' },
   inviteWrong: { zh: '这个邀请码无效。', en: 'This invite code is not valid.' },
   network: {
     zh: '无法连接 VeskBrell。请检查网络后重试。',

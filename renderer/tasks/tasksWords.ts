@@ -3,6 +3,6 @@ export const tasksWords = {
   yourTurn: { zh: '轮到你', en: 'Your turn' },
   running: { zh: '进行中', en: 'Running' },
   answering: { zh: '正在回答', en: 'Answering' },
-  none: { zh: '没有等你处理的事，也没有正在进行的事。', en: 'Nothing waits for you, and nothing is running.' },
-  lookAtIt: { zh: '查看', en: 'Look at it' },
+  none: { zh: '没有等你处理的事，也没有正在进行的事。', en: 'Nothing is waiting for you, and nothing is running.' },
+  lookAtIt: { zh: '查看', en: 'View' },
 } as const;

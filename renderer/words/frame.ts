@@ -13,7 +13,7 @@ export const frameWords = {
   none: { zh: '你的对话会出现在这里。', en: 'Your conversations will appear here.' },
   notLoaded: {
     zh: '对话列表没有载入。会自动重试。',
-    en: 'Your conversations could not be loaded. Trying again by itself.',
+    en: 'Your conversations couldn’t be loaded. Trying again automatically…',
   },
   untitled: { zh: '新对话', en: 'New conversation' },
 
@@ -24,7 +24,7 @@ export const frameWords = {
   month: { zh: '过去 30 天', en: 'Previous 30 days' },
 
   yourTurn: { zh: '轮到你', en: 'Your turn' },
-  othersWait: { zh: '显示侧边栏（另一个对话在等你）', en: 'Show sidebar: another chat waits for you' },
+  othersWait: { zh: '显示侧边栏（另一个对话在等你）', en: 'Show sidebar: another chat is waiting for you' },
   othersNew: { zh: '显示侧边栏（另一个对话有新回答）', en: 'Show sidebar: another chat has a new answer' },
   endedElsewhere: { zh: (title: string) => `“${title}”有新回答`, en: (title: string) => `“${title}” has a new answer` },
   notDecided: { zh: '没有送达，请再试一次。', en: 'That didn’t get through. Please try again.' },
@@ -38,7 +38,7 @@ export const frameWords = {
   deleteQuestion: { zh: (title: string) => `要删除“${title}”吗？`, en: (title: string) => `Delete “${title}”?` },
   deleteAbout: {
     zh: '对话会从你所有的设备上删除，无法恢复。',
-    en: 'It is deleted on all your devices and can’t be brought back.',
+    en: 'It will be deleted from all your devices. This can’t be undone.',
   },
   deleteVerb: { zh: '删除', en: 'Delete' },
   notRenamed: { zh: (title: string) => `“${title}”没有重命名。`, en: (title: string) => `“${title}” was not renamed.` },
@@ -64,17 +64,17 @@ export const frameWords = {
   pane: { zh: '侧面板', en: 'Side pane' },
   showPane: { zh: '显示侧面板', en: 'Show the side pane' },
   hidePane: { zh: '隐藏侧面板', en: 'Hide the side pane' },
-  paneWidth: { zh: '侧面板宽度', en: 'Width of the side pane' },
+  paneWidth: { zh: '侧面板宽度', en: 'Side pane width' },
   tabs: { zh: '标签页', en: 'Tabs' },
   closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
   openNew: { zh: '打开…', en: 'Open…' },
-  nothingOpen: { zh: '这里会显示你打开的内容。', en: 'What you open shows here.' },
+  nothingOpen: { zh: '这里会显示你打开的内容。', en: 'Anything you open appears here.' },
   isNew: { zh: '新', en: 'New' },
   waitsHere: { zh: (count: number) => `${count} 项等你处理`, en: (count: number) => `${count} waiting for you` },
 
   handAssistant: { zh: 'VeskBrell 正在使用', en: 'VeskBrell is using this' },
-  handPerson: { zh: '由你操作', en: 'You have the hand' },
-  handWaits: { zh: 'VeskBrell 在等你', en: 'VeskBrell waits for you' },
+  handPerson: { zh: '由你操作', en: 'You’re in control' },
+  handWaits: { zh: 'VeskBrell 在等你', en: 'VeskBrell is waiting for you' },
   stop: { zh: '停止', en: 'Stop' },
   end: { zh: '结束', en: 'End' },
   takeOver: { zh: '接管', en: 'Take over' },

@@ -17,9 +17,9 @@ export const settingsWords = {
 
   appearance: { zh: '外观', en: 'Appearance' },
   language: { zh: '语言', en: 'Language' },
-  languageAbout: { zh: '界面和菜单使用的语言。', en: 'Of this window and the menus.' },
+  languageAbout: { zh: '界面和菜单使用的语言。', en: 'Used in this window and its menus.' },
   theme: { zh: '主题', en: 'Theme' },
-  themeAbout: { zh: '浅色、深色，或随系统变化。', en: 'Light, dark, or changing with the system.' },
+  themeAbout: { zh: '浅色、深色，或随系统变化。', en: 'Light, dark, or the same as your system.' },
   system: { zh: '跟随系统', en: 'Match the system' },
   light: { zh: '浅色', en: 'Light' },
   dark: { zh: '深色', en: 'Dark' },
@@ -28,29 +28,32 @@ export const settingsWords = {
   autoLaunch: { zh: '登录时打开', en: 'Open at login' },
   autoLaunchAbout: {
     zh: '登录这台电脑后自动打开 VeskBrell。',
-    en: 'VeskBrell is there as soon as you log in to this computer.',
+    en: 'Opens VeskBrell when you log in to this computer.',
   },
   menuBarIcon: { zh: '菜单栏图标', en: 'Icon in the menu bar' },
   trayIcon: { zh: '系统托盘图标', en: 'Icon in the system tray' },
-  iconAbout: { zh: '随时从那里打开窗口。', en: 'Opens the window from anywhere.' },
+  iconAbout: { zh: '随时从那里打开窗口。', en: 'Open the window from there at any time.' },
   keepRunning: { zh: '关闭窗口后继续运行', en: 'Keep running when the window is closed' },
   keepRunningAbout: {
     zh: '窗口只是隐藏，可以从图标重新打开。',
-    en: 'The window only hides. The icon brings it back.',
+    en: 'The window is only hidden. Use the icon to bring it back.',
   },
   keepRunningAboutNoIcon: {
     zh: '窗口只是隐藏，再次启动 VeskBrell 就会出现。',
-    en: 'The window only hides. Starting VeskBrell again brings it back.',
+    en: 'The window is only hidden. Open VeskBrell again to bring it back.',
   },
   notifications: { zh: '通知', en: 'Notifications' },
   notificationsAbout: {
     zh: '你在用其他应用时，提醒你任务的进展。',
-    en: 'Reminders of your tasks while you do something else.',
+    en: 'Keeps you posted on your tasks while you use other apps.',
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'This wasn’t saved. Please try again.' },
   notAllowed: { zh: '系统没有接受这个改动。', en: 'The system didn’t accept this change.' },
 
   notLoaded: { zh: '暂时没能载入。', en: 'This couldn’t be loaded right now.' },
   notLoadedOffline: { zh: '当前离线，联网后再试。', en: 'You’re offline. Try again once you’re connected.' },
-  notFresh: { zh: '没能更新，显示的是之前的内容。', en: 'This couldn’t be updated and shows what was known before.' },
+  notFresh: {
+    zh: '没能更新，显示的是之前的内容。',
+    en: 'This couldn’t be updated, so you’re seeing earlier information.',
+  },
 } as const;

@@ -12,7 +12,7 @@ const TEXTS: Readonly<Record<LocalRunnerLifecycle, Bilingual>> = {
   running: { zh: '本机执行器：运行中', en: 'Local Runner: running' },
   degraded: { zh: '本机执行器：没有响应，点击重新启动', en: 'Local Runner: not responding. Click to restart it' },
   crash_loop: { zh: '本机执行器：多次启动失败，点击重试', en: 'Local Runner: could not start. Click to try again' },
-  incompatible: { zh: '本机执行器：版本不兼容', en: 'Local Runner: version does not fit' },
+  incompatible: { zh: '本机执行器：版本不兼容', en: 'Local Runner: incompatible version' },
 };
 const CAN_RESTART: readonly string[] = ['crash_loop', 'stopped', 'degraded'];
 

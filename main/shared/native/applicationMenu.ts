@@ -93,7 +93,7 @@ function applicationMenuTemplate(facts: MenuFacts, actions: MenuActions): MenuIt
       separator,
       { label: say('搜索对话', 'Search Chats'), accelerator: 'CmdOrCtrl+K', click: () => actions.command('search') },
       {
-        label: say('前往待处理事项', 'Go to What Waits for You'),
+        label: say('前往待处理事项', 'Go to Pending Items'),
         accelerator: 'Shift+CmdOrCtrl+A',
         click: () => actions.command('goToWhatWaits'),
       },

@@ -11,7 +11,7 @@ export const modelWords = {
   deep: { zh: '最深', en: 'Deep' },
   chosenAway: {
     zh: '你选的模型现在不可用，会用其他模型代替。',
-    en: 'The model that you chose isn’t available now. Another one takes its place.',
+    en: 'The model that you chose isn’t available now. Another one is used instead.',
   },
   subtasks: { zh: '子任务使用', en: 'Subtasks use' },
   subtasksAbout: { zh: '助手分出去做的小任务。', en: 'Smaller jobs that the assistant hands off.' },
@@ -21,12 +21,12 @@ export const modelWords = {
   low: { zh: '低', en: 'Low' },
   medium: { zh: '中', en: 'Medium' },
   high: { zh: '高', en: 'High' },
-  notSaved: { zh: '没有保存，设置没有改变。', en: 'This wasn’t saved, and all is as before.' },
+  notSaved: { zh: '没有保存，设置没有改变。', en: 'This wasn’t saved. Nothing has changed.' },
 
   ownModels: { zh: '我的模型', en: 'Models you added' },
   ownModelsAbout: {
     zh: '拖动来调整它们在列表中的顺序。',
-    en: 'Drag them into the order in which you want to find them.',
+    en: 'Drag to reorder.',
   },
   move: {
     zh: (name: string, place: number, of: number) => `移动 ${name}，第 ${place} 个，共 ${of} 个`,
@@ -42,9 +42,9 @@ export const modelWords = {
   notRemoved: { zh: '这个模型没有移除。', en: 'The model wasn’t removed.' },
   addModels: { zh: '添加模型…', en: 'Add models…' },
   catalog: { zh: '添加模型', en: 'Add models' },
-  catalogAbout: { zh: '添加后，可以在每个对话里选用。', en: 'You can choose those that you add in each chat.' },
+  catalogAbout: { zh: '添加后，可以在每个对话里选用。', en: 'You can choose from the models you add in each chat.' },
   searchCatalog: { zh: '搜索模型', en: 'Search models' },
-  nothingFound: { zh: '没有找到模型。', en: 'No model was found.' },
+  nothingFound: { zh: '没有找到模型。', en: 'No models found.' },
   add: { zh: '添加', en: 'Add' },
   addModel: { zh: (name: string) => `添加 ${name}`, en: (name: string) => `Add ${name}` },
   added: { zh: '已添加', en: 'Added' },
@@ -53,7 +53,7 @@ export const modelWords = {
   notOrdered: { zh: '新的顺序没有保存。', en: 'The new order wasn’t saved.' },
 
   availability: { zh: '模型状态', en: 'How the models are doing' },
-  noModels: { zh: '现在没有模型的信息。', en: 'Nothing is known about the models right now.' },
+  noModels: { zh: '现在没有模型的信息。', en: 'No information about the models right now.' },
   available: { zh: '可用', en: 'Available' },
   degraded: { zh: '较慢', en: 'Slower than usual' },
   unavailable: { zh: '不可用', en: 'Not available' },

@@ -13,7 +13,7 @@ export const planWords = {
     zh: (used: string, of: string) => `已用 ${used} / ${of}`,
     en: (used: string, of: string) => `${used} of ${of} used`,
   },
-  anew: { zh: (when: string) => `${when}重新计算`, en: (when: string) => `Starts over ${when}` },
+  anew: { zh: (when: string) => `${when}重新计算`, en: (when: string) => `Resets ${when}` },
   anewWithNext: { zh: '从你的下一条消息开始计算', en: 'Starts with your next message' },
 
   credits: { zh: '额外额度', en: 'Extra credits' },
@@ -62,7 +62,7 @@ export const planWords = {
   opensInBrowser: { zh: '在浏览器中打开', en: 'Opens in your browser' },
   isOpen: {
     zh: '付款页面已在浏览器中打开。完成后回到这里，会自动更新。',
-    en: 'The page is open in your browser. Come back when you’re done: what changed shows here by itself.',
+    en: 'The page is open in your browser. Come back when you’re done: any changes will appear here.',
   },
   unavailable: {
     zh: '目前不可用，没有产生任何费用。',
@@ -73,7 +73,7 @@ export const planWords = {
     en: 'The page didn’t open, and you haven’t been charged. Please try again.',
   },
 
-  charges: { zh: '最近的用量', en: 'Latest charges' },
+  charges: { zh: '最近的用量', en: 'Recent charges' },
   chargedFor: { zh: '用途', en: 'For' },
   chargedAt: { zh: '时间', en: 'When' },
   showAll: { zh: (count: number) => `显示全部 ${count} 条`, en: (count: number) => `Show all ${count}` },
@@ -102,6 +102,6 @@ export const planWords = {
   uncheckedCharges: {
     zh: (count: number) => `有 ${count} 笔用量还没能和模型服务商的记录核对。`,
     en: (count: number) =>
-      `${count === 1 ? '1 charge' : `${count} charges`} couldn’t be checked yet against what the models’ providers say.`,
+      `${count === 1 ? '1 charge' : `${count} charges`} couldn’t be checked against the model providers’ records yet.`,
   },
 } as const;

@@ -16,14 +16,14 @@ export const reportWords = {
   reportArtifact: { zh: '举报这个成果', en: 'Report this result' },
   about: {
     zh: '负责 VeskBrell 安全的人会查看它。',
-    en: 'The people who look after VeskBrell’s safety will read it.',
+    en: 'VeskBrell’s safety team will read it.',
   },
   why: { zh: '哪里有问题？', en: 'What is wrong with it?' },
   harmful: { zh: '危险或有害', en: 'Dangerous or harmful' },
   abuse: { zh: '侮辱或骚扰', en: 'Insults or harassment' },
   spam: { zh: '垃圾内容或欺骗', en: 'Spam or deception' },
   privacy: { zh: '泄露个人信息', en: 'Someone’s private information' },
-  illegal: { zh: '违法内容', en: 'Against the law' },
+  illegal: { zh: '违法内容', en: 'Illegal' },
   other: { zh: '其他', en: 'Something else' },
   note: { zh: '补充说明（可选）', en: 'Anything to add? (optional)' },
   send: { zh: '发送举报', en: 'Send report' },
@@ -31,6 +31,6 @@ export const reportWords = {
   thanks: { zh: '谢谢，举报已发出', en: 'Thank you, your report was sent' },
   thanksAbout: {
     zh: '可以在“设置”的“支持”中看到进展。',
-    en: 'You can see what becomes of it in the settings, under “Support”.',
+    en: 'You can follow its progress in Settings, under “Support”.',
   },
 } as const;

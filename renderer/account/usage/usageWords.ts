@@ -21,10 +21,10 @@ export const usageWords = {
   none: { zh: '还没有用量', en: 'Nothing here yet' },
   noneAbout: {
     zh: '开始对话后，每天的用量会出现在这里。',
-    en: 'Once you’ve written with VeskBrell, your year takes shape here.',
+    en: 'Your year fills in here as you use VeskBrell.',
   },
 
-  mostUsed: { zh: '用得最多', en: 'Used the most' },
+  mostUsed: { zh: '用得最多', en: 'Most used' },
   models: { zh: '模型', en: 'Models' },
   skills: { zh: '技能', en: 'Skills' },
   tools: { zh: '工具', en: 'Tools' },
@@ -39,7 +39,7 @@ export const usageWords = {
   weekly: { zh: '每周', en: 'Every week' },
   planRow: { zh: '套餐总用量', en: 'From your plan so far' },
   extra: { zh: '额外额度', en: 'Extra credits' },
-  planRowAbout: { zh: '一直以来用掉的额度。', en: 'All that you have used up to now.' },
+  planRowAbout: { zh: '一直以来用掉的额度。', en: 'Everything you’ve used so far.' },
   extraAbout: { zh: '套餐额度用完后才使用。', en: 'Used once your plan’s allowance is spent.' },
   usedOf: { zh: (used: string, of: string) => `${used} / ${of}`, en: (used: string, of: string) => `${used} of ${of}` },
   used: { zh: (used: string) => `已用 ${used}`, en: (used: string) => `${used} used` },
@@ -47,7 +47,7 @@ export const usageWords = {
   provided: { zh: '由 VeskBrell 提供', en: 'Provided by VeskBrell' },
 
   timezone: { zh: '时区', en: 'Time zone' },
-  timezoneAbout: { zh: '每一天从什么时候开始。', en: 'Decides when each of your days begins.' },
+  timezoneAbout: { zh: '每一天从什么时候开始。', en: 'Determines when each day starts.' },
   thisComputer: { zh: '这台电脑', en: 'This computer' },
   notChanged: { zh: '时区没有更改。', en: 'The time zone wasn’t changed.' },
 } as const;

@@ -46,9 +46,9 @@ test('what waits is decided by a click that was meant for it, and by nothing els
 test('a decision that did not get through is told, and can be made again', async () => {
   const page = await pages.open({ scene: 'dock' });
   await page.waitForText('1 of 2');
-  await page.click(button('Next one'));
+  await page.click(button('Next'));
   await asks(page, 'Delete 214 double photos?');
-  await page.click(button('Next one'));
+  await page.click(button('Next'));
   await asks(page, 'Change build.json?');
   await page.click(button('Leave as it is'));
   await page.waitForText('The folder is gone.');

@@ -19,7 +19,7 @@ export const chatWords = {
   // The composer.
   message: { zh: '消息', en: 'Message' },
   placeholder: { zh: '写消息…', en: 'Write a message…' },
-  placeholderRunning: { zh: '可以先写下一条消息…', en: 'Write the next message meanwhile…' },
+  placeholderRunning: { zh: '可以先写下一条消息…', en: 'Write your next message…' },
   placeholderAsked: { zh: '写下你的回答…', en: 'Write your answer…' },
   send: { zh: '发送', en: 'Send' },
   stop: { zh: '停止', en: 'Stop' },
@@ -51,7 +51,7 @@ export const chatWords = {
     en: 'It isn’t clear whether your message arrived. If it did, it will be stopped. Your text is back in the field below.',
   },
   signInAgain: { zh: '请重新登录后再发送。', en: 'Sign in again to send it.' },
-  quotaWindow: { zh: '这段时间的额度已经用完。', en: 'You’ve used what your plan gives for now.' },
+  quotaWindow: { zh: '这段时间的额度已经用完。', en: 'You’ve used up your plan’s allowance for now.' },
   quotaWeek: { zh: '本周的额度已经用完。', en: 'You’ve used this week’s allowance.' },
   quotaTier: { zh: '你的套餐不包含这个功能。', en: 'Your plan doesn’t include this.' },
   quotaAgain: { zh: (when: string) => `${when} 恢复。`, en: (when: string) => `It’s back ${when}.` },
@@ -59,15 +59,15 @@ export const chatWords = {
   notStopped: { zh: '没能停止回答，请再试一次。', en: 'The answer couldn’t be stopped. Please try again.' },
 
   // The transcript.
-  toEnd: { zh: '到最新消息', en: 'To the latest message' },
+  toEnd: { zh: '到最新消息', en: 'Jump to the latest message' },
   onlyPlain: {
     zh: '这条消息无法正常显示，下面是它的纯文本。',
-    en: 'This message can’t be shown as it should. Here is its plain text.',
+    en: 'This message can’t be displayed properly. Here is its plain text.',
   },
   notLoaded: { zh: '对话没有载入', en: 'This conversation couldn’t be loaded' },
   notLoadedAbout: {
     zh: '会自动重试。之前的内容都还在。',
-    en: 'Trying again by itself. Nothing in it is lost.',
+    en: 'Trying again automatically. Nothing has been lost.',
   },
   showAll: { zh: '显示全部', en: 'Show all' },
   showLess: { zh: '收起', en: 'Show less' },
@@ -85,14 +85,14 @@ export const chatWords = {
   },
   lineAway: {
     zh: '连接断开了，恢复后会自动继续。',
-    en: 'The connection is gone. It goes on by itself once it’s back.',
+    en: 'Connection lost. This continues automatically once you’re back online.',
   },
   lineLost: {
     zh: '暂时收不到这个回答，正在重新连接。',
-    en: 'This answer can’t be followed right now. Connecting again…',
+    en: 'Can’t get live updates for this answer. Reconnecting…',
   },
   steps: { zh: '步骤', en: 'Steps' },
-  noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, without other steps.' },
+  noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, with no other steps.' },
 
   // How it ended.
   stopped: { zh: '已停止', en: 'Stopped' },
@@ -109,8 +109,8 @@ export const chatWords = {
     zh: (at: number, of: number) => `第 ${at} 项，共 ${of} 项`,
     en: (at: number, of: number) => `${at} of ${of}`,
   },
-  nextAsk: { zh: '下一项', en: 'Next one' },
-  lookAtIt: { zh: '查看详情', en: 'Look at it' },
+  nextAsk: { zh: '下一项', en: 'Next' },
+  lookAtIt: { zh: '查看详情', en: 'View' },
   running: { zh: (count: number) => `${count} 项正在进行`, en: (count: number) => `${count} running` },
   doneOf: { zh: (done: number, of: number) => `${done}/${of}`, en: (done: number, of: number) => `${done} of ${of}` },
   stopThis: { zh: (what: string) => `停止：${what}`, en: (what: string) => `Stop: ${what}` },
@@ -119,27 +119,27 @@ export const chatWords = {
   waitApproval: { zh: '需要你先同意。', en: 'It needs your approval first.' },
   waitDesktop: {
     zh: '请在这台电脑上操作，完成后它会继续。',
-    en: 'Do this on the computer. It goes on when you’re done.',
+    en: 'Do this on the computer. The assistant continues when you’re done.',
   },
   parseThis: { zh: '在云端读取', en: 'Read it in the cloud' },
   parseSame: { zh: '此对话中同类文档都可以', en: 'All of this kind in this chat' },
   parseNot: { zh: '不在云端读取', en: 'Not in the cloud' },
   waitParse: {
     zh: '需要在云端读取你的文件，请先同意。',
-    en: 'Your file has to be read in the cloud. It needs your consent.',
+    en: 'Your file needs to be read in the cloud, which requires your consent.',
   },
   tryAnotherWay: { zh: '换个方法', en: 'Try another way' },
   keepAsItIs: { zh: '保留现在的结果', en: 'Keep it as it is' },
   stopHere: { zh: '到此为止', en: 'Stop here' },
   followPlan: { zh: '按这个计划做', en: 'Go ahead with this plan' },
   loginHere: { zh: '在这台电脑上登录', en: 'Sign in on this computer' },
-  loginNot: { zh: '不登录，继续', en: 'Go on without signing in' },
+  loginNot: { zh: '不登录，继续', en: 'Continue without signing in' },
 
   // Lines for what it does, where Core has no words of its own.
   thinking: { zh: '正在思考', en: 'Thinking' },
   thought: { zh: '思考', en: 'Thought' },
   toolSearch: { zh: '搜索网页', en: 'Searched the web' },
-  toolAttachment: { zh: '查看附件', en: 'Looked into an attachment' },
+  toolAttachment: { zh: '查看附件', en: 'Read an attachment' },
   pagesSought: { zh: '正在查找网页', en: 'Looking for pages' },
   pagesRead: {
     zh: (count: number) => `阅读了 ${count} 个网页`,
@@ -151,11 +151,11 @@ export const chatWords = {
   toolDesktop: { zh: '在电脑上操作', en: 'Did something on the computer' },
   toolSkill: { zh: '使用技能', en: 'Used a skill' },
   toolMcp: { zh: '使用工具', en: 'Used a tool' },
-  toolMemory: { zh: '查看记忆', en: 'Looked into the memory' },
-  toolApp: { zh: '查看应用', en: 'Looked into the application' },
+  toolMemory: { zh: '查看记忆', en: 'Checked memory' },
+  toolApp: { zh: '查看应用', en: 'Checked the application' },
   toolFile: { zh: '处理文件', en: 'Worked on a file' },
   screenshot: { zh: '截图', en: 'Screenshot' },
-  screenshots: { zh: '运行中的截图', en: 'Screenshots of the run' },
+  screenshots: { zh: '运行中的截图', en: 'Screenshots from this answer' },
   allScreenshots: { zh: (count: number) => `全部 ${count} 张截图`, en: (count: number) => `All ${count} screenshots` },
   pictureGone: { zh: '这张截图已经删除。', en: 'This screenshot was deleted.' },
   pictureAway: {
@@ -220,7 +220,7 @@ export const chatWords = {
     en: (count: number) => (count === 1 ? 'Planned to change 1 file' : `Planned to change ${count} files`),
   },
   documentNotMade: { zh: '文档没有完成', en: 'The document wasn’t finished' },
-  notSaved: { zh: '你没有让它写入文件夹。', en: 'You didn’t let it write this to the folder.' },
+  notSaved: { zh: '你没有让它写入文件夹。', en: 'You didn’t allow it to write this to the folder.' },
   changeRejected: { zh: '你拒绝了修改', en: 'You declined the change' },
   changeChecked: { zh: '检查修改', en: 'Checked the change' },
 
@@ -264,7 +264,7 @@ export const chatWords = {
   },
   summedUp: {
     zh: (count: number) => `较早的 ${count} 条消息已概括`,
-    en: (count: number) => `${count} earlier messages summed up`,
+    en: (count: number) => `${count} earlier messages summarised`,
   },
   contextSystem: { zh: '说明', en: 'Instructions' },
   contextTools: { zh: '工具', en: 'Tools' },
@@ -275,7 +275,7 @@ export const chatWords = {
   contextAttachments: { zh: '附件', en: 'Attachments' },
   contextHistory: { zh: '对话', en: 'Conversation' },
   contextMessage: { zh: '消息', en: 'Message' },
-  drawnOn: { zh: '参考了', en: 'Drew on' },
+  drawnOn: { zh: '参考了', en: 'Based on' },
   memoriesUsed: {
     zh: (count: number, kinds: string) => `${count} 条记忆（${kinds}）`,
     en: (count: number, kinds: string) => `${count === 1 ? '1 memory' : `${count} memories`} (${kinds})`,
@@ -300,7 +300,7 @@ export const chatWords = {
     zh: (kind: string) => `想记住一件事（${kind}），等你确认`,
     en: (kind: string) => `Something to remember (${kind}), once you confirm it`,
   },
-  memoryRejected: { zh: '读到的内容没有记入记忆', en: 'Nothing that was read went into the memory' },
+  memoryRejected: { zh: '读到的内容没有记入记忆', en: 'Nothing that was read was saved to memory' },
   documentsRead: { zh: '读过的文件', en: 'Documents read' },
   attachment: { zh: (number: number) => `附件 ${number}`, en: (number: number) => `Attachment ${number}` },
   readWhole: { zh: '全部', en: 'All of it' },
@@ -312,12 +312,12 @@ export const chatWords = {
   citations: { zh: '引用', en: 'Citations' },
   citationsVerified: {
     zh: (good: number, of: number) => `${of} 处引用中有 ${good} 处已核实`,
-    en: (good: number, of: number) => `${good} of ${of} checked and right`,
+    en: (good: number, of: number) => `${good} of ${of} verified`,
   },
   provenance: { zh: '文字来自', en: 'Text from' },
   fromModel: { zh: '模型', en: 'the model' },
   fromTool: { zh: '工具结果', en: 'tools' },
   fromSystem: { zh: '系统文字', en: 'fixed texts' },
   fromUser: { zh: '你的文字', en: 'your own words' },
-  noDetails: { zh: '没有更多信息。', en: 'There is nothing more to tell.' },
+  noDetails: { zh: '没有更多信息。', en: 'No further details.' },
 } as const;

@@ -148,7 +148,7 @@ test('the details of a reply name its model, its sources and how long it took', 
 test('the details tell on what a reply drew, what it took, and what is to be remembered', async () => {
   const { reply, live } = await played('/memory');
   const facts = Object.fromEntries(messageFacts(reply, live, speech).map(({ label, values }) => [label, values]));
-  assert.deepEqual(facts['Drew on'], ['1 memory (preference)', '1 passage of your documents', 'Skills: travel-plans']);
+  assert.deepEqual(facts['Based on'], ['1 memory (preference)', '1 passage of your documents', 'Skills: travel-plans']);
   assert.deepEqual(facts['Memory'], ['Something to remember (fact), once you confirm it']);
   assert.deepEqual(facts['Cost'], ['6,160 tokens read, 40 written']);
   assert.deepEqual(facts['Context'], ['6,160 of 180,000 tokens', 'Tools 3,100 · Instructions 2,400 · Knowledge 420']);

@@ -1,17 +1,17 @@
 export const programWords = {
   output: { zh: '输出', en: 'Output' },
-  atWork: { zh: '正在这台电脑上工作', en: 'At work on this computer' },
+  atWork: { zh: '正在这台电脑上工作', en: 'Running on this computer' },
   preparing: { zh: '正在准备文件夹', en: 'Getting the folder ready' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },
   goOn: { zh: '继续', en: 'Carry on' },
-  notResumed: { zh: '没有继续。', en: 'It doesn’t go on.' },
-  none: { zh: '还没有输出。', en: 'Nothing was printed yet.' },
+  notResumed: { zh: '没有继续。', en: 'It couldn’t be resumed.' },
+  none: { zh: '还没有输出。', en: 'No output yet.' },
   hidden: {
     zh: '没有可显示的输出。',
     en: 'There is no output to show.',
   },
-  unknown: { zh: '这台电脑上没有这个任务。', en: 'This task isn’t known on this computer.' },
+  unknown: { zh: '这台电脑上没有这个任务。', en: 'This computer doesn’t know this task.' },
   exited: { zh: (code: number) => `已结束，代码 ${code}`, en: (code: number) => `Ended with code ${code}` },
 } as const;
 
@@ -22,8 +22,8 @@ export const programStates = {
   cancelled: { zh: '已停止', en: 'Stopped' },
   timed_out: { zh: '超时，已停止', en: 'Stopped: it took too long' },
   spawn_failed: { zh: '无法启动', en: 'Could not be started' },
-  network_violation: { zh: '因访问网络被停止', en: 'Stopped: it reached for the network' },
-  outcome_unknown: { zh: '结果未知', en: 'How it ended isn’t known' },
+  network_violation: { zh: '因访问网络被停止', en: 'Stopped: it tried to use the network' },
+  outcome_unknown: { zh: '结果未知', en: 'Unknown how it ended' },
   killed_on_recovery: { zh: '重新启动时已停止', en: 'Stopped by a restart' },
   lost: { zh: '已失去联系', en: 'Out of reach' },
 } as const;

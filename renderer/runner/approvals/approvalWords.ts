@@ -20,7 +20,7 @@ export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> 
   browser_action: { zh: '要在浏览器里这样做吗？', en: 'Do this in the browser?' },
   remote_tool: { zh: '要使用这个连接器吗？', en: 'Use this connector?' },
   user_terminal: { zh: '要向你的终端发送输入吗？', en: 'Send this to your own terminal?' },
-  terminal_takeover: { zh: '终端在等你输入', en: 'The terminal waits for you' },
+  terminal_takeover: { zh: '终端在等你输入', en: 'The terminal is waiting for you' },
   ssh_host_key: { zh: '第一次连接这台服务器。要信任它吗？', en: 'This server is new. Trust it?' },
   ssh_credential: { zh: '服务器要求登录', en: 'The server asks you to sign in' },
   vpn_connect: { zh: '要连接这个 VPN 吗？', en: 'Connect to this VPN?' },
@@ -58,10 +58,10 @@ export const factWords = {
   rule: { zh: '“始终允许”的范围', en: '“Always allow” covers' },
   cutOff: { zh: '上次中断时', en: 'When it was cut off' },
   noUndo: { zh: '无法撤销', en: 'Can’t be undone' },
-  elsewhere: { zh: '这项工作是从另一台设备发起的。', en: 'This work was begun on another device.' },
+  elsewhere: { zh: '这项工作是从另一台设备发起的。', en: 'This work was started on another device.' },
   systemBox: {
     zh: '允许后，请在系统确认框中再次确认。',
-    en: 'When you allow it, you confirm it once more in the system’s box.',
+    en: 'If you allow it, you’ll confirm once more in a system dialog.',
   },
   acknowledge: {
     zh: '我明白：沙箱不会保护我的文件和网络。',
@@ -95,23 +95,23 @@ export const ruleWords = {
 
 /** By code, where the person can make something of it. */
 export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
-  acknowledgement_missing: { zh: '请先勾选上面的说明。', en: 'Please tick the line above first.' },
-  approval_not_found: { zh: '它已不再等待决定。', en: 'This no longer waits for you.' },
+  acknowledgement_missing: { zh: '请先勾选上面的说明。', en: 'Please tick the box above first.' },
+  approval_not_found: { zh: '它已不再等待决定。', en: 'This no longer needs your answer.' },
   approval_review_stale: {
     zh: '要做的事刚刚有变化。请重新查看。',
     en: 'What would happen has just changed. Please look at it again.',
   },
   approval_native_dialog_cancelled: {
     zh: '你没有在系统确认框中确认。',
-    en: 'You didn’t confirm it in the system’s box.',
+    en: 'You didn’t confirm it in the system dialog.',
   },
   approval_automation_context: {
     zh: '这个窗口由程序操控，所以这里只能拒绝。',
-    en: 'This window is driven by a program, so nothing can be allowed here.',
+    en: 'This window is being controlled by a program, so nothing can be allowed here.',
   },
   approval_native_confirmation_text_too_long: {
     zh: '内容太长，系统确认框放不下，因此不能允许。',
-    en: 'It is too long for the system’s box, so it can’t be allowed.',
+    en: 'It’s too long for the system dialog, so it can’t be allowed.',
   },
   runner_unavailable: { zh: '本机执行器没有运行。', en: 'The Local Runner isn’t running.' },
   ssh_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },

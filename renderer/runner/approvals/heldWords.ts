@@ -17,7 +17,7 @@ export const heldWords = {
   },
   copy: (count: number) => ({
     zh: `要把副本中的 ${count} 处更改放入文件夹吗？`,
-    en: count === 1 ? 'Take the change from the copy?' : `Take the ${count} changes from the copy?`,
+    en: count === 1 ? 'Apply the change from the copy?' : `Apply the ${count} changes from the copy?`,
   }),
   copyAbout: { zh: '文件夹本身还没有改动。', en: 'The folder itself is still as it was.' },
   apply: { zh: '应用', en: 'Apply' },

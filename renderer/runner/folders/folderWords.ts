@@ -4,10 +4,10 @@ export const folderWords = {
     zh: '助手可以在这些文件夹里读写文件和运行命令。文件留在这台电脑上。',
     en: 'Here the assistant may read and change files and run commands. The files stay on this computer.',
   },
-  none: { zh: '还没有添加文件夹。', en: 'There is no folder yet.' },
+  none: { zh: '还没有添加文件夹。', en: 'No folders yet.' },
   add: { zh: '添加文件夹…', en: 'Add a folder…' },
   newChat: { zh: '在这里开始对话', en: 'New chat here' },
-  notStarted: { zh: '没有创建对话，请再试一次。', en: 'The chat wasn’t made. Please try again.' },
+  notStarted: { zh: '没有创建对话，请再试一次。', en: 'The chat couldn’t be created. Please try again.' },
   settings: { zh: '权限', en: 'Permissions' },
   onlyHere: {
     zh: '服务端还不知道这个文件夹，因此对话暂时不能在这里工作。请重新选择它。',
@@ -28,7 +28,7 @@ export const folderWords = {
   deny: { zh: '拒绝', en: 'Refuse' },
   notHonoured: {
     zh: '本机执行器的版本较旧，只采用了最接近的权限。',
-    en: 'The Local Runner is an older one and took the nearest permissions that it knows.',
+    en: 'This older Local Runner applied the closest permissions it supports.',
   },
 
   remove: { zh: '移除文件夹', en: 'Remove the folder' },
@@ -60,16 +60,19 @@ export const presetDetails = {
     zh: '可以更改文件；要离开文件夹时会询问你。',
     en: 'Changes files, and asks before it leaves the folder.',
   },
-  auto: { zh: '只在高风险时询问你，可以下载软件包。', en: 'Asks at high risks only, and may fetch packages.' },
+  auto: {
+    zh: '只在高风险时询问你，可以下载软件包。',
+    en: 'Asks only when the risk is high, and may download packages.',
+  },
   strong_isolation: { zh: '你确认后，更改才会进入文件夹。', en: 'Changes come into the folder once you confirm them.' },
-  full_access_per_task: { zh: '你在系统确认框中决定。', en: 'You decide in the system’s box.' },
+  full_access_per_task: { zh: '你在系统确认框中决定。', en: 'You decide in a system dialog.' },
   full_access: { zh: '不受沙箱保护，也不询问你。', en: 'Without the sandbox, and without asking you.' },
 } as const;
 
 export const approvalWords = {
   every_step: { zh: '每一步', en: 'At every step' },
   workspace_auto: { zh: '要离开文件夹时', en: 'When it leaves the folder' },
-  auto: { zh: '只在高风险时', en: 'At high risks only' },
+  auto: { zh: '只在高风险时', en: 'Only when the risk is high' },
   never_ask: { zh: '从不', en: 'Never' },
 } as const;
 
@@ -77,18 +80,18 @@ export const networkWords = {
   off: { zh: '关闭', en: 'Off' },
   package_registries: { zh: '仅软件包来源', en: 'Package sources only' },
   allowlist: { zh: '仅允许的网站', en: 'Allowed hosts only' },
-  on: { zh: '不限', en: 'Without limits' },
+  on: { zh: '不限', en: 'Unrestricted' },
 } as const;
 
 /** By code, where the person can do something about it. */
 export const folderProblems = {
   binding_path_home: {
     zh: '不能添加整个个人文件夹。请选择其中的一个文件夹。',
-    en: 'Your whole home folder can’t be added. Please choose a folder in it.',
+    en: 'Your whole home folder can’t be added. Please choose a folder inside it.',
   },
   binding_path_protected: {
     zh: '系统和密钥所在的文件夹不能添加。',
-    en: 'Folders of the system, and those that hold keys, can’t be added.',
+    en: 'System folders and folders that contain keys can’t be added.',
   },
   runner_unavailable: {
     zh: '本机执行器没有运行。可以在“概览”中启动它。',
@@ -96,10 +99,10 @@ export const folderProblems = {
   },
   preset_backend_unavailable: {
     zh: '这台电脑不支持在副本里工作。',
-    en: 'This computer can’t let it work in a copy.',
+    en: 'Working in a copy isn’t possible on this computer.',
   },
   policy_full_access_automation_context: {
     zh: '这个窗口由程序操控，因此不能放宽权限。',
-    en: 'This window is driven by a program, so permissions can’t be widened.',
+    en: 'This window is being controlled by a program, so permissions can’t be widened.',
   },
 } as const;
