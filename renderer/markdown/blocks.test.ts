@@ -104,3 +104,15 @@ test('an address that comes after the words that name it makes them a link', () 
   const { blocks } = readMarkdown(`${words}[1]: https://example.com\n\nEnd`, true, held);
   assert.equal((blocks[0] as Tokens.Paragraph).tokens[1]?.type, 'link');
 });
+
+test('thousands of named addresses are found without reading the text for each of them', () => {
+  const numbers = Array.from({ length: 3_000 }, (_, at) => at);
+  const uses = numbers.map(at => `[a${at}]`);
+  const source = `${uses.join('\n\n')}\n\n${numbers.map(at => `[a${at}]: https://a.example/${at}`).join('\n')}`;
+  const begun = performance.now();
+  const { blocks } = readMarkdown(source);
+  // Some hundredths of a second; it took half a minute.
+  assert.ok(performance.now() - begun < 5_000);
+  assert.match(JSON.stringify(blocks[2_999]), /"href":"https:\/\/a\.example\/2999"/);
+  assert.doesNotMatch(JSON.stringify(readMarkdown('[constructor] [__proto__]').blocks), /href/);
+});

@@ -45,12 +45,11 @@ function linksIn(tokens: readonly Token[], known: Links): Links {
 
 /** Blocks that name an address which only a later line gives are read again. */
 function withLinks(blocks: readonly Token[], links: Links, known: Links): readonly Token[] {
-  const added = Object.keys(links).filter(tag => !Object.hasOwn(known, tag));
-  if (added.length === 0) return blocks;
-  const names = ({ raw }: Token) => {
-    const words = raw.toLowerCase().replace(/\s+/g, ' ');
-    return added.some(tag => words.includes(`[${tag}]`));
-  };
+  const added = new Set(Object.keys(links).filter(tag => !Object.hasOwn(known, tag)));
+  if (added.size === 0) return blocks;
+  const names = ({ type, raw }: Token) =>
+    type !== 'def' &&
+    raw.matchAll(/\[([^[\]]{1,999})\]/g).some(([, words = '']) => added.has(words.toLowerCase().replace(/\s+/g, ' ')));
   return blocks.flatMap(block => (names(block) ? lexMarkdown(block.raw, links).filter(isContent) : [block]));
 }
 

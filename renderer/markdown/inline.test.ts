@@ -53,6 +53,7 @@ test('no text takes long to read or nests without end', () => {
     '*a **b ',
     '_a __b ',
     '`a',
+    '`a``',
     '<a ',
     '<!--',
     'a@',

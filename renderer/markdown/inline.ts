@@ -250,7 +250,9 @@ function tickRuns(source: string): (length: number, from: number) => number | un
     if (!runs) {
       runs = new Map();
       for (const { 0: run, index } of [...source.matchAll(/`+/g)].reverse()) {
-        runs.set(run.length, [...(runs.get(run.length) ?? []), index]);
+        const alike = runs.get(run.length);
+        if (alike) alike.push(index);
+        else runs.set(run.length, [index]);
       }
     }
     const places = runs.get(length);
@@ -268,7 +270,9 @@ function target(source: string, from: number, words: string, links: Links) {
   const label = source[from] === '[' ? /\[([^[\]]{0,999})\]/y : null;
   const named = label && at(label, source, from);
   const tag = (named?.[1] || words).slice(0, 1_000).toLowerCase().replace(/\s+/g, ' ');
-  return Object.hasOwn(links, tag) ? { ...links[tag]!, end: from + (named?.[0].length ?? 0) } : null;
+  const found = links[tag];
+  // `[constructor]` names no address.
+  return typeof found?.href === 'string' ? { ...found, end: from + (named?.[0].length ?? 0) } : null;
 }
 
 const GAP = /\s{0,99}/y;

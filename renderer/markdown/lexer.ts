@@ -35,6 +35,7 @@ class BoundedLexer extends Lexer {
 /** `links` are the addresses that the text before this one has named. */
 export function lexMarkdown(source: string, links: Links = {}): Token[] {
   const lexer = new BoundedLexer(defaults);
-  Object.assign(lexer.tokens.links, links);
+  // Not copied: a text can name thousands, and be read in as many blocks.
+  Object.setPrototypeOf(lexer.tokens.links, links);
   return [...lexer.lex(source)];
 }
