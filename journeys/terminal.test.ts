@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { spawnSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -40,11 +40,10 @@ test('a person works in a terminal, and lets the assistant type there but for pa
 
     // Whoever had the page in their hands could still not write.
     await view.evaluate(() => veskTerminalView.input('touch forged\r'));
-    await view.type('echo "typed $((6*7))" | tee a.txt');
+    await view.type('echo typed $((50-8)); mkdir made');
     await view.press('Enter');
     await waitForLine(view, '^typed 42$');
-    assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'typed 42\n');
-    assert.equal(existsSync(join(folder, 'forged')), false);
+    assert.deepEqual(readdirSync(folder), ['made'], 'and nothing forged');
 
     await say(page, '/terminal `printf "Password: "; read a; echo "got $a"`');
     await waitForLine(view, '^Password:$');
@@ -56,7 +55,7 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     assert.doesNotMatch(answer, /hunter2/);
     assert.doesNotMatch(application.output(), /hunter2/);
 
-    await view.type(`trap "" HUP; ${left}`);
+    await view.type(`trap '' HUP; ${left}`);
     await view.press('Enter');
     await view.waitFor(wanted => document.querySelector('.xterm-rows')?.textContent?.includes(wanted), left);
   }
