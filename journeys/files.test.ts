@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -55,4 +56,58 @@ test('files go along with a message, and are found in the conversation again', a
   await page.click({ role: 'button', name: 'Show in folder' });
   const [shown] = await application.electron.calls('shell.showItemInFolder');
   assert.ok(report.equals(readFileSync(String(shown?.args[0]))));
+});
+
+test('a file whose line breaks is sent up again, and a folder comes with what fits of it', async () => {
+  await using desk = await setUpDesk();
+  const folder = join(desk.folder, 'home', 'Offers');
+  mkdirSync(join(folder, 'plans'), { recursive: true });
+  for (const name of ['first.txt', 'second.txt', 'engine.obj', 'plans/third.txt']) {
+    writeFileSync(join(folder, name), name.endsWith('.obj') ? randomBytes(64) : `This is ${name}.`);
+  }
+  const film = join(folder, '..', 'Walk.pdf');
+  writeFileSync(film, randomBytes(5 * MB));
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, 'Hello');
+  await wholeAnswer(page);
+
+  const { uploadContent } = attachmentRoutes;
+  desk.core.steer(uploadContent, { cutAfterReceived: MB, times: 1 });
+  await add(page, [film]);
+  await page.waitForText('The line broke: try again');
+  await page.click({ role: 'button', name: 'Send “Walk.pdf” up again' });
+
+  await electron.answerOpenDialog([folder]);
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Folder…' });
+  await page.waitForText('3 of 4 files fit');
+  // It goes by itself once the file is there.
+  await say(page, 'Where does the table fit?');
+  await page.waitForText('and attached 5 files');
+});
+
+test('a document of a strictly local chat is read on this computer, and nothing of it goes up', async () => {
+  await using desk = await setUpDesk();
+  const lease = join(desk.folder, 'home', 'Lease.txt');
+  mkdirSync(join(desk.folder, 'home'), { recursive: true });
+  writeFileSync(lease, 'The rent is due on the third.');
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/local Taxes');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'New chat' });
+  await page.click({ role: 'button', name: '/local Taxes' });
+  await page.waitForText('Nothing in this chat leaves this computer.');
+  await electron.answerOpenDialog([lease]);
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Files…' });
+  await page.waitForText('29 B, stays here');
+  await say(page, 'When is the rent due?');
+  await wholeAnswer(page);
+  const runs = desk.core.requests(runRoutes.create);
+  assert.match(runs.at(-1)!.text, /"deviceLocalAttachments":\[\{"refId":"device_local_ref_/);
+  assert.ok(!desk.core.requests().some(({ text }) => text.includes('Lease') || text.includes('third')));
 });

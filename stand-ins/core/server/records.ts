@@ -68,6 +68,7 @@ export function openRecords(folder?: string): Records {
     return {
       append: (id, bytes) => fs.appendFileSync(path(id), bytes, { mode: 0o600 }),
       *pieces(id) {
+        if (!fs.existsSync(path(id))) return;
         const file = fs.openSync(path(id), 'r');
         try {
           for (;;) {
