@@ -100,7 +100,7 @@ test('a document of a strictly local chat is read on this computer, and nothing 
   await wholeAnswer(page);
   await page.click({ role: 'button', name: 'New chat' });
   await page.click({ role: 'button', name: '/local Taxes' });
-  await page.waitForText('Nothing in this chat leaves this computer.');
+  await page.waitForText('The documents of this chat stay on this computer.');
   await electron.answerOpenDialog([lease]);
   await page.click({ role: 'button', name: 'Add' });
   await page.click({ role: 'menuitem', name: 'Files…' });

@@ -128,7 +128,7 @@ export const handlingWords: Readonly<Record<string, Text | null>> = {
     '文档在这台电脑上读取，只有摘录会发送给模型。',
     'Documents are read on this computer. Only excerpts are sent to the model.',
   ),
-  strict_local: both('此对话的内容不会离开这台电脑。', 'Nothing in this chat leaves this computer.'),
+  strict_local: both('此对话的文档不会离开这台电脑。', 'The documents of this chat stay on this computer.'),
   cloud_core: null,
   unavailable: null,
 };
