@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { LEGACY_ASSISTANT_ATTACHMENT_LIMITS } from '../../../core-adapter/attachments/attachmentLimits.ts';
+import { TestClock } from '../../../shared/testClock.ts';
+import type { AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { createFakeKept } from '../../testing/fakeShelf.ts';
+import { createChosenFiles } from './chosenFiles.ts';
+
+const MB = 1024 * 1024;
+const limits = { ...LEGACY_ASSISTANT_ATTACHMENT_LIMITS, source: 'core' as const, upload: { ttlSeconds: 86_400 } };
+const stored = (name: string): AttachmentUploadOutcome => ({
+  ...{ success: true, uploadId: 'u', deduplicated: false, completedAt: 1 },
+  attachmentRef: { attachmentId: `id-${name}`, contentHash: 'hash' },
+  attachment: { attachmentId: `id-${name}`, contentHash: 'hash', fileName: name, mimeType: '', byteLength: 1 },
+});
+
+function ready() {
+  const kept = createFakeKept();
+  const clock = new TestClock();
+  const outcomes: AttachmentUploadOutcome[] = [];
+  const fake = createFakeApi({
+    'attachment:limits': () => ({ success: true, source: 'core', limits }),
+    'attachment:upload': ({ fileName }) => outcomes.shift() ?? stored(fileName),
+    'attachment:uploadChunk': () => ({ ok: true }),
+    'attachment:cancelUpload': () => ({ success: true }),
+  });
+  const open = () => {
+    const files = createChosenFiles({ api: fake.api, kept, clock });
+    files.enter('lena');
+    return files;
+  };
+  const uploads = () => fake.asked.filter(([name]) => name === 'attachment:upload').map(([, asked]) => asked);
+  return { open, fake, outcomes, uploads };
+}
+const settled = () => new Promise(resolve => setTimeout(resolve, 20));
+const small = () => new File(['words'], 'small.txt');
+const large = () => new File([new Uint8Array(2 * MB)], 'large.pdf');
+const states = (files: ReturnType<typeof createChosenFiles>, chat = 'c') =>
+  files.of(chat).map(({ name, state, trouble }) => [name, state, trouble?.code]);
+
+test('a new page still has the files that Core has, and says of the others that they are missing', async () => {
+  const { open } = ready();
+  const files = open();
+  await files.add('c', [small(), large(), new File([], 'empty.txt')]);
+  await settled();
+  assert.deepEqual(states(files), [
+    ['small.txt', 'here', undefined],
+    ['large.pdf', 'stored', undefined],
+    ['empty.txt', 'unfit', 'empty'],
+  ]);
+  files.flush();
+  const later = open();
+  assert.deepEqual(states(later), [
+    ['small.txt', 'lost', 'lost'],
+    ['large.pdf', 'stored', undefined],
+  ]);
+  later.enter('somebody else');
+  assert.deepEqual(states(later), []);
+});
+
+test('files leave with their message, and are in the field again when it fails', async () => {
+  const { open, outcomes, uploads } = ready();
+  const files = open();
+  await files.add('', [small(), large()]);
+  assert.equal(uploads().length, 0, 'a new chat has no conversation to take them');
+  files.move('', 'c');
+  const error = { code: 'attachment_upload_network', message: '', retryable: true };
+  outcomes.push({ success: false, error });
+  const { signal } = new AbortController();
+  assert.equal(await files.take('c', 'm1', signal), null);
+  files.giveBack('c', 'm1');
+  assert.deepEqual(states(files)[1], ['large.pdf', 'failed', 'attachment_upload_network']);
+  const drafts = await files.take('c', 'm2', signal);
+  assert.equal(drafts?.length, 2);
+  const [first, second] = uploads() as { uploadKey: string }[];
+  assert.equal(first?.uploadKey, second?.uploadKey, 'it goes on where it stopped');
+  await files.add('c', [new File(['more'], 'next.txt')]);
+  files.sent('c', 'm2');
+  assert.deepEqual(states(files), [['next.txt', 'here', undefined]]);
+});
