@@ -149,4 +149,15 @@ test('only what is known goes to Core, and only sound comes back', async () => {
     const refused = await bridge.transcribe({ attachmentId });
     assert.deepEqual(refused, { success: false, status: 429, code: 'busy', ...(retryAfterMs && { retryAfterMs }) });
   }
+
+  let taken = 0;
+  const endless = new ReadableStream({
+    pull(to) {
+      taken++;
+      to.enqueue(new Uint8Array(2 ** 20).fill(32));
+    },
+  });
+  answer = new Response(endless, { status: 500 });
+  assert.equal((await bridge.transcribe({ attachmentId })).success, false);
+  assert.ok(taken < 100, 'an answer without an end is left');
 });

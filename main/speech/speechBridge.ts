@@ -1,7 +1,8 @@
 /** Takes recordings to Core and spoken answers back. The page names no address, and each body is made anew. */
 import { IDEMPOTENCY_KEY_HEADER } from '../../core-contracts/headers.ts';
 import { speechRoutes } from '../../core-contracts/speechRoutes.ts';
-import { boundedBody } from '../../shared/boundedBody.ts';
+import { boundedBody, boundedText } from '../../shared/boundedBody.ts';
+import { parsedJson } from '../../shared/json.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
 import { isMp3 } from '../shared/pictures/firstBytes.ts';
@@ -96,7 +97,7 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
     if (!request) return refusal('speech_request_invalid');
     const answer = await ask(path, request);
     if (!(answer instanceof Response)) return answer;
-    const body: unknown = await answer.json().catch(() => null);
+    const body = parsedJson(await boundedText(answer).catch(() => ''));
     return (isRecord(body) && read(body)) || refusal('speech_answer_invalid');
   }
   // assumed: the id stands in the attachment, or beside it
@@ -125,7 +126,7 @@ export function createSpeechBridge({ baseUrl, userToken, fetch: get = fetch }: S
 }
 
 async function refusedBy(answer: Response): Promise<Refusal> {
-  const body: unknown = await answer.json().catch(() => null);
+  const body = parsedJson(await boundedText(answer).catch(() => ''));
   const error = isRecord(body) ? own(body, 'error') : null;
   const code = isRecord(body) ? (own(body, 'code') ?? (isRecord(error) ? own(error, 'code') : null)) : null;
   const wait = answer.headers.get('retry-after') ?? '';

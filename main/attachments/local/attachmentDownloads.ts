@@ -6,7 +6,7 @@ import type { Fetch } from '../../../core-adapter/core-access/clientContractFetc
 import { ATTACHMENT_BYTES_MAX } from '../../../core-contracts/attachments/attachment.ts';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
 import { ATTACHMENT_ID } from '../../../core-contracts/factValues.ts';
-import { BodyError, boundedPieces } from '../../../shared/boundedBody.ts';
+import { BodyError, boundedPieces, boundedText } from '../../../shared/boundedBody.ts';
 import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
@@ -140,7 +140,7 @@ export class AttachmentDownloads {
         signal: given,
       });
       if (!answer.ok) {
-        const code = coreErrorCode(parsedJson((await answer.text()).slice(0, 8_192)));
+        const code = coreErrorCode(parsedJson(await boundedText(answer, { max: 8_192 }).catch(() => '')));
         return refused(code ?? `http_${answer.status}`);
       }
       const totalBytes = Number(answer.headers.get('content-length') ?? 0);

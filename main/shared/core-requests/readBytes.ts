@@ -1,6 +1,6 @@
 /** Reads a file of Core in the signed-in user's name: bounded, in time, and from Core itself alone. */
 import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
-import { BodyError, boundedBody } from '../../../shared/boundedBody.ts';
+import { BodyError, boundedBody, boundedText } from '../../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -38,7 +38,7 @@ export type BytesRead =
   | { state: 'failed'; message: string };
 
 const SAFE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
-const REFUSAL_CHARACTERS = 8_192;
+const REFUSAL_MAX_BYTES = 8_192;
 
 export const mimeTypeOfAnswer = (headers: Headers): string =>
   (headers.get('content-type') ?? '').split(';', 1)[0]!.trim().toLowerCase();
@@ -84,7 +84,8 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
     const { headers } = answer;
     const mimeType = mimeTypeOfAnswer(headers);
     if (!answer.ok) {
-      const body = mimeType.includes('json') ? (await answer.text()).slice(0, REFUSAL_CHARACTERS) : '';
+      const isSaid = mimeType.includes('json');
+      const body = isSaid ? await boundedText(answer, { max: REFUSAL_MAX_BYTES }).catch(() => '') : '';
       await answer.body?.cancel().catch(() => {});
       return { state: 'refused', status, code: refusalCode(parsedJson(body), status) };
     }
