@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { connectReadiness as connectWindows } from './browserWindow.ts';
+import { type BrowserWindow, connectReadiness as connectWindows } from './browserWindow.ts';
 import { runningChromium } from './chromium/running.ts';
 import { processMetrics } from './processMetrics.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
@@ -50,6 +50,7 @@ class App extends Emitter<AppEvents> {
       userDataFolder: () => this.getPath('userData'),
       quit: () => this.quit(),
       focusedWindow: () => windows.focused(),
+      surfaceOf: window => (window as BrowserWindow).surface,
     });
     windows.observe({ allClosed: () => this.#allClosed(), closePrevented: () => (this.#isQuitting = false) });
   }

@@ -254,6 +254,11 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     return { bounds: this.getBounds(), picture };
   }
 
+  /** For the stand-in itself: where menus are laid; null where nothing can lie over the page. */
+  get surface(): WindowPage | null {
+    return this.#page ?? this.#parent?.surface ?? null;
+  }
+
   setContentSize(width: number, height: number) {
     this.setBounds({ width, height });
   }
@@ -321,7 +326,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   /** With a screen the person moves, sizes and chooses the browser's own window. */
   #followPerson() {
     this.webContents.on('focus', () => windows.focus(this));
-    this.webContents.on('blur', () => windows.unfocus(this));
+    this.webContents.on('blur', () => this.surface?.isCovered || windows.unfocus(this));
     const follow = () =>
       this.webContents.tell(async () => {
         const { bounds } = await browser().send('Browser.getWindowForTarget', { targetId: await this.#targetId() });

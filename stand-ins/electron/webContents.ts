@@ -156,6 +156,8 @@ export class WebContents extends PageCommands {
         granted => answer(id, granted),
         () => {},
       );
+    } else if (message.type === 'press') {
+      this.place.pressed(message);
     } else if (message.type === 'input') {
       this.emit('input-event', platformEvent(), message.input);
     } else if (message.type === 'icons') {

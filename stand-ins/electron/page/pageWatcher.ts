@@ -2,6 +2,8 @@
 export type FromWatcher =
   | { type: 'context-menu'; params: WatchedMenu }
   | { type: 'focus' | 'blur' | 'resize' }
+  /** Where the person last pressed, in the page as a whole. */
+  | { type: 'press'; x: number; y: number }
   | { type: 'title'; title: string }
   | { type: 'icons'; addresses: string[] }
   | { type: 'input'; input: WatchedInput }
@@ -33,6 +35,17 @@ export function pageWatcher(binding: string, secret: string, reportsInput: boole
   const post = (globalThis as unknown as Record<string, (text: string) => void>)[binding]!;
   const tell = (message: FromWatcher) => post(JSON.stringify(message));
 
+  const press = (event: MouseEvent) => {
+    if (!event.isTrusted) return;
+    let { clientX: x, clientY: y } = event;
+    for (let inner: Window = window; inner.frameElement; inner = inner.parent) {
+      const frame = inner.frameElement.getBoundingClientRect();
+      x += frame.x;
+      y += frame.y;
+    }
+    tell({ type: 'press', x, y });
+  };
+  for (const name of ['pointerdown', 'contextmenu'] as const) window.addEventListener(name, press, true);
   window.addEventListener('contextmenu', event => {
     // A page that offers a menu of its own has stopped the event by now.
     if (!event.isTrusted || event.defaultPrevented) return;

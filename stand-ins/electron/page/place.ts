@@ -13,6 +13,8 @@ export interface PagePlace {
   focus(session: ProtocolSession): Promise<unknown>;
   /** The page gets what the protocol types into it, wherever the person writes at that moment. */
   typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T>;
+  /** A person pressed here in the page. */
+  pressed(point: Electron.Point): void;
   /** At once, without asking the page. */
   close(): void;
   /** The browser will ask for these on behalf of the page, and is to grant them. */
@@ -41,6 +43,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
     reload: (page, ignoreCache) => page.tell('Page.reload', { ignoreCache }),
     focus: page => page.send('Page.bringToFront'),
     typeInto: type => type(),
+    pressed: () => {},
     close: () => browser().tell('Target.closeTarget', { targetId }),
     allow: () => {},
   };
@@ -116,6 +119,11 @@ export class Layer implements PagePlace {
     };
     // A window that has gone lends nothing, and the page says so itself.
     return { users: 0, lent: free.then(() => lend(keys)).catch(() => {}), giveBack: () => resolve() };
+  }
+
+  pressed({ x, y }: Electron.Point) {
+    const origin = this.#place?.bounds ?? { x: 0, y: 0 };
+    this.#act(window => (window.pressedAt = { x: origin.x + x, y: origin.y + y }));
   }
 
   contextId = async () => undefined;

@@ -5,10 +5,19 @@ export interface SurfaceHost {
   quit(): void;
   /** The `BrowserWindow` that has the focus. */
   focusedWindow(): object | null;
+  /** What can be covered in a `BrowserWindow`; null where nothing can lie over its page. */
+  surfaceOf?(window: object): Surface | null;
   /** The text clipboard that the pages share. */
   clipboard?: { readText(): Promise<string>; writeText(text: string): Promise<void> };
   /** Set only when a person sits before the browser and answers. */
   person?: Person;
+}
+
+export interface Surface {
+  /** Where the person last pressed in it. */
+  pressedAt: Electron.Point;
+  /** Opens an empty page that lies over the whole window and can be seen through. */
+  cover(): Promise<{ targetId: string; close(): void }>;
 }
 
 /** A small page of the stand-in's own, shown in place of a native surface. */
@@ -16,6 +25,8 @@ export interface OwnPage {
   html: string;
   width: number;
   height: number;
+  /** It lies over this, in place of a window of its own. */
+  over?: Surface;
   /** Answers what the page asks while it is open. */
   respond?(request: unknown): unknown;
 }

@@ -85,7 +85,10 @@ export class Menu extends EventEmitter {
   popup(options: { window?: object; x?: number; y?: number; callback?: () => void } = {}) {
     record('menu.popup', { ...options, items: describeMenu(this) });
     this.emit('menu-will-show', {});
-    ask('menu', () => menuPage(describeMenu(this))).then(pick => {
+    const window = options.window ?? host.focusedWindow();
+    const surface = window && host.surfaceOf?.(window);
+    const at = surface && { x: options.x ?? surface.pressedAt.x, y: options.y ?? surface.pressedAt.y };
+    ask('menu', () => menuPage(describeMenu(this), at && { surface, at })).then(pick => {
       const item = pick === null ? null : chooseItem(this, pick);
       // Some systems report the close before the click. Whoever waits for the close has to bear that.
       options.callback?.();

@@ -11,15 +11,19 @@ export function personAt(connection: Connection): Person {
   const { browser } = connection;
   let browsing: Promise<{ browserContextId: string }> | undefined;
 
+  async function openWindow({ width, height }: OwnPage) {
+    const { targetId } = await browser.send('Target.createTarget', {
+      url: 'about:blank',
+      newWindow: true,
+      width,
+      height: height + BARS_HEIGHT,
+    });
+    return { targetId, close: () => browser.tell('Target.closeTarget', { targetId }) };
+  }
+
   return {
     async ask(page, signal) {
-      const { targetId } = await browser.send('Target.createTarget', {
-        url: 'about:blank',
-        newWindow: true,
-        width: page.width,
-        height: page.height + BARS_HEIGHT,
-      });
-      const close = () => browser.tell('Target.closeTarget', { targetId });
+      const { targetId, close } = await (page.over?.cover() ?? openWindow(page));
       signal.addEventListener('abort', close, { once: true });
       try {
         if (signal.aborted) return null;
@@ -54,6 +58,9 @@ async function answerOf(connection: Connection, targetId: string, page: OwnPage)
   const colours = nativeTheme.shouldUseDarkColors ? 'dark' : 'light';
   if (nativeTheme.themeSource !== 'system') {
     session.tell('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value: colours }] });
+  }
+  if (page.over) {
+    session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r: 0, g: 0, b: 0, a: 0 } });
   }
   await session.send('Runtime.enable');
   await session.send('Runtime.addBinding', { name: BINDING });

@@ -13,6 +13,8 @@ import { type GuestPlace, type Layers, layersOfWindow } from './layers.ts';
  */
 const ADDRESS = 'chrome://glic/shared/web_view_type.js';
 const BINDING = 'reportOfLayers';
+const COVERS = 'stand-in covers';
+const ABOVE_ALL = 1_000_000;
 const LOOK_EVERY_MS = 5;
 const READY_WITHIN_MS = 20_000;
 
@@ -36,6 +38,10 @@ export class WindowPage {
   readonly opened: Promise<{ targetId: string; session: ProtocolSession }>;
   readonly #reports = new Map<string, (report: LayerReport) => void>();
   #isClosed = false;
+  /** Where a person last pressed in this window. */
+  pressedAt: Electron.Point = { x: 0, y: 0 };
+  /** A menu lies over the window, which keeps the focus meanwhile. */
+  isCovered = false;
 
   constructor(size: { width: number; height: number }) {
     this.opened = this.#open(size);
@@ -96,6 +102,22 @@ export class WindowPage {
     await this.#call(session, 'add', name, partition, FIRST_ADDRESS + name);
     const targetId = await target;
     return { name, targetId };
+  }
+
+  /** Lays an empty page over all that is in the window. It has the keys until it goes. */
+  async cover(): Promise<{ targetId: string; close(): void }> {
+    const { name, targetId } = await this.add(COVERS, () => {});
+    this.place(name, { bounds: null, order: ABOVE_ALL, isClickThrough: false });
+    this.isCovered = true;
+    await this.ask('borrowKeys', name);
+    return {
+      targetId,
+      close: () => {
+        this.isCovered = false;
+        this.tell('giveKeysBack');
+        this.remove(name);
+      },
+    };
   }
 
   place = (guest: string, place: GuestPlace) => this.tell('place', guest, place);

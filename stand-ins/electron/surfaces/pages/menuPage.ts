@@ -1,15 +1,28 @@
-import type { OwnPage } from '../host.ts';
+import type { OwnPage, Surface } from '../host.ts';
 import type { DescribedItem } from '../menu.ts';
 import { type Markup, markup, ownPage, type PageWorld } from './ownPage.ts';
 
-/** Answers the positions on the way to the clicked item. */
-export const menuPage = (items: DescribedItem[]): OwnPage => menuList('Menu', items);
+const MAIN_KEY = process.platform === 'darwin' ? 'Cmd' : 'Ctrl';
+
+interface Place {
+  surface: Surface;
+  at: Electron.Point;
+}
+
+/** Answers the positions on the way to the clicked item. Without a place it opens in a window of its own. */
+export const menuPage = (items: DescribedItem[], place: Place | null = null): OwnPage =>
+  menuList('Menu', items, { place });
 
 /** Stays open: `click` takes the way to the clicked item, or null for a look, and gives the items of that moment. */
 export const menuBarPage = (items: DescribedItem[], click: (way: number[] | null) => DescribedItem[]): OwnPage =>
-  menuList('Menus', items, way => rows(click(way as number[] | null)).text);
+  menuList('Menus', items, { respond: way => rows(click(way as number[] | null)).text });
 
-function menuList(title: string, items: DescribedItem[], respond?: (request: unknown) => unknown): OwnPage {
+interface MenuListOptions {
+  place?: Place | null;
+  respond?: (request: unknown) => unknown;
+}
+
+function menuList(title: string, items: DescribedItem[], { place = null, respond }: MenuListOptions): OwnPage {
   // Room for one submenu at a time.
   const rowsShown = items.length + Math.max(0, ...items.map(item => item.submenu?.length ?? 0));
   return ownPage({
@@ -17,9 +30,10 @@ function menuList(title: string, items: DescribedItem[], respond?: (request: unk
     width: 340,
     height: Math.min(620, 60 + 33 * rowsShown),
     body: markup`<div class="list menu" role="menu">${rows(items)}</div>`,
-    data: { stays: respond !== undefined },
+    data: { stays: respond !== undefined, at: place?.at ?? null },
     script: menuScript,
     ...(respond && { respond }),
+    ...(place && { over: place.surface }),
   });
 }
 
@@ -33,11 +47,11 @@ function row(item: DescribedItem, above: number[]): Markup {
   const state = submenu ? markup` aria-expanded="false"` : checked && markup` aria-checked="true"`;
   return markup`<button data-way="${way.join()}" role="${role}"${state}${!enabled && markup` disabled`}>
 <span class="mark" aria-hidden="true">${submenu ? '▸' : checked ? '✓' : ''}</span><span>${label}</span>
-<span class="keys">${accelerator ?? ''}</span>
+<span class="keys">${accelerator?.replace(/(?:CmdOrCtrl|CommandOrControl)/, MAIN_KEY) ?? ''}</span>
 </button>${submenu && markup`<div class="inner" hidden>${submenu.map(inner => row(inner, way))}</div>`}`;
 }
 
-function menuScript({ data, answer, request }: PageWorld<{ stays: boolean }>) {
+function menuScript({ data, answer, request }: PageWorld<{ stays: boolean; at: Electron.Point | null }>) {
   const menu = document.querySelector<HTMLElement>('.menu')!;
   const shown = () => [...menu.querySelectorAll<HTMLElement>('button:enabled')].filter(button => button.offsetParent);
 
@@ -45,6 +59,15 @@ function menuScript({ data, answer, request }: PageWorld<{ stays: boolean }>) {
     button.ariaExpanded = String(open);
     (button.nextElementSibling as HTMLElement).hidden = !open;
     button.querySelector('.mark')!.textContent = open ? '▾' : '▸';
+    settle();
+  }
+
+  /** At its point, as far as the window has room there. */
+  function settle() {
+    if (!data.at) return;
+    const { offsetWidth, offsetHeight } = menu;
+    menu.style.left = `${Math.max(4, Math.min(data.at.x, innerWidth - offsetWidth - 4))}px`;
+    menu.style.top = `${Math.max(4, Math.min(data.at.y, innerHeight - offsetHeight - 4))}px`;
   }
 
   let drawn = '';
@@ -80,6 +103,12 @@ function menuScript({ data, answer, request }: PageWorld<{ stays: boolean }>) {
     else return;
     event.preventDefault();
   };
+  if (data.at) {
+    settle();
+    window.onresize = settle;
+    window.onpointerdown = event => !menu.contains(event.target as Node) && answer(null);
+    window.oncontextmenu = event => event.preventDefault();
+  }
   if (data.stays) setInterval(draw, 1000, null);
   shown()[0]?.focus();
 }

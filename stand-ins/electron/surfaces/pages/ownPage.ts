@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { OwnPage } from '../host.ts';
+import type { OwnPage, Surface } from '../host.ts';
 
 /** The name under which a page finds its way back to the stand-in. */
 export const BINDING = 'standIn';
@@ -22,9 +22,10 @@ interface Options<Data> {
   /** Runs in the page, so it knows nothing of this module but its argument. Its source is sent: no method shorthand. */
   script: (world: PageWorld<Data>) => void;
   respond?: (request: unknown) => unknown;
+  over?: Surface;
 }
 
-export function ownPage<Data>({ title, width, height, body, data, script, respond }: Options<Data>): OwnPage {
+export function ownPage<Data>({ title, width, height, body, data, script, respond, over }: Options<Data>): OwnPage {
   const nonce = randomUUID();
   const policy = `default-src 'none'; style-src 'nonce-${nonce}'; script-src 'nonce-${nonce}'`;
   const code = `(${script})((${worldOf})(${inScript(data)}, ${inScript(BINDING)}));`;
@@ -36,9 +37,9 @@ export function ownPage<Data>({ title, width, height, body, data, script, respon
 <title>${title}</title>
 <style nonce="${nonce}">${new Markup(STYLE)}</style>
 </head>
-<body>${body}<script nonce="${nonce}">${new Markup(code)}</script></body>
+<body${over && markup` class="over"`}>${body}<script nonce="${nonce}">${new Markup(code)}</script></body>
 </html>`;
-  return { html: page.text, width, height, ...(respond && { respond }) };
+  return { html: page.text, width, height, ...(respond && { respond }), ...(over && { over }) };
 }
 
 function worldOf<Data>(data: Data, binding: string): PageWorld<Data> {
@@ -134,6 +135,14 @@ input[type="text"] {
 .list hr { width: 100%; margin: 4px 0; border: 0; border-top: 1px solid var(--line); }
 .list .inner { display: flex; flex-direction: column; padding-inline-start: 16px; }
 .menu button { display: flex; gap: 8px; }
+.over { padding: 0; overflow: hidden; background: none; font-size: 13px; }
+.over .menu {
+  position: fixed; min-width: 180px; max-width: 340px; max-height: calc(100vh - 8px); outline: 0;
+  box-shadow: 0 6px 24px rgb(0 0 0 / 0.22);
+}
+.over .menu:not(:has([aria-checked], [aria-expanded])) .mark { display: none; }
+.over .menu button { padding: 4px 10px; border-radius: 5px; }
+.over .menu button:focus-visible { outline: 0; background: color-mix(in srgb, var(--accent) 16%, transparent); }
 .menu button .mark { width: 1em; }
 .menu button .keys { margin-inline-start: auto; color: var(--quiet); }
 `;
