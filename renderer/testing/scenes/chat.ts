@@ -68,9 +68,23 @@ const MANY = Array.from({ length: 2_000 }, (_, at) =>
     : `Answer ${(at + 1) / 2}. ${'It has some more words. '.repeat((at * 7) % 60)}`,
 );
 
+const file = (name: string, size: number, more: object = {}) => ({
+  ...{ id: name, name, size, mimeType: 'application/pdf', kind: 'user_file_attachment', isVideo: false, ...more },
+});
+const stored = { attachmentId: 'a', contentHash: 'b', conversationId: 'c0', completedAt: 0, ttlSeconds: 0 };
+const offers = { folder: { id: 'f', name: 'Offers', of: 24 }, stored };
+const filesInField = [
+  file('Floor plan of the whole house, second version.pdf', 3_500_000, { stored }),
+  file('Letter.doc', 84_000, { stored, mimeType: 'application/msword' }),
+  ...['list', 'a', 'b', 'c'].map(name => file(name, 1_000, offers)),
+  file('Kitchen.jpg', 1_800_000, { mimeType: 'image/jpeg' }),
+];
+
 export const chatScenes: Readonly<Record<string, Scene>> = {
   chat: chat(),
   'chat-new': chat([], {}, { kept: {} }),
+  /** Files in the field, as a page finds them that was loaded anew. */
+  'chat-files': chat([], {}, { kept: { ...open, 'files.lena': [['c0', filesInField]] } }),
   'chat-loading': chat(
     [{ wait: 300 }],
     {},
