@@ -10,6 +10,8 @@ test('links lead to the web or to a mail, and nowhere else', () => {
       'mailto:lena@example.com?bcc=eve@evil.test&subject=a%20b&attach=/etc/passwd',
       'mailto:lena@example.com?subject=a%20b',
     ],
+    ['mailto:lena@example.com%3Fbcc=eve@evil.test', null],
+    ['mailto:lena@example.com%0D%0ABcc:eve@evil.test', null],
     ['http://example.com', null],
     ['javascript:alert(1)', null],
     ['java\nscript:alert(1)', null],

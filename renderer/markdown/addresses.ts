@@ -8,7 +8,9 @@ export function linkAddress(href: string): string | null {
 }
 
 /** With its subject and its words. A hidden copy or a file of this computer is nobody's to add. */
-function mail({ pathname, searchParams }: URL): string {
+function mail({ pathname, searchParams }: URL): string | null {
+  // Decoded once too often, a `?` or a line break in the name would add what is left out here.
+  if (/%(?:[01]|3f|25)/i.test(pathname)) return null;
   const given = ['subject', 'body'].flatMap(key => {
     const value = searchParams.get(key);
     return value ? [`${key}=${encodeURIComponent(value)}`] : [];
