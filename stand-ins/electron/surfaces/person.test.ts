@@ -9,7 +9,7 @@ import { launchChromium, type RunningChromium } from '../chromium/launch.ts';
 import { connectBrowser } from './browser.ts';
 import { clipboard, putOnClipboard } from './clipboard.ts';
 import { dialog } from './dialog.ts';
-import { host } from './host.ts';
+import { connectSurfaces, host } from './host.ts';
 import { Menu } from './menu.ts';
 import { watchPersonKeys } from './personKeys.ts';
 
@@ -76,6 +76,35 @@ test('closing the page of a box cancels it, and an abort closes the page', async
   abort.abort();
   assert.equal((await aborted).response, 1);
   await gone;
+});
+
+test('over a window a menu opens where the person pressed, inside its edges, and a press beside it closes it', async () => {
+  const { browser } = connection;
+  const window = {};
+  connectSurfaces({
+    surfaceOf: () => ({
+      pressedAt: { x: 120, y: 90 },
+      async cover() {
+        const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank', newWindow: true });
+        return { targetId, close: () => browser.tell('Target.closeTarget', { targetId }) };
+      },
+    }),
+  });
+  const place = `(({ x, y, right }) => [x, y, right < innerWidth].join())(document.querySelector('.menu').getBoundingClientRect())`;
+  for (const [at, expected] of [
+    [{}, /^120,90,true$/],
+    [{ x: 100_000, y: 40 }, /^\d+,40,true$/],
+  ] as const) {
+    const closed = new Promise<void>(resolve => {
+      Menu.buildFromTemplate([{ label: 'Copy' }]).popup({ window, ...at, callback: resolve });
+    });
+    const page = await openedPage('Menu');
+    assert.match(String(await page.run(place)), expected);
+    void page.run(`document.body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))`).catch(() => {});
+    await closed;
+    await new Promise<void>(resolve => page.session.onEnd(resolve));
+  }
+  connectSurfaces({ surfaceOf: () => null });
 });
 
 test('a person picks from a context menu with the keyboard', async () => {
