@@ -1,3 +1,4 @@
+import { isRecord } from '../shared/reading/read.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import {
   APP_VERSION_ARGUMENT_PREFIX,
@@ -52,8 +53,11 @@ export function createWindowApi(
     },
     deviceLocal: {
       ...groups.deviceLocal,
-      attach: ({ conversationId, source, files = [] }) =>
-        groups.deviceLocal.attach({ conversationId, source, paths: files.map(pathOf) } as never),
+      attach(asked) {
+        const { conversationId, source, files } = isRecord(asked) ? asked : {};
+        const paths = Array.isArray(files) ? files.map(pathOf) : [];
+        return groups.deviceLocal.attach({ conversationId, source, paths } as never);
+      },
     },
     minimizeWindow: groups.window.minimize,
     maximizeWindow: groups.window.maximize,

@@ -14,8 +14,16 @@ ipcRenderer.send(SANDBOX_ATTESTATION_CHANNEL, {
 });
 
 const { argv, platform, arch } = process;
+/** Where a file of the page lies on the disk; empty for one that lies nowhere, and for whatever else a page hands over. */
+function pathOf(file: File): string {
+  try {
+    return webUtils.getPathForFile(file);
+  } catch {
+    return '';
+  }
+}
 const api = createWindowApi(ipcRenderer, {
   ...{ argv, platform, arch, sandboxed },
-  pathOf: file => webUtils.getPathForFile(file),
+  pathOf,
 });
 for (const name of API_NAMES) contextBridge.exposeInMainWorld(name, api);
