@@ -52,7 +52,8 @@ const ask = (page: Page, channel: WindowChannel, args: unknown[] = []): Promise<
     (name, given) => {
       const [area = '', action = ''] = name.split(':');
       const areas = veskBrell as unknown as Record<string, Record<string, (...args: unknown[]) => Promise<unknown>>>;
-      return areas[area]![action]!(...given);
+      // Some stand deeper, such as those of a view; they answer no more than that it was done.
+      return areas[area]![action]?.(...given);
     },
     channel,
     args,

@@ -11,7 +11,7 @@ import type {
   InAppBrowserSettings,
   InAppBrowserSnapshot,
 } from '../browser/inAppBrowserContracts.ts';
-import { type Bounds, boundsOf, choiceOf, event, type PlainGroup, textOf } from './group.ts';
+import { type Bounds, boundsOf, choiceOf, event, NOTHING, type PlainGroup, textOf } from './group.ts';
 import { guarded, request, unread } from './request.ts';
 
 const id = text(300, 0);
@@ -88,20 +88,20 @@ export const browserGroup = (plain: Plain): Plain => ({
     plain.resolveNotice(textOf(tabId, ID), textOf(noticeId, ID), choiceOf(action, NOTICE_ACTIONS, 'dismiss')),
   group: (groupId, operation) => plain.group(textOf(groupId, GROUP_ID), operation),
   removeFromGroup: tabId => plain.removeFromGroup(textOf(tabId, ID)),
-  noteConversation: ({ conversationId, title, deleted }) =>
+  noteConversation: ({ conversationId, title, deleted } = NOTHING) =>
     plain.noteConversation({
       conversationId: textOf(conversationId, CONVERSATION_ID),
       ...(title !== undefined && { title: textOf(title, TITLE) }),
       ...(deleted !== undefined && { deleted: Boolean(deleted) }),
     }),
-  handoff: of =>
+  handoff: (of = NOTHING) =>
     plain.handoff('groupId' in of ? { groupId: textOf(of.groupId, GROUP_ID) } : { tabId: textOf(of.tabId, ID) }),
-  setSettings: ({ persistSession, searchEngine }) =>
+  setSettings: ({ persistSession, searchEngine } = NOTHING) =>
     plain.setSettings({
       ...(typeof persistSession === 'boolean' && { persistSession }),
       ...(typeof searchEngine === 'string' && { searchEngine: cut(searchEngine, ENGINE) as typeof searchEngine }),
     }),
-  control: ({ action, tabId, conversationId }) =>
+  control: ({ action, tabId, conversationId } = NOTHING) =>
     plain.control({
       action: cut(String(action), 20) as typeof action,
       ...(tabId !== undefined && { tabId: textOf(tabId, ID) }),

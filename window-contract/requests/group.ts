@@ -33,6 +33,9 @@ export type Hear = (channel: string, listener: (payload: unknown) => void) => Un
 
 // What a page passes becomes plain, bounded data before it is sent. The main process reads it again.
 
+/** Stands for a record that a page did not hand over. */
+export const NOTHING = {} as never;
+
 /** Any value as text; a missing one is the empty text. */
 export const textOf = (value: unknown, max = Number.POSITIVE_INFINITY): string =>
   value === undefined || value === null ? '' : cut(String(value), max);
