@@ -118,7 +118,8 @@ test('no secret reaches the page, the log or a file, whatever the page asks', as
   };
   const shown: unknown[] = [];
   for (const channel of Object.keys(windowChannels) as WindowChannel[]) {
-    if (!ENDS.includes(channel)) shown.push(await ask(page, channel, wishes[channel]));
+    // Some take files or records alone: what the bridge says to others must hold no secret either.
+    if (!ENDS.includes(channel)) shown.push(await ask(page, channel, wishes[channel]).catch(String));
   }
   shown.push(await ask(page, 'admin:statusRequest', ['/core']), await ask(page, 'auth:logout'));
   shown.push(
