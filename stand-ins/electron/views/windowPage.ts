@@ -98,9 +98,8 @@ export class WindowPage {
     const name = `${++lastGuest}`;
     this.#reports.set(name, heard);
     // Nobody else has this address, so it tells which target belongs to the element.
-    const target = targetAt(FIRST_ADDRESS + name);
-    await this.#call(session, 'add', name, partition, FIRST_ADDRESS + name);
-    const targetId = await target;
+    const address = FIRST_ADDRESS + name;
+    const [targetId] = await Promise.all([targetAt(address), this.#call(session, 'add', name, partition, address)]);
     return { name, targetId };
   }
 
@@ -174,14 +173,11 @@ export interface Guest {
   targetId: string;
 }
 
+/** Only the address counts: a page may come to it before it is laid into the window, and its type is another till then. */
 function targetAt(address: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const look = ({
-      targetInfo: { type, url, targetId },
-    }: {
-      targetInfo: { type: string; url: string; targetId: string };
-    }) => {
-      if (type !== 'webview' || url !== address) return;
+    const look = ({ targetInfo: { url, targetId } }: { targetInfo: { url: string; targetId: string } }) => {
+      if (url !== address) return;
       for (const stop of stops) stop();
       resolve(targetId);
     };
