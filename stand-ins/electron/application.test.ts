@@ -143,7 +143,7 @@ test('a load tells how it ended, once', async () => {
       if (request.url === '/away') response.writeHead(302, { Location: '/elsewhere' });
       if (request.url === '/none') response.writeHead(204);
       if (!response.headersSent) response.setHeader('Content-Type', 'text/html');
-      response.end('<title>Page</title>');
+      response.end(request.url === '/halted' ? '<script>stop()</script><p>Rest' : '<title>Page</title>');
     }).listen(0, '127.0.0.1', async () => {
       await app.whenReady();
       const at = 'http://127.0.0.1:' + server.address().port;
@@ -153,7 +153,7 @@ test('a load tells how it ended, once', async () => {
       webContents.on('did-navigate', (_event, url, status) => events.push(url.replace(at, ''), status));
       webContents.on('will-redirect', event => events.push('redirect') && event.preventDefault());
       const load = path => webContents.loadURL(at + path).then(() => 'loaded', error => error.code);
-      for (const path of ['/', '/drop', '/none', '/away', '/#part']) {
+      for (const path of ['/', '/drop', '/none', '/away', '/halted', '/#part']) {
         const end = await load(path);
         await new Promise(resolve => setTimeout(resolve, 100));
         say(path, end, ...events.splice(0));
@@ -168,6 +168,7 @@ test('a load tells how it ended, once', async () => {
     '/drop ERR_EMPTY_RESPONSE fail',
     '/none ERR_ABORTED fail',
     '/away ERR_ABORTED redirect fail',
+    '/halted ERR_ABORTED /halted 200',
     '/#part loaded /#part 200 fini',
     'ERR_ABORTED loaded',
   ]);

@@ -54,7 +54,17 @@ export class PageLoad {
     });
     // Whoever hears that a page is there asks at once whether there is a way back, which the browser knows a little later.
     const later = (work: () => void) => void this.#page.navigationHistory.read(session).then(work);
-    session.on('Page.frameStoppedLoading', ({ frameId }) => isMain(frameId) && later(() => this.#stopped()));
+    session.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (!isMain(frameId)) return;
+      const wanted = this.#wanted?.isCommitted ? this.#wanted : null;
+      later(() => {
+        this.#stopped();
+        // A document that was stopped or crashed on its way never finishes.
+        if (!wanted || this.#wanted !== wanted) return;
+        const error = netError(this.#page.isCrashed() ? 'ERR_FAILED' : 'ERR_ABORTED');
+        this.#settle()?.reject(failure(error, wanted.url));
+      });
+    });
     session.on('Page.domContentEventFired', () => this.#page.emit('dom-ready'));
     session.on('Page.loadEventFired', () => later(() => this.#finished()));
   }
