@@ -76,8 +76,8 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   const { uploadContent } = attachmentRoutes;
   desk.core.steer(uploadContent, { cutAfterReceived: MB, times: 1 });
   await add(page, [film]);
-  await page.waitForText('The line broke: try again');
-  await page.click({ role: 'button', name: 'Send “Walk.pdf” up again' });
+  await page.waitForText('Connection lost: try again');
+  await page.click({ role: 'button', name: 'Upload “Walk.pdf” again' });
 
   await electron.answerOpenDialog([folder]);
   await page.click({ role: 'button', name: 'Add' });
