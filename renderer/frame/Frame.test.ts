@@ -95,6 +95,8 @@ test('the next person sees nothing of the one before, who comes back to the same
 test('the menu hides and shows the sidebar, over the page where that is narrow', async () => {
   const page = await pages.open({ scene: 'frame', width: 900 });
   await appears(page, 'nav');
+  // It takes the focus when it comes.
+  await hasFocus(page, 'textarea');
   await toggleSidebar(page);
   await disappears(page, 'nav');
   await toggleSidebar(page);

@@ -22,9 +22,10 @@ export function MessageDetails({ chatId, message, onReport }: MessageDetailsProp
   const [isOpen, setOpen] = useState(false);
   const facts = useLater(messageFacts, isOpen);
   const wantsToReport = useRef(false);
-  const onSettled = () => {
-    // Not before this is closed and has given the focus back.
-    if (!isOpen && wantsToReport.current) onReport();
+  const onSettled = (isShown: boolean) => {
+    // Not before this is closed and has given the focus back. A quick hand chooses while it is still opening.
+    if (isShown || isOpen) return;
+    if (wantsToReport.current) onReport();
     wantsToReport.current = false;
   };
   return (
