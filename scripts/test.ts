@@ -29,7 +29,7 @@ if (files.length === 0) {
 
 const runner = [
   ...['--import', './scripts/loadTsx.mjs', '--import', './scripts/testLimit.mjs'],
-  ...['--test', '--test-reporter=./scripts/reporter.ts', `--test-timeout=${LIMIT_MS}`, '--test-force-exit'],
+  ...['--test', '--test-reporter=./scripts/reporter.ts', `--test-timeout=${LIMIT_MS}`],
 ];
 /** Tests here start browsers, which need the processor to themselves: people do not click before they see. */
 const inBrowsers = ['journeys', 'renderer', join('stand-ins', 'electron')];
@@ -40,6 +40,8 @@ const rounds: [string[], number][] = [
 ];
 let status = 0;
 for (const [some, atOnce] of rounds) {
-  if (some.length > 0) status = run([...runner, `--test-concurrency=${atOnce}`, ...some]) || status;
+  // A browser may keep its test's process alive. Elsewhere an early end would lose tests that nobody then misses.
+  const end = some.some(opensBrowsers) ? ['--test-force-exit'] : [];
+  if (some.length > 0) status = run([...runner, ...end, `--test-concurrency=${atOnce}`, ...some]) || status;
 }
 process.exit(status);

@@ -34,6 +34,7 @@ const trusting = new Set([
   'parseSignupEmailCodeAnswer',
   'keptKeys',
   'browserSessionBffPath',
+  'readAllTextSegments',
   'parseVideoUploadContentRange',
   'isUnanswered',
   'isSuccess',
