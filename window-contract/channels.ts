@@ -7,6 +7,7 @@ import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
+import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { documentRequests } from './requests/documents.ts';
 import { permissionRequests } from './requests/permissions.ts';
@@ -39,6 +40,7 @@ export const windowChannels = {
   ...terminalRequests,
   ...permissionRequests,
   ...speechRequests,
+  ...desktopControlRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -51,6 +53,7 @@ export const groupEvents = {
   ...browserEvents,
   ...terminalEvents,
   ...speechEvents,
+  ...desktopControlEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { type ControlGrantChange, desktopControlGrantIpc, installDesktopControlGrant } from './controlGrantWiring.ts';
+import type { ControlGrantChange } from '../../window-contract/requests/desktopControl.ts';
+import { desktopControlGrantIpc, installDesktopControlGrant } from './controlGrantWiring.ts';
 import { SKIPPED } from './polling/devicePollOutcome.ts';
 
 test('the window reaches the grant only by what it may choose', async () => {

@@ -1,25 +1,12 @@
 /** Joins this computer's device-control grant to the hub: only this process signs its changes, the window names a choice. */
 import { isRecord, own } from '../../shared/reading/read.ts';
+import type {
+  ControlGrantChange,
+  ControlGrantStatus,
+  ControlGrantUpdate,
+} from '../../window-contract/requests/desktopControl.ts';
 import type { GrantReason } from './desktopDevice.ts';
 import type { DevicePollOutcome } from './polling/devicePollOutcome.ts';
-
-export interface ControlGrantStatus {
-  feature: 'on' | 'off' | 'unknown';
-  /** As Core sent it. */
-  grant: object | null;
-  promptDue: boolean;
-}
-
-export interface ControlGrantChange {
-  state?: 'granted' | 'revoked';
-  sensitiveStepsAsk?: boolean;
-}
-
-export interface ControlGrantUpdate extends ControlGrantStatus {
-  ok: boolean;
-  code?: string;
-  conflict?: boolean;
-}
 
 export interface ControlGrantClient {
   current(): ControlGrantStatus;
@@ -30,7 +17,7 @@ export interface ControlGrantClient {
 
 /** Decides when the grant is read. */
 export interface ControlGrantRefresh {
-  authReady(reason: GrantReason): unknown;
+  authReady(reason: GrantReason | 'start'): unknown;
   /** Core that answers again may have another grant. */
   pollOutcome(kind: DevicePollOutcome['kind']): void;
   nodeStatus(lifecycle: string): void;

@@ -21,6 +21,7 @@ import { openDesktopAttachments } from '../attachments/requests/attachments.wiri
 import { openDesktopDocuments } from '../attachments/requests/documents.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
+import { openDesktopControlGrant } from '../desktop-control/grant/grant.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
@@ -211,6 +212,17 @@ export class IPCManager {
       this.#runner.host.current()?.hello.capabilities.includes(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE) ?? false,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #controlGrant = openDesktopControlGrant({
+    store: this.store,
+    getUserToken: this.#userToken,
+    getDeviceToken: () => this.#device.credentials().deviceToken,
+    signedCoreRequest: this.#device.actions.signedCoreRequest,
+    onAuthReady: this.#device.desktop.onAuthReady,
+    onPolled: this.#polling.onPolled,
+    onSessionEnded: this.onSessionEnded,
+    onLocalRunnerStatus: this.#runner.onLocalRunnerStatus,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -261,6 +273,7 @@ export class IPCManager {
       projectFolders: this.#projectFolders,
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
+      controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
     },
     { gate: trustedIpcMain, log },
   );

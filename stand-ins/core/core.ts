@@ -8,6 +8,7 @@ import { openApprovals } from './chat/approvals.ts';
 import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
 import { openConversations } from './chat/conversations.ts';
+import { openDesktopGrants } from './desktop-control/grants.ts';
 import { openApprovalKeys } from './device-node/approvalKeys.ts';
 import { openDeviceQueue } from './device-node/deviceQueue.ts';
 import { openDevices } from './device-node/devices.ts';
@@ -43,6 +44,7 @@ export function openCore(of: {
     accounts,
     admin: openAdmin({ records, clock, accounts }),
     devices,
+    desktopGrants: openDesktopGrants({ records, clock }),
     deviceTasks: openDeviceTasks({ records, clock }),
     deviceQueue: openDeviceQueue({ records, clock }),
     approvals: openApprovals({ records, devices }),

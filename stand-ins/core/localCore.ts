@@ -17,6 +17,7 @@ import { searchHandlers } from './chat/search.ts';
 import { speechHandlers } from './chat/speech.ts';
 import { statusLineHandlers } from './chat/statusLine.ts';
 import { openCore } from './core.ts';
+import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
@@ -57,6 +58,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     adminHandlers,
     deviceHandlers,
     deviceTaskHandlers,
+    desktopGrantHandlers,
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
@@ -94,6 +96,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     folderRequests,
     runs,
     watchedBrowser: core.watchedBrowser,
+    desktopGrants: core.desktopGrants,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {
       const session = accounts.byToken(token);
