@@ -4,6 +4,7 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Select } from '../design/Select.tsx';
+import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -15,6 +16,7 @@ import { permissionWords } from './permissionWords.ts';
 export function PermissionsPage() {
   return (
     <>
+      <UseComputerCard />
       <SystemCard />
       <DecidingCard />
     </>

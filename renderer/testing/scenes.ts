@@ -4,6 +4,7 @@ import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
 import { chatScenes } from './scenes/chat.ts';
+import { desktopScenes } from './scenes/desktop.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
 import { projectScenes } from './scenes/projects.ts';
 import { runnerScenes } from './scenes/runner.ts';
@@ -46,6 +47,7 @@ export const everyday = (language: Language): FakeAnswers => ({
   'contextMenu:popup': () => null,
   'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
   'view:place': () => ({ success: true }),
+  'desktopControlGrant:status': () => ({ feature: 'unknown', grant: null, promptDue: false }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],
 });
@@ -58,4 +60,5 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...projectScenes,
   ...settingsScenes,
   ...terminalScenes,
+  ...desktopScenes,
 };

@@ -1,0 +1,52 @@
+import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
+import { dateOf } from '../account/dates.ts';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Switch } from '../design/Switch.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useStore } from '../state/createStore.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { desktopWords } from './desktopWords.ts';
+import { CONFLICT, changeGrant, grant } from './grant.ts';
+
+/** Whether VeskBrell may use this computer, until when, and the way to take it back. */
+export function UseComputerCard() {
+  const t = useWords(desktopWords);
+  const { feature, grant: held } = useStore(grant, status => status);
+  const since = useSince(held);
+  const saving = useAction(changeGrant);
+  // Core does not offer it, or has not answered yet.
+  if (feature !== 'on' || !held) return null;
+  return (
+    <Card title={t.title} about={t.about}>
+      <CardRow label={t.mayUse} about={since}>
+        <Switch
+          label={t.mayUse}
+          checked={held.state === 'granted'}
+          disabled={saving.isBusy}
+          onChecked={wish => void saving.run({ state: wish ? 'granted' : 'revoked' })}
+        />
+      </CardRow>
+      <CardRow label={t.sensitive} about={t.sensitiveAbout}>
+        <Switch
+          label={t.sensitive}
+          checked={held.sensitiveStepsAsk}
+          disabled={saving.isBusy}
+          onChecked={sensitiveStepsAsk => void saving.run({ sensitiveStepsAsk })}
+        />
+      </CardRow>
+      <Refused refusal={saving.refusal}>{saving.refusal?.code === CONFLICT ? t.changedElsewhere : t.notSaved}</Refused>
+    </Card>
+  );
+}
+
+function useSince(held: DesktopControlGrantV1 | null): string {
+  const t = useWords(desktopWords);
+  const language = useLanguage();
+  if (held?.state === 'granted' && held.grantedAt) return t.granted(dateOf(held.grantedAt, language));
+  if (held?.state === 'revoked' && held.revokedAt) {
+    const date = dateOf(held.revokedAt, language);
+    return held.revokedFrom === 'remote_owner' ? t.revokedElsewhere(date) : t.revoked(date);
+  }
+  return t.never;
+}

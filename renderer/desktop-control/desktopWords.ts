@@ -1,0 +1,36 @@
+export const desktopWords = {
+  title: { zh: '使用这台电脑', en: 'Using this computer' },
+  about: {
+    zh: 'Vesk 为你做事时看到屏幕、点击和输入。你随时可以用鼠标或键盘接管。',
+    en: 'While it works for you, VeskBrell sees the screen, clicks and types. You take over at any moment, by mouse or keyboard.',
+  },
+  mayUse: { zh: '允许 Vesk 使用这台电脑', en: 'VeskBrell may use this computer' },
+  never: { zh: '尚未允许。', en: 'You haven’t allowed it yet.' },
+  granted: {
+    zh: (date: string) => `${date} 允许，直到你收回。`,
+    en: (date: string) => `Allowed on ${date}, until you take it back.`,
+  },
+  revoked: { zh: (date: string) => `${date} 收回。`, en: (date: string) => `Taken back on ${date}.` },
+  revokedElsewhere: {
+    zh: (date: string) => `${date} 从另一台设备收回。`,
+    en: (date: string) => `Taken back on ${date}, from another device.`,
+  },
+  sensitive: { zh: '敏感操作仍询问', en: 'Ask before sensitive steps' },
+  sensitiveAbout: {
+    zh: '例如发送、付款和删除。',
+    en: 'Such as sending, paying and deleting.',
+  },
+  notSaved: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
+  changedElsewhere: {
+    zh: '同时在别处更改过。请看看现在的设置。',
+    en: 'This was changed elsewhere meanwhile. Have a look at how it is now.',
+  },
+
+  question: { zh: '允许 Vesk 使用这台电脑？', en: 'Let VeskBrell use this computer?' },
+  questionAbout: {
+    zh: 'Vesk 会看到屏幕、点击和输入，直到你收回。',
+    en: 'It sees the screen, clicks and types, until you take it back.',
+  },
+  allow: { zh: '允许', en: 'Allow' },
+  notNow: { zh: '暂不', en: 'Not now' },
+} as const;
