@@ -9,13 +9,14 @@ import {
   exact,
   list,
   nullable,
+  optional,
   type Read,
   type Reader,
   record,
   rules,
   where,
 } from '../../shared/reading/read.ts';
-import { canonical, count, digest, id, int, is, object, oneOf, text, time } from '../../shared/reading/values.ts';
+import { bool, canonical, count, digest, id, int, is, object, oneOf, text, time } from '../../shared/reading/values.ts';
 import { ALL_PRODUCT_FORMS, PRODUCTS } from '../domains/registries/productForms.ts';
 
 export const PROJECT_WORKSPACE_LIMITS = Object.freeze({
@@ -132,18 +133,76 @@ const projectId = workspaceProjectId;
 /** Core names them with a prefix, and may add kinds of its own. */
 const name = canonical(512);
 
-export const ProjectWorkspaceFileV1 = asSent(record({ projectId, fileId: name }));
-export const ProjectWorkspaceFileVersionV1 = asSent(
-  record({ projectId, fileVersionId: name, source: ProjectWorkspaceBindingV1 }),
+export const ProjectWorkspaceFileV1 = asSent(
+  record({
+    projectId,
+    fileId: name,
+    relativePath: optional(text()),
+    lifecycle: optional(text(120)),
+    currentFileVersionId: optional(nullable(name)),
+    updatedAt: optional(text(120)),
+  }),
 );
+export type ProjectWorkspaceFileV1 = Read<typeof ProjectWorkspaceFileV1>;
+export const ProjectWorkspaceFileVersionV1 = asSent(
+  record({
+    projectId,
+    fileVersionId: name,
+    source: ProjectWorkspaceBindingV1,
+    fileId: optional(name),
+    byteLength: optional(count),
+    contentDigest: optional(digest),
+  }),
+);
+export type ProjectWorkspaceFileVersionV1 = Read<typeof ProjectWorkspaceFileVersionV1>;
+export const ProjectWorkspaceFileContentV1 = asSent(
+  record({
+    projectId,
+    fileId: name,
+    fileVersionId: name,
+    encoding: is('base64'),
+    data: text(Number.POSITIVE_INFINITY, 0),
+    byteLength: count,
+    contentDigest: digest,
+  }),
+);
+export type ProjectWorkspaceFileContentV1 = Read<typeof ProjectWorkspaceFileContentV1>;
 export const ProjectWorkspaceChangesetV1 = asSent(record({ projectId, changesetId: name }));
 export const ProjectWorkspaceOperationV1 = asSent(record({ projectId, changesetId: name }));
-export const ProjectWorkspaceCheckpointV1 = asSent(record({ projectId, checkpointId: name }));
-export const ProjectWorkspacePreviewSessionV1 = asSentWithout(record({ projectId }), ['reused']);
+export const ProjectWorkspaceCheckpointV1 = asSent(
+  record({ projectId, checkpointId: name, ordinal: optional(int(1)), createdAt: optional(text(120)) }),
+);
+export type ProjectWorkspaceCheckpointV1 = Read<typeof ProjectWorkspaceCheckpointV1>;
+export const ProjectWorkspacePreviewSessionV1 = asSentWithout(
+  record({ projectId, previewSessionId: optional(name), checkpointId: optional(nullable(name)) }),
+  ['reused'],
+);
+export type ProjectWorkspacePreviewSessionV1 = Read<typeof ProjectWorkspacePreviewSessionV1>;
 export const ProjectWorkspaceRuntimeBindingV1 = asSentWithout(
-  record({ projectId, runtimeBindingId: name, domain: oneOf(['assistant', 'runtime']), runId: name }),
+  record({
+    projectId,
+    runtimeBindingId: name,
+    domain: oneOf(['assistant', 'runtime']),
+    runId: name,
+    /** These three name what runs now: whoever acts on it sends them back. */
+    generation: count,
+    fence: count,
+    revision: count,
+    actions: record({
+      canOpen: bool,
+      canEmbed: bool,
+      canDownload: bool,
+      proxyGrantUrl: optional(nullable(text())),
+      packageDownloadRequestUrl: optional(nullable(text())),
+    }),
+    /** Such as "starting", "running", "stopped" or "failed". */
+    lifecycle: optional(text(120)), // assumed
+    previewSessionId: optional(nullable(name)),
+    checkpointId: optional(nullable(name)),
+  }),
   ['failureDetail', 'reused', 'timings'],
 );
+export type ProjectWorkspaceRuntimeBindingV1 = Read<typeof ProjectWorkspaceRuntimeBindingV1>;
 export const ProjectWorkspaceEventV1 = asSent(record({ projectId, seq: int(1) }));
 export type ProjectWorkspaceEventV1 = Read<typeof ProjectWorkspaceEventV1>;
 
