@@ -25,7 +25,7 @@ test('after a restart during an answer the person is where they were, and the an
   const { page } = after;
   await page.waitForText('Sentence 10 of');
   assert.ok((await answerText(page)).length < text.length);
-  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), 'And then?');
+  await page.waitFor(draft => document.querySelector('textarea')?.value === draft, 'And then?');
   core.runs.pace(100);
   assert.equal(await wholeAnswer(page), text);
 });

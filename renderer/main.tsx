@@ -9,6 +9,11 @@ import { startStores } from './state/stores.ts';
 const report = withoutRepeats(one => api.reportRendererError(one));
 reportUncaughtErrors(window, report);
 startStores();
+// All that holds something back for a moment hands it over when the page is hidden or ends.
+api.window.onQuitting(() => {
+  dispatchEvent(new Event('pagehide'));
+  void api.window.putAway();
+});
 
 createRoot(document.getElementById('root')!, {
   // The boundary that caught it has reported it.

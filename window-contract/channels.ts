@@ -19,7 +19,7 @@ import { speechEvents, speechRequests } from './requests/speech.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
 import { viewRequests } from './requests/views.ts';
-import { windowRequests } from './requests/window.ts';
+import { windowEvents, windowRequests } from './requests/window.ts';
 
 /** Every request of the window, by channel. */
 export const windowChannels = {
@@ -45,6 +45,7 @@ export const windowChannels = {
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
 export const groupEvents = {
+  ...windowEvents,
   ...accountEvents,
   ...runnerHostEvents,
   ...runnerEvents,

@@ -46,6 +46,7 @@ import { openRunEvidence } from '../tasks/runEvidence.ts';
 import { openDesktopTerminal } from '../terminal/terminal.wiring.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
+import { createPageFarewell } from './pageFarewell.ts';
 import { openDesktopPreferences } from './preferences.wiring.ts';
 import { openWindowRequests } from './windowHandlers.wiring.ts';
 
@@ -223,6 +224,7 @@ export class IPCManager {
     onLocalRunnerStatus: this.#runner.onLocalRunnerStatus,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #farewell = createPageFarewell(this.sendToRenderer);
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -258,6 +260,7 @@ export class IPCManager {
       device: this.#device,
       clearData: this.#clearData,
       runEvidence: this.#runEvidence,
+      farewell: this.#farewell,
       windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
       placedViews,
       polling: this.#polling,
@@ -303,6 +306,10 @@ export class IPCManager {
     this.#mainWindow = mainWindow;
     this.#services.start(mainWindow);
     log.info('IPC Manager initialized');
+  }
+
+  letPageFinish(): Promise<void> {
+    return this.#farewell.ask();
   }
 
   /** Resolves when all services have ended. */

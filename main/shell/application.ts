@@ -33,6 +33,8 @@ export interface Hub extends DeepLinkReceiver {
   readonly store: { get(key: string): unknown; set(key: string, value: unknown): void };
   init(window: BrowserWindow, options: { isTrustedRendererUrl(url: string): boolean }): void;
   sendToRenderer(channel: string, data?: unknown): void;
+  /** Resolves when the window's page has handed over what it holds. */
+  letPageFinish(): Promise<void>;
   /** With the signal that ends the process, when it was one. */
   destroy(quit: { signal: string | null }): Promise<void>;
 }
@@ -48,6 +50,8 @@ const log = logger.of('shell');
 
 /** Programs in terminals get some two seconds to end. */
 const HUB_END_MAX_MS = 2500;
+/** A page that answers takes some milliseconds. */
+const PAGE_END_MAX_MS = 500;
 
 /** Runs the application from its first moment to its ordered end. */
 export function runApplication({ createHub, builtFolder }: ApplicationOptions): void {
@@ -59,6 +63,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
   let hub: Hub | null = null;
   let sessionExit: ReturnType<typeof armSessionExit> | null = null;
   let savePlace = () => {};
+  let isPageUp = () => false;
   let quitSignal = (): string | null => null;
   let hasFailed = false;
 
@@ -81,6 +86,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
           nativeBoxes.close();
         },
       },
+      { name: 'page', run: () => (isPageUp() ? hub?.letPageFinish() : undefined), maxMs: PAGE_END_MAX_MS },
       { name: 'hub', run: () => hub?.destroy({ signal: quitSignal() }), maxMs: HUB_END_MAX_MS },
       {
         name: 'session marker',
@@ -177,6 +183,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       restart,
       quit: () => app.quit(),
     });
+    isPageUp = page.isUp;
     setMainWindow({ window, sandbox: page.sandbox });
     to.init(window, { isTrustedRendererUrl });
     page.load();

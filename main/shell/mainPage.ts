@@ -114,6 +114,8 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
     sandbox,
     /** Whether the failure page stands in the page's place. */
     hasFailed: () => failureUrl !== null,
+    /** Whether the page is there and hears the main process. */
+    isUp: () => !window.isDestroyed() && isLoaded && failureUrl === null && sandbox.isVerified(contents),
     load() {
       endStartWatch = watchStart({ reload: load, quit, log });
       load();

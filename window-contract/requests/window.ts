@@ -1,6 +1,7 @@
 /** The window itself, this computer and the application's own state. */
 import { ifReads, list, or, orNull, record, type Sure } from '../../shared/reading/read.ts';
 import { any, bool, object, oneOf } from '../../shared/reading/values.ts';
+import { event } from './group.ts';
 import { request } from './request.ts';
 
 export interface RendererSettings {
@@ -104,11 +105,17 @@ export interface ClearDataAnswer {
 
 export type IdentityFileAnswer = { success: boolean; path?: string; deviceId?: string; error?: string };
 
+export const windowEvents = {
+  /** The application ends: what the page would tell soon it tells now, and then says `putAway`. */
+  'window:quitting': event<Record<string, never>>(),
+};
+
 export const windowRequests = {
   'window:minimize': request<[], void>()(),
   'window:maximize': request<[], void>()(),
   'window:close': request<[], void>()(),
   'window:quit': request<[], void>()(),
+  'window:putAway': request<[], void>()(),
   'system:getInfo': request<[], SystemInfo>()(),
   'identity:get': request<[], { deviceId: string; publicKey: string }>()(),
   'identity:export': request<[], IdentityFileAnswer>()(),
