@@ -6,6 +6,7 @@ import { DEVICE_NODE_ID } from '../device-node/values.ts';
 export const mcpServerId = like(/^[A-Za-z0-9_.-]{1,128}$/);
 export const mcpDeviceId = like(DEVICE_NODE_ID);
 export const mcpEndpointId = id('mcp_runtime');
+export const mcpOAuthFlowId = id('mcp_oauth_flow');
 
 /** An item of this computer's keychain. */
 export const keychainCredentialRef = like(/^cred:keychain:[A-Za-z0-9_.:-]{1,200}$/);

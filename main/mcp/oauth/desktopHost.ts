@@ -1,0 +1,135 @@
+/** What joins the client with the Runner and Core: tokens go to the one, what is signed in without them to the other. */
+import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
+import { MCP_OAUTH_START_REASONS } from '../../../core-contracts/mcp/forms.ts';
+import { ifReads, isRecord, own, readable, record } from '../../../shared/reading/read.ts';
+import { oneOf, text } from '../../../shared/reading/values.ts';
+import type {
+  DeviceServerConfig,
+  McpOAuthDeviceClient,
+  McpOAuthDeviceStateV1,
+  RefreshRefusal,
+} from './deviceClient.ts';
+
+export interface TokenGrant {
+  credentialRef: string;
+  value: string;
+  ttlMs: number;
+  maxUses: number;
+}
+
+export interface HandledAuthorization {
+  requestId: string;
+  outcome: 'completed' | 'failed' | 'unknown_server';
+}
+
+export interface McpOAuthDeviceStateReportV1 {
+  v: 1;
+  states: McpOAuthDeviceStateV1[];
+  handled?: HandledAuthorization[];
+}
+
+export type McpOAuthRefreshed = { refreshed: true; expiresAt: string | null } | { refreshed: false; reason: string };
+
+export interface McpOAuthDesktopHostOptions {
+  client: McpOAuthDeviceClient;
+  /** The connectors of this device. Rejects when nobody can say which these are. */
+  configs(): Promise<readonly DeviceServerConfig[]>;
+  grantToRunner(grant: TokenGrant): Promise<unknown>;
+  reportToCore(report: McpOAuthDeviceStateReportV1): Promise<unknown>;
+  /** A sign-in that Core asked for has come to its end. */
+  onHandled?(): void;
+  grantTtlMs?: number;
+  grantUses?: number;
+  now?(): number;
+}
+
+const MIN_GRANT_MS = 1_000;
+const TOLD: readonly RefreshRefusal[] = [
+  'refresh_rejected',
+  'refresh_unavailable',
+  'expired',
+  'issuer_changed',
+  'credential_scope_mismatch',
+];
+
+const readPending = readable(
+  record({
+    requestId: text(200),
+    serverId: text(128),
+    reason: ifReads(oneOf(MCP_OAUTH_START_REASONS)),
+  }),
+);
+/** What Core wants a person to sign in for on this computer. */
+export const pendingAuthorizations = (answer: unknown) =>
+  (isRecord(answer) && readPending(own(answer, 'pendingAuthorizations'))) || [];
+
+export type McpOAuthDesktopHost = ReturnType<typeof createMcpOAuthDesktopHost>;
+
+export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
+  const { client, configs, grantToRunner, reportToCore, onHandled, now = Date.now } = options;
+  const { grantTtlMs = 600_000, grantUses = 50 } = options;
+  const seen = new Set<string>();
+  let handled: HandledAuthorization[] = [];
+  let asked: Promise<unknown> = Promise.resolve();
+
+  const configOf = async (serverId: string) => (await configs()).find(config => config.serverId === serverId);
+
+  /** False when there is no token to grant. */
+  async function grant(credentialRef: string, config: DeviceServerConfig): Promise<boolean> {
+    const token = await client.accessToken(credentialRef, { config });
+    if (!token.ok) return false;
+    const left = token.expiresAt === null ? 0 : Date.parse(token.expiresAt) - now();
+    const ttlMs = Math.max(MIN_GRANT_MS, Math.min(left || grantTtlMs, grantTtlMs));
+    await grantToRunner({ credentialRef, value: token.accessToken, ttlMs, maxUses: grantUses });
+    return true;
+  }
+
+  async function authorizeAsked(requestId: string, serverId: string, reason?: McpOAuthStartReason) {
+    const outcome = await (async () => {
+      const config = await configOf(serverId);
+      if (!config) return 'unknown_server' as const;
+      await client.authorize({ config, ...(reason && { reason }) });
+      return 'completed' as const;
+    })().catch(() => 'failed' as const);
+    handled.push({ requestId, outcome });
+    onHandled?.();
+  }
+
+  return {
+    async handleRefreshRequest(serverId: string, credentialRef: string): Promise<McpOAuthRefreshed> {
+      const refused = (reason: string) => ({ refreshed: false as const, reason });
+      try {
+        const config = await configOf(serverId);
+        if (!config) return refused('unknown_credential');
+        const fresh = await client.refresh(credentialRef, { config, force: true });
+        if (!fresh.ok) return refused(TOLD.includes(fresh.reason) ? fresh.reason : 'refresh_rejected');
+        if (!(await grant(credentialRef, config))) return refused('refresh_rejected');
+        return { refreshed: true, expiresAt: fresh.expiresAt };
+      } catch {
+        return refused('refresh_unavailable');
+      }
+    },
+
+    /** Hands over every token that is good for something, and tells how many these were. */
+    async grantForRun(): Promise<number> {
+      let granted = 0;
+      for (const { status, serverId, credentialRef } of await client.states()) {
+        const config = status === 'active' ? await configOf(serverId) : undefined;
+        if (config && (await grant(credentialRef, config))) granted++;
+      }
+      return granted;
+    },
+
+    /** Ends with Core's answer. The person may take their time with what Core asks for: it waits in a row of its own. */
+    async sync(): Promise<void> {
+      const states = await client.states();
+      const report = { v: 1 as const, states, ...(handled.length > 0 && { handled }) };
+      handled = [];
+      for (const { requestId, serverId, reason } of pendingAuthorizations(await reportToCore(report))) {
+        if (seen.has(requestId)) continue;
+        seen.add(requestId);
+        asked = asked.then(() => authorizeAsked(requestId, serverId, reason));
+      }
+    },
+  };
+}

@@ -1,0 +1,147 @@
+/**
+ * A connector and the server that signs people in to it, under names of the web that lead to this computer. What it
+ * serves can be tampered with: everything in it is, after all, somebody else's.
+ */
+import https from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
+import { type Answer, openAuthorization } from './authorization.ts';
+import { makeCertificate } from './certificate.ts';
+
+export const CONNECTOR_HOST = 'notes.example.com';
+export const SIGN_IN_HOST = 'signin.example.com';
+export const CONNECTOR_URL = `https://${CONNECTOR_HOST}/mcp`;
+export const ISSUER = `https://${SIGN_IN_HOST}`;
+
+/** Changes what is served; none of them is there at first. */
+export interface Tampering {
+  resource?(told: JsonRecord): JsonRecord;
+  metadata?(told: JsonRecord): JsonRecord;
+  /** The address that the browser is sent back to. */
+  back?(url: URL): void;
+  /** Another answer for a path: a status, or an address to go to. */
+  instead?(path: string): number | string | null;
+}
+
+export type ConnectorSite = Awaited<ReturnType<typeof openConnectorSite>>;
+
+const escaped = (text: string) => text.replace(/[&<>"]/g, sign => `&#${sign.charCodeAt(0)};`);
+const document = (title: string, body: string) =>
+  `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title><style>body{max-width:24em;margin:15vh auto;font:16px/1.5 system-ui}button{margin-right:8px;padding:8px 18px;font:inherit}</style><h1>${title}</h1>${body}</html>`;
+
+export async function openConnectorSite({
+  port = 0,
+  tokenSeconds = 3_600,
+}: {
+  port?: number;
+  tokenSeconds?: number;
+} = {}) {
+  const authorization = openAuthorization({ tokenSeconds });
+  const tampering: Tampering = {};
+  const requests: string[] = [];
+  const certificate = makeCertificate([CONNECTOR_HOST, SIGN_IN_HOST]);
+
+  const server = https.createServer(certificate, async (request, response) => {
+    const { method = 'GET', headers } = request;
+    const url = new URL(request.url ?? '/', `https://${headers.host}`);
+    requests.push(`${method} ${url.host}${url.pathname}`);
+    let text = '';
+    for await (const part of request) text += part;
+    const send = ({ status, body }: Answer, more: Record<string, string> = {}) =>
+      response
+        .writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store', ...more })
+        .end(body === null ? '' : JSON.stringify(body));
+    const sendPage = (status: number, title: string, body: string) =>
+      response.writeHead(status, { 'content-type': 'text/html; charset=utf-8' }).end(document(title, body));
+
+    const instead = tampering.instead?.(url.pathname) ?? null;
+    if (typeof instead === 'number') return void send({ status: instead, body: null });
+    if (instead !== null) return void response.writeHead(307, { location: instead }).end();
+    const form = new URLSearchParams(text);
+
+    switch (`${method} ${url.host.split(':')[0]}${url.pathname}`) {
+      case `GET ${CONNECTOR_HOST}/.well-known/oauth-protected-resource/mcp`: {
+        const told = { resource: CONNECTOR_URL, authorization_servers: [ISSUER], scopes_supported: ['notes.read'] };
+        return void send({ status: 200, body: tampering.resource?.(told) ?? told });
+      }
+      case `POST ${CONNECTOR_HOST}/mcp`:
+        return void send(...callConnector(text, headers.authorization ?? ''));
+      case `GET ${SIGN_IN_HOST}/.well-known/oauth-authorization-server`: {
+        const told = {
+          issuer: ISSUER,
+          authorization_endpoint: `${ISSUER}/authorize`,
+          token_endpoint: `${ISSUER}/token`,
+          registration_endpoint: `${ISSUER}/register`,
+          revocation_endpoint: `${ISSUER}/revoke`,
+          code_challenge_methods_supported: ['S256'],
+          token_endpoint_auth_methods_supported: ['none'],
+          scopes_supported: ['notes.read', 'notes.write', 'offline_access'],
+          authorization_response_iss_parameter_supported: true,
+        };
+        return void send({ status: 200, body: tampering.metadata?.(told) ?? told });
+      }
+      case `POST ${SIGN_IN_HOST}/register`: {
+        const body: unknown = JSON.parse(text);
+        return void send(authorization.register(isRecord(body) ? body : {}));
+      }
+      case `GET ${SIGN_IN_HOST}/authorize`: {
+        const asked = authorization.asked(url.searchParams);
+        if (!asked) return void sendPage(400, 'This request is not valid', '<p>Nobody is sent back.</p>');
+        const what = `<p>${escaped(asked.name)} wants to use <b>${CONNECTOR_HOST}</b>: ${escaped(asked.scope)}</p>`;
+        const choices =
+          '<button name="choice" value="allow">Allow</button><button name="choice" value="deny">Deny</button>';
+        const account = '<p><label>Account <input name="account" value="mia@example.com"></label></p>';
+        return void sendPage(200, 'Sign in', `<form method="post">${what}${account}${choices}</form>`);
+      }
+      case `POST ${SIGN_IN_HOST}/authorize`: {
+        const asked = authorization.asked(url.searchParams);
+        if (!asked) return void sendPage(400, 'This request is not valid', '<p>Nobody is sent back.</p>');
+        const back = new URL(asked.redirectUri);
+        if (form.get('choice') === 'deny') back.searchParams.set('error', 'access_denied');
+        else back.searchParams.set('code', authorization.allow(asked, form.get('account') ?? ''));
+        if (asked.state !== null) back.searchParams.set('state', asked.state);
+        back.searchParams.set('iss', ISSUER);
+        tampering.back?.(back);
+        return void response.writeHead(303, { location: back.href }).end();
+      }
+      case `POST ${SIGN_IN_HOST}/token`:
+        return void send(authorization.token(form));
+      case `POST ${SIGN_IN_HOST}/revoke`:
+        return void send(authorization.revoke(form));
+      default:
+        return void send({ status: 404, body: { error: 'not_found' } });
+    }
+  });
+
+  /** As much of a connector as it takes to see whose token was used. */
+  function callConnector(text: string, header: string): [Answer, Record<string, string>?] {
+    const holder = authorization.holder(header.replace(/^Bearer /, ''));
+    if (holder?.resource !== CONNECTOR_URL) {
+      const place = `https://${CONNECTOR_HOST}/.well-known/oauth-protected-resource/mcp`;
+      return [{ status: 401, body: null }, { 'www-authenticate': `Bearer resource_metadata="${place}"` }];
+    }
+    const { id = null, method } = JSON.parse(text) as { id?: unknown; method?: string };
+    const result =
+      method === 'tools/call'
+        ? { content: [{ type: 'text', text: `3 notes of ${holder.account}` }] }
+        : { tools: [{ name: 'list_notes', description: 'Lists notes.', inputSchema: { type: 'object' } }] };
+    return [{ status: 200, body: { jsonrpc: '2.0', id, result } }];
+  }
+
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
+  const close = () => {
+    server.closeAllConnections();
+    return new Promise<void>(resolve => server.close(() => resolve()));
+  };
+  return {
+    port: (server.address() as AddressInfo).port,
+    /** Whoever is to trust it needs this. */
+    ca: certificate.cert,
+    authorization,
+    tampering,
+    /** Method, host and path of all that came. */
+    requests,
+    close,
+    [Symbol.asyncDispose]: close,
+  };
+}
