@@ -1,10 +1,12 @@
 import { hostname } from 'node:os';
+import { join } from 'node:path';
 import { app, powerMonitor, safeStorage, shell } from 'electron';
 import { createHeldDeletionConfirmer } from '../approvals/heldDeletionConfirm.ts';
 import { createNativeApprovalConfirmer } from '../approvals/nativeApprovalConfirm.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { guardedOpenPath } from '../shared/platform/openPathGuard.ts';
+import { PrivilegedCommandHost } from '../shared/platform/privilegedCommandHost.ts';
 import { capturedMainProcessEnv } from '../shared/platform/processEnvironment.ts';
 import {
   keepsNoCredentials,
@@ -44,6 +46,13 @@ async function pickFile(title: string, extensions: string[]): Promise<string | n
   return canceled ? null : (filePaths[0] ?? null);
 }
 
+/** A release carries the helper that runs as root beside its other programs. */
+const openAdministrator = () =>
+  new PrivilegedCommandHost({
+    helperPath: app.isPackaged ? join(process.resourcesPath, 'privileged-helper') : null, // assumed
+    prefersChinese,
+  });
+
 /** Once more for the requests that decide what runs here. The gate before it has looked at the address. */
 const guard = {
   admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
@@ -72,6 +81,7 @@ export function openDesktopLocalRunner({ sessionSignal, ...hub }: DesktopLocalRu
       setTrayLine: line => setTrayLine('local-runner', line),
       confirmer: createNativeApprovalConfirmer({ person: personAsked, locale, sessionSignal }),
       confirmHeldDeletion: createHeldDeletionConfirmer(personAsked, locale),
+      ...(process.platform === 'darwin' && { administrator: openAdministrator() }),
       pickFolder,
       pickFile,
       openExternal: url => shell.openExternal(url),

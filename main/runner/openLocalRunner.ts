@@ -35,6 +35,7 @@ import { LOCAL_RUNNER_DIR_NAME, prepareLocalRunnerPaths } from './install/privat
 import { isSwitchedOn, runnerSwitchVariables } from './install/runnerSwitches.ts';
 import { openRunnerServices, type RunnerServicesHub, type RunnerServicesPlatform } from './openRunnerServices.ts';
 import { createDeviceLocalRequests } from './requests/deviceLocal.ts';
+import { VPN_DAEMON_HOST_FEATURE } from './vpn/vpnDaemonHost.ts';
 
 /** What it asks of the application around the hub. */
 export interface LocalRunnerPlatform
@@ -120,6 +121,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     coreApprovalKey: install => approvalKey.handoffKeyFor(install),
     readToken: readRunnerTokenFile,
     appVersion: platform.appVersion,
+    hostFeatures: platform.administrator ? [VPN_DAEMON_HOST_FEATURE] : [],
     deviceId: hub.deviceId,
     intake,
     answer: (...asked) => services.requests.answer(...asked),

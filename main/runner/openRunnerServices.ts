@@ -39,7 +39,7 @@ import { createRunnerSessionEnd } from './host/sessionEnd.ts';
 import { createControlRequest } from './relay/controlRequest.ts';
 import { createCoreRelay, type RelayAnswer } from './relay/coreRelay.ts';
 import { createRunnerSigning } from './relay/runnerSigning.ts';
-import { AppControlHost, type AppControlOptions } from './requests/appControlHost.ts';
+import { AppControlHost, type AppControlOptions, type PrivilegedCommands } from './requests/appControlHost.ts';
 import { createAppScripts } from './requests/appScript.ts';
 import { createHostRequests } from './requests/hostRequests.ts';
 import { createRunnerRequests } from './requests/runnerRequests.ts';
@@ -93,8 +93,8 @@ export interface RunnerServicesOptions
   logTail: AppControlOptions['logTail'];
   /** The terminals, for the assistant. */
   terminals?: Omit<AppControlOptions, 'log' | 'logTail' | 'privilegedCommands'>;
-  /** Runs a script as root, after the system's own prompt. */
-  administrator?: VpnDaemonHostOptions['administrator'];
+  /** Runs one thing at a time as root, each after the system's own prompt. */
+  administrator?: VpnDaemonHostOptions['administrator'] & PrivilegedCommands;
   isStopping(): boolean;
   deviceName(): string;
   userData: string;
@@ -225,6 +225,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     log,
     logTail: options.logTail,
     ...(options.terminals ?? { terminal: () => null }),
+    ...(options.administrator && { privilegedCommands: options.administrator }),
   });
   hostRequests.serveOthers(params => appControl.handle(params));
   link.onDisconnected(() => appControl.cancelPrivilegedCommands());

@@ -61,7 +61,7 @@ export async function greetRunner(rpc: LocalRunnerRpcClient, options: HostProofO
             hostProof: outcome.proof,
             client: { name: LOCAL_RUNNER_HOST_NAME, version: appVersion },
             protocolVersions: [LOCAL_RUNNER_SUPPORTED_PROTOCOLS.max],
-            hostFeatures: HOST_FEATURES,
+            hostFeatures: [...HOST_FEATURES, ...(options.hostFeatures ?? [])],
           }
         : tokenHello(token ?? '', appVersion);
     answer = recordOr(await rpc.request('runner.hello', params, { timeoutMs }));

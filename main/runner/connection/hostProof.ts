@@ -23,6 +23,8 @@ export interface HostProofOptions {
   /** Of the Runner's file for this start; null when there is none. */
   readToken(): string | null;
   appVersion: string;
+  /** What this computer can answer beside what all can. */
+  hostFeatures?: readonly string[];
   timeoutMs: number;
 }
 

@@ -50,6 +50,8 @@ export interface LocalRunnerHostOptions {
   coreApprovalKey(install: LocalRunnerInstall): RunnerKeyLine['coreApprovalKey'] | null;
   readToken(dataDir: string): string | null;
   appVersion: string;
+  /** What this computer can answer the Runner beside what all can. */
+  hostFeatures?: readonly string[];
   deviceId(): string;
   intake: RunnerEventIntake;
   /** Answers what the Runner asks. */
@@ -373,9 +375,9 @@ export class LocalRunnerHost implements RunnerLink {
   }
 
   #proof(install: LocalRunnerInstall) {
-    const { pairing, appVersion, readToken } = this.#options;
+    const { pairing, appVersion, hostFeatures = [], readToken } = this.#options;
     return {
-      ...{ installMode: install.mode, pairing, appVersion, timeoutMs: this.#timings.healthTimeoutMs },
+      ...{ installMode: install.mode, pairing, appVersion, hostFeatures, timeoutMs: this.#timings.healthTimeoutMs },
       readToken: () => this.#paths && readToken(this.#paths.dataDir),
     };
   }

@@ -1,5 +1,6 @@
 /** What an administrator's prompt is asked for: one fixed script, in which no value of the request can change anything. */
 import type { VpnDaemonStartArgs } from '../../../core-contracts/runner/hostRequest.ts';
+import { shellWord } from '../../shared/platform/shellWord.ts';
 
 /** Cleared at each start of the computer, and the daemons with it. */
 export const VPN_DAEMON_PLIST_DIR = '/private/var/run/veskbrell-vpn';
@@ -53,22 +54,20 @@ export function vpnDaemonPlist(args: VpnDaemonStartArgs): string {
   ].join('\n');
 }
 
-const quoted = (text: string) => `'${text.replaceAll("'", `'"'"'`)}'`;
-
 /** A failed step tells its outcome and ends well: only a refused authentication ends with a code. */
 export function vpnDaemonRootScript(args: VpnDaemonStartArgs, plist: string): string {
   const { label, program, configPath, programSha256, configSha256 } = args;
   const say = (outcome: string) => `/bin/echo ${VPN_DAEMON_OUTCOME}${outcome}`;
   const orEnd = (outcome: string, cleanUp = '') => `|| { ${cleanUp}${say(outcome)}; exit 0; }`;
   const hasDigest = (file: string, sha256: string) =>
-    `vesk_h=$(/usr/bin/shasum -a 256 "$${file}") && [ "\${vesk_h%% *}" = ${quoted(sha256)} ]`;
+    `vesk_h=$(/usr/bin/shasum -a 256 "$${file}") && [ "\${vesk_h%% *}" = ${shellWord(sha256)} ]`;
   const [copy, list] = [checkedProfile(label), placeOf(label, '.plist')];
   return [
     'umask 022',
-    `vesk_p=${quoted(program)}`,
-    `vesk_c=${quoted(configPath)}`,
-    `vesk_k=${quoted(copy)}`,
-    `vesk_d=${quoted(list)}`,
+    `vesk_p=${shellWord(program)}`,
+    `vesk_c=${shellWord(configPath)}`,
+    `vesk_k=${shellWord(copy)}`,
+    `vesk_d=${shellWord(list)}`,
     `[ -f "$vesk_p" ] && [ "$(/usr/bin/stat -L -f %u "$vesk_p")" = 0 ] ${orEnd('program_untrusted')}`,
     `${hasDigest('vesk_p', programSha256)} ${orEnd('input_changed')}`,
     `/bin/mkdir -p ${VPN_DAEMON_PLIST_DIR} && /usr/sbin/chown root:wheel ${VPN_DAEMON_PLIST_DIR} && ` +
@@ -77,7 +76,7 @@ export function vpnDaemonRootScript(args: VpnDaemonStartArgs, plist: string): st
     `/bin/rm -f "$vesk_k" && (umask 077; /bin/cat "$vesk_c" > "$vesk_k") && /usr/sbin/chown root:wheel "$vesk_k" && ` +
       `/bin/chmod 600 "$vesk_k" && ${hasDigest('vesk_k', configSha256)} ` +
       orEnd('input_changed', '/bin/rm -f "$vesk_k"; '),
-    `/usr/bin/printf %s ${quoted(Buffer.from(plist).toString('base64'))} | /usr/bin/base64 -D > "$vesk_d.tmp" && ` +
+    `/usr/bin/printf %s ${shellWord(Buffer.from(plist).toString('base64'))} | /usr/bin/base64 -D > "$vesk_d.tmp" && ` +
       '/usr/sbin/chown root:wheel "$vesk_d.tmp" && /bin/chmod 644 "$vesk_d.tmp" && ' +
       `/bin/mv -f "$vesk_d.tmp" "$vesk_d" ${orEnd('launchd_refused')}`,
     `/bin/launchctl bootout system/${label} > /dev/null 2>&1`,
