@@ -31,8 +31,19 @@ export const ID_FORMS = {
   knowledgeNodeId: hexId('kg_node'),
   /** The run of a Local Runner, as the relay names it. */
   localRunId: plain(128),
+  mcpConfirmationId: plain(200),
+  /** Of a value that Core keeps; those of a keychain never leave their computer. */
+  mcpCoreCredentialRef: /^cred:core:[A-Za-z0-9_.:-]{1,200}$/,
+  mcpCoreOAuthRef: /^cred:core:oauth\.[A-Za-z0-9_.:-]{1,194}$/,
   mcpCredentialRef: /^cred:[a-z]+:[A-Za-z0-9_.:-]{1,200}$/,
+  mcpDeviceRequestId: hexId('mcp_oauth_devreq'),
   mcpEndpointId: hexId('mcp_runtime'),
+  mcpFlowId: hexId('mcp_oauth_flow'),
+  mcpGrantId: plain(200),
+  /** A namespace and a name. */
+  mcpRegistryName: /^[A-Za-z0-9.-]{1,100}\/(?!\.+$)[A-Za-z0-9._-]{1,100}$/,
+  mcpRegistryVersion: /^[^/\u0000-\u001f]{1,128}$/,
+  mcpServerId: /^[A-Za-z0-9_.-]{1,128}$/,
   /** `maker/model`, with a version where it has one. */
   modelId: /^[A-Za-z0-9_.:@/-]{1,512}$/,
   /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */

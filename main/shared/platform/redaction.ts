@@ -1,3 +1,5 @@
+import { KNOWN_SHAPE, RANDOM_RUN } from '../../../shared/secretShapes.ts';
+
 const HIDDEN = '[redacted]';
 
 const PASSWORD_NAMES = 'passw(?:or)?d|passphrase|secret';
@@ -19,10 +21,6 @@ const NAMED = new RegExp(
   `((?:${PASSWORD_NAMES}|${KEY_NAMES})[\\w.-]{0,40}["']?)(\\s{0,8}[:=]\\s{0,8}|\\s{1,8})("(?:[^"\\\\\\r\\n]|\\\\.)*"?|'[^'\\r\\n]*'?|[^\\s,;&"']+)`,
   'gi',
 );
-const KNOWN_SHAPE =
-  /(?<![\w-])(?:eyJ[\w-]{8,}\.[\w-]{8,}(?:\.[\w-]*)?|(?:sk|pk|rk)[-_][\w-]{16,}|gh[a-z]_\w{20,}|github_pat_\w{20,}|glpat-[\w-]{16,}|xox[a-z]-[\w-]{10,}|A[KS]IA[A-Z0-9]{16}|AIza[\w-]{30,})/g;
-/** Keys, signatures and tokens in base64url: long runs that mix capitals, small letters and digits. */
-const RANDOM_RUN = /(?<![\w-])(?=[\w-]*[A-Z])(?=[\w-]*[a-z])(?=[\w-]*\d)[\w-]{40,}/g;
 
 /** Free text made fit for a log: credentials are masked, the home folder is `~`. A second run changes nothing. */
 export function redactLogText(text: string, { homeDir = '' }: { homeDir?: string } = {}): string {
