@@ -10,6 +10,7 @@ import { coreReadRequests } from './requests/coreReads.ts';
 import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { documentRequests } from './requests/documents.ts';
+import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { permissionRequests } from './requests/permissions.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
@@ -35,6 +36,7 @@ export const windowChannels = {
   ...runnerRequests,
   ...runnerRunRequests,
   ...deviceMcpRequests,
+  ...kernelCatalogRequests,
   ...projectFolderRequests,
   ...browserRequests,
   ...terminalRequests,

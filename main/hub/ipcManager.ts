@@ -25,6 +25,7 @@ import { openDesktopControlGrant } from '../desktop-control/grant/grant.wiring.t
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
+import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
@@ -274,6 +275,7 @@ export class IPCManager {
       }),
       permissions: openDesktopPermissions({ store: this.store, userToken: this.#userToken }),
       projectFolders: this.#projectFolders,
+      catalog: openDesktopCatalog({ userToken: this.#userToken }),
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
