@@ -14,6 +14,7 @@ import { openDeviceQueue } from './device-node/deviceQueue.ts';
 import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
+import { openConnectors } from './mcp/connectors.ts';
 import type { DeviceFolder, FolderRequests } from './runner/folders.ts';
 import { openRuns } from './runs/runs.ts';
 import { openAccounts } from './server/accounts.ts';
@@ -56,6 +57,7 @@ export function openCore(of: {
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs: openRuns({ records, clock, conversations, artifacts }),
     watchedBrowser: openWatchedBrowser({ clock }),
+    connectors: openConnectors({ records, clock, devices }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

@@ -22,6 +22,8 @@ import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
+import { connectorHandlers } from './mcp/connectorRoutes.ts';
+import { registryHandlers } from './mcp/registryRoutes.ts';
 import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
@@ -72,6 +74,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     searchHandlers,
     permissionAutoHandlers,
     speechHandlers,
+    connectorHandlers,
+    registryHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),
