@@ -36,7 +36,7 @@ async function chooseProgram(): Promise<Program & { says: string }> {
   return {
     says: `Running on the stand-in for Electron, over the installed Chromium, ${where}${hasDisplay ? '' : ': there is no display'}.`,
     command: process.execPath,
-    options: [join(root, 'stand-ins/electron/run.ts'), ...(isHeadless ? ['--headless'] : [])],
+    options: [join(root, 'stand-ins/electron/run.ts'), '--mac-desktop', ...(isHeadless ? ['--headless'] : [])],
   };
 }
 

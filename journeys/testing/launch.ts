@@ -6,6 +6,7 @@ import { join, resolve } from 'node:path';
 import { after } from 'node:test';
 import type { Control } from '../../stand-ins/electron/control.ts';
 import { controlOf, type Remote } from '../../stand-ins/electron/controlClient.ts';
+import type { macControl } from '../../stand-ins/electron/macControl.ts';
 import type { pageControl } from '../../stand-ins/electron/pageControl.ts';
 import { builtApplication } from './builtApplication.ts';
 import { Page } from './page.ts';
@@ -20,6 +21,8 @@ export interface LaunchOptions {
   sites?: Record<string, number>;
   /** To start again where an earlier start ended. Its owner removes it. */
   folder?: string;
+  /** On the desktop of a Mac, with apps that the assistant can use. */
+  onMac?: boolean;
   /** False for an application that opens no page. */
   opensPage?: boolean;
 }
@@ -30,7 +33,7 @@ export interface LaunchedApplication extends AsyncDisposable {
   /** Waits for a loaded page whose address holds this text. */
   pageAt(inAddress: string): Promise<Page>;
   /** The native surfaces: boxes, menus, tray, notifications, clipboard, network and more. */
-  electron: Remote<Control & typeof pageControl>;
+  electron: Remote<Control & typeof pageControl & typeof macControl>;
   /** Holds the user data and the home folder. */
   folder: string;
   /** What the process has written so far. */
@@ -65,7 +68,8 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
   const child = spawn(
     process.execPath,
     [
-      ...[standIn, '--headless', `--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE, main],
+      ...[standIn, '--headless', ...(options.onMac ? ['--mac-desktop'] : [])],
+      ...[`--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE, main],
       ...(options.args ?? []),
     ],
     {
@@ -81,7 +85,7 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
   let output = '';
   for (const stream of [child.stdout, child.stderr]) stream?.on('data', chunk => (output += chunk));
   const ended = once(child, 'close').then(([code, signal]) => (code ?? signal) as number | NodeJS.Signals);
-  const electron = controlOf<Control & typeof pageControl>(child);
+  const electron = controlOf<Control & typeof pageControl & typeof macControl>(child);
 
   const kill = () => void child.kill('SIGKILL');
   running.add(close);

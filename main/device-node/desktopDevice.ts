@@ -25,7 +25,8 @@ export type GrantReason = 'sign_in' | 'device_registered';
 
 export interface DesktopDeviceOptions {
   system: { hostName(): string; platform: NodeJS.Platform; release(): string; appVersion: string };
-  abilities(): Omit<DeviceAbilities, 'platform'>;
+  /** The desktop may be of another system than the processes. */
+  abilities(): Omit<DeviceAbilities, 'platform'> & Partial<Pick<DeviceAbilities, 'platform'>>;
   /** Chip and product family, once known. */
   deviceModel(): string | null;
   getIdentity(): DeviceIdentity;
@@ -62,7 +63,7 @@ export function createDesktopDevice(options: DesktopDeviceOptions) {
 
   function desktopDeviceMetadata(): DeviceRecord {
     const platform = { darwin: 'macos', win32: 'windows' }[system.platform as string] ?? 'linux';
-    const capabilities = getDesktopDeviceCapabilities({ ...options.abilities(), platform: system.platform });
+    const capabilities = getDesktopDeviceCapabilities({ platform: system.platform, ...options.abilities() });
     const deviceModel = options.deviceModel();
     return {
       device_name: `${system.hostName()} (${platform})`,

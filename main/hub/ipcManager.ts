@@ -21,6 +21,7 @@ import { openDesktopAttachments } from '../attachments/requests/attachments.wiri
 import { openDesktopDocuments } from '../attachments/requests/documents.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
+import { openDesktopControl } from '../desktop-control/desktopControl.wiring.ts';
 import { openDesktopControlGrant } from '../desktop-control/grant/grant.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
@@ -76,11 +77,12 @@ export class IPCManager {
   readonly #uploadedAttachments = createUploadedAttachmentLedger();
   readonly #userRequests = createUserRequests({ fetchJson, userToken: this.#userToken });
 
+  readonly #desktop = openDesktopControl({ isWithdrawn: () => this.#controlGrant.client.blocksInput() });
   readonly #device = openDesktopDeviceNode({
     secrets: this.#secrets,
     userId: () => this.#account.session.user()?.id ?? null,
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
-    abilities: () => ({ computer: null, appScriptsOn: false }),
+    abilities: this.#desktop.abilities,
     deviceModel: () => this.#account.deviceModel.current(),
     clearRevocationAlert: () => this.#account.revocationAlert.clear(),
     sendQueuedSignOuts: () => this.#account.pendingSignOut.flush(),
@@ -279,6 +281,7 @@ export class IPCManager {
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
+      desktop: this.#desktop,
     },
     { gate: trustedIpcMain, log },
   );

@@ -33,7 +33,9 @@ class App extends Emitter<AppEvents> {
   readonly isPackaged = false;
   readonly commandLine = { hasSwitch };
   readonly dock =
-    process.platform === 'darwin' ? { setBadge: (text: string) => void record('app.dock.setBadge', text) } : undefined;
+    start.playsMac || process.platform === 'darwin'
+      ? { setBadge: (text: string) => void record('app.dock.setBadge', text) }
+      : undefined;
   readonly #paths = new Map<PathName, string>();
   readonly #ready = Promise.withResolvers<void>();
   #isReady = false;

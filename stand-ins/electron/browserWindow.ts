@@ -59,6 +59,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   readonly #layer: Layer | null = null;
   #isClickThrough = false;
   #isProtected = false;
+  #isOnTop = false;
   readonly #options: BrowserWindowConstructorOptions;
   readonly #parent: BrowserWindow | null;
   /** For the stand-in itself: the child windows. */
@@ -79,6 +80,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     if (!isReady()) throw new Error('Cannot create BrowserWindow before app is ready');
     this.#options = options;
     this.#parent = options.parent ?? null;
+    this.#isOnTop = options.alwaysOnTop ?? false;
     this.#title = options.title ?? '';
     this.#bounds = this.#normalBounds = this.#limited(openingBounds(options));
     const preferences = options.webPreferences ?? {};
@@ -235,6 +237,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
 
   setAlwaysOnTop(flag: boolean, level?: string) {
     record('BrowserWindow.setAlwaysOnTop', this, flag, level);
+    this.#isOnTop = flag;
   }
 
   setVisibleOnAllWorkspaces(visible: boolean, options: Electron.VisibleOnAllWorkspacesOptions = {}) {
@@ -247,11 +250,16 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#isProtected = enable;
   }
 
-  /** For the stand-in itself: what a picture of the screen holds of this window. */
-  async seen(): Promise<{ bounds: Rectangle; picture: NativeImage } | null> {
-    if (!this.isVisible() || this.#isProtected || this.#layer) return null;
+  /** For the stand-in itself: what a picture of the screen holds of this window, or what a person sees of it. */
+  async seen({ byPerson = false } = {}): Promise<{ bounds: Rectangle; picture: NativeImage; isOnTop: boolean } | null> {
+    if (!this.isVisible() || (this.#isProtected && !byPerson) || this.#layer) return null;
     const picture = this.#page ? await this.#page.picture() : await this.webContents.capturePage();
-    return { bounds: this.getBounds(), picture };
+    return { bounds: this.getBounds(), picture, isOnTop: this.#isOnTop };
+  }
+
+  /** For the stand-in itself: whether a click in its bounds is for it. */
+  get takesClicks(): boolean {
+    return this.isVisible() && !this.#isClickThrough && !this.#layer;
   }
 
   /** For the stand-in itself: where menus are laid; null where nothing can lie over the page. */

@@ -1,3 +1,4 @@
+import { pictureOfDesktop, playedMac } from './playedMac.ts';
 import { type Bitmap, newBitmap } from './surfaces/image/bitmap.ts';
 import { type NativeImage, nativeImage } from './surfaces/nativeImage.ts';
 import { screen } from './surfaces/screen.ts';
@@ -19,6 +20,8 @@ export const desktopCapturer = {
     thumbnailSize: { width, height } = { width: 150, height: 150 },
   }: Electron.SourcesOptions): Promise<Source[]> {
     if (!types.includes('screen') || settings.mediaAccess.screen === 'denied') return [];
+    if (playedMac())
+      return Promise.all(screen.getAllDisplays().map(display => sourceOfMac(display, { width, height })));
     const shown = await Promise.all(windows.stacked().map(window => window.seen()));
     return screen.getAllDisplays().map(({ id, label, bounds }) => {
       const picture = nativeImage.createFromBitmap(Buffer.from(drawn(bounds, shown).data), bounds);
@@ -29,6 +32,14 @@ export const desktopCapturer = {
     });
   },
 };
+
+async function sourceOfMac({ id, label, bounds }: Electron.Display, wanted: Electron.Size): Promise<Source> {
+  const shrink = Math.min(wanted.width / bounds.width, wanted.height / bounds.height);
+  const size = { width: Math.round(bounds.width * shrink), height: Math.round(bounds.height * shrink) };
+  const picture = await pictureOfDesktop(bounds, size);
+  const thumbnail = nativeImage.createFromBitmap(Buffer.from(picture.data), size);
+  return { id: `screen:${id}:0`, name: label, display_id: `${id}`, thumbnail, appIcon: null };
+}
 
 type Seen = { bounds: Electron.Rectangle; picture: NativeImage } | null;
 

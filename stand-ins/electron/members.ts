@@ -33,7 +33,7 @@ type UnknownEvents<Names, Whole> = Names extends string
 export type OfferedMembers = [
   None<Unknown<typeof app, Electron.App, 'begin'>>,
   None<UnknownEvents<keyof AppEvents, Electron.App>>,
-  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family' | 'seen' | 'surface'>>,
+  None<Unknown<BrowserWindow, Electron.BrowserWindow, 'family' | 'seen' | 'surface' | 'takesClicks'>>,
   None<Unknown<typeof BrowserWindow, typeof Electron.BrowserWindow>>,
   None<UnknownEvents<keyof WindowEvents, Electron.BrowserWindow>>,
   None<Unknown<WebContents, Electron.WebContents, OfPage>>,

@@ -1,5 +1,5 @@
 // Runs an application on the stand-in:
-//   node run.ts [--headless] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
+//   node run.ts [--headless] [--mac-desktop] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
 // From --require on it is the command line of Electron's own program.
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { createRequire, enableCompileCache, registerHooks } from 'node:module';
@@ -20,6 +20,7 @@ const place = resolve(given);
 let userData: string | undefined;
 for (const option of own.slice(0, electronAt)) {
   if (option === '--headless') start.headless = true;
+  else if (option === '--mac-desktop') start.playsMac = true;
   else if (option.startsWith('--user-data-dir=')) userData = resolve(option.slice(option.indexOf('=') + 1));
   else start.browserSwitches.push(option);
 }
@@ -44,16 +45,24 @@ process.argv = [process.execPath, ...ofElectron];
 Object.defineProperties(process, {
   type: { value: 'browser' },
   defaultApp: { value: true },
-  resourcesPath: { value: join(start.appPath, 'resources') },
+  // Where the application finds its companion, as in a release.
+  resourcesPath: {
+    value: start.playsMac ? join(import.meta.dirname, '../companion') : join(start.appPath, 'resources'),
+  },
 });
 
 const { app } = await import('./app.ts');
 if (userData) app.setPath('userData', userData);
+if (start.playsMac) {
+  const { playMac } = await import('./playedMac.ts');
+  await playMac();
+}
 if (process.send) {
   const { serveControl } = await import('./controlClient.ts');
   const { control } = await import('./control.ts');
   const { pageControl } = await import('./pageControl.ts');
-  serveControl({ ...control, ...pageControl });
+  const { macControl } = await import('./macControl.ts');
+  serveControl({ ...control, ...pageControl, ...macControl });
 }
 if (required) createRequire(import.meta.url)(resolve(required));
 await import(pathToFileURL(script).href);

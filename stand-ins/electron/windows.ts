@@ -4,6 +4,7 @@ import { platformEvent } from './session/emitter.ts';
 /** All windows, in the order in which they last had the focus. */
 const open: BrowserWindow[] = [];
 let focused: BrowserWindow | null = null;
+let tellFocus = () => {};
 
 export interface WindowsObserver {
   allClosed(): void;
@@ -38,7 +39,10 @@ export const windows = {
     open.push(window);
     before?.emit('blur', platformEvent());
     window.emit('focus', platformEvent());
+    tellFocus();
   },
+  /** Hears when a window of the application comes to the front. */
+  onFocus: (listener: () => void) => void (tellFocus = listener),
 
   unfocus(window: BrowserWindow) {
     if (focused !== window) return;

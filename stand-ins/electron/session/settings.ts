@@ -9,6 +9,8 @@ export interface StartSettings {
   headless: boolean;
   /** A parent process plays the person and the system. */
   isDriven: boolean;
+  /** The desktop around the application is that of a Mac, with a companion that can act on it. */
+  playsMac: boolean;
   /** Further switches of the browser. */
   browserSwitches: string[];
 }
@@ -21,6 +23,7 @@ export const start: StartSettings = {
   appPath: process.cwd(),
   headless: !hasDisplay,
   isDriven: process.send !== undefined,
+  playsMac: false,
   browserSwitches: [],
 };
 

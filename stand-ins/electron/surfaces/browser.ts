@@ -1,4 +1,5 @@
 import type { Connection } from '../chromium/connection.ts';
+import { start } from '../session/settings.ts';
 import { onCall } from './calls.ts';
 import { host } from './host.ts';
 import { openMenuBar } from './menuBar.ts';
@@ -20,5 +21,6 @@ export async function connectBrowser(connection: Connection, { hasPerson }: { ha
     stop();
     void openMenuBar();
   });
-  changeSettings(await readComputer());
+  const { displays, ...computer } = await readComputer();
+  changeSettings({ ...computer, ...(displays && !start.playsMac && { displays }) });
 }
