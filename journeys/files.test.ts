@@ -56,6 +56,17 @@ test('files go along with a message, and are found in the conversation again', a
   await page.click({ role: 'button', name: 'Show in folder' });
   const [shown] = await application.electron.calls('shell.showItemInFolder');
   assert.ok(report.equals(readFileSync(String(shown?.args[0]))));
+
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['Water them'], 'plants.txt', { type: 'text/plain' }));
+    const over = document.querySelector('.Transcript-scroller')!;
+    for (const kind of ['dragover', 'drop']) {
+      over.dispatchEvent(new DragEvent(kind, { dataTransfer, bubbles: true, cancelable: true }));
+    }
+  });
+  await page.waitForText('plants.txt');
+  assert.equal(await page.evaluate(() => document.querySelector('[data-drop]')), null, 'nothing is dragged any more');
 });
 
 test('a file whose line breaks is sent up again, and a folder comes with what fits of it', async () => {

@@ -13,6 +13,7 @@ import './ChatPage.css';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { ChatMenu } from './ChatMenu.tsx';
 import { Composer } from './composer/Composer.tsx';
+import { useFileDrop } from './composer/useFileDrop.ts';
 import { EmptyChat } from './EmptyChat.tsx';
 import { SpokenState } from './SpokenState.tsx';
 import { composerState } from './state/chatState.ts';
@@ -35,7 +36,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
       <PageHeader title={conversation ? titleOf(conversation) : t.newChat}>
         {conversationId !== null && <ChatMenu conversationId={conversationId} />}
       </PageHeader>
-      <div className="ChatPage" ref={page}>
+      <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>
         <Messages key={conversationId} conversationId={conversationId} field={field} />
         <Composer conversationId={conversationId} field={field} />
       </div>

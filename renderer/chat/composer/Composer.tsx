@@ -1,12 +1,4 @@
-import {
-  type DragEvent,
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -43,8 +35,6 @@ function addSaid(chatId: string, said: string) {
   const text = drafts.textOf(chatId);
   drafts.write(chatId, text === '' || /\s$/.test(text) ? text + said : `${text} ${said}`);
 }
-
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
 
 export function Composer({ conversationId, field }: ComposerProps) {
   const { t } = useSpeech();
@@ -108,15 +98,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
         <NowLines conversationId={conversationId} />
         <SendProblemNotice chatId={chatId} />
         <VoiceProblem chat={chatId} />
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: what is dropped here is added by the button below, too. */}
-        <div
-          className="Composer-box"
-          onDragOver={event => hasFiles(event) && event.preventDefault()}
-          onDrop={event => {
-            // A file that nobody takes is not opened in the place of the page either.
-            if (takeGiven(event.dataTransfer, chatId) || hasFiles(event)) event.preventDefault();
-          }}
-        >
+        <div className="Composer-box">
           <Chips chatId={chatId} />
           <textarea
             ref={field}
