@@ -1,18 +1,7 @@
 /** What a kind of desktop step is to the executor, which claims it, keeps its lease and settles it with Core. */
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 
-/** The step failed, and has said why. Its code is what Core is told. */
-export class DesktopControlError extends Error {
-  override name = 'DesktopControlError';
-  readonly code: string;
-  /** The applications that may have been meant. */
-  readonly candidates: readonly JsonRecord[];
-  constructor(code: string, message: string, candidates: readonly JsonRecord[] = []) {
-    super(message);
-    this.code = code;
-    this.candidates = candidates;
-  }
-}
+export { DesktopControlError } from '../companion/desktopControlError.ts';
 
 /** What the receipt tells Core of a step that was done. */
 export type StepEvidence = Readonly<Record<string, unknown>>;
