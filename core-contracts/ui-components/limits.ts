@@ -47,6 +47,22 @@ export const UI_COMPONENT_V11_READ_LIMITS = {
 
 export const UI_TABLE_PRESENTATION_LIMITS = { sources: 64, sourceLabelChars: 200, sourceVersionChars: 120 } as const; // Core's contract
 
+/** Of the text cards. */
+export const UI_COMPONENT_G1_LIMITS = {
+  layoutItems: 12,
+  layoutColumnsMin: 2,
+  layoutColumnsMax: 4,
+  layoutBodyChars: 4_000,
+} as const; // Core's contract
+
+/** Of what a calculator computes. The texts are as long as those that its reader takes. */
+export const UI_COMPONENT_V11_LIMITS = {
+  calcSteps: 100_000,
+  followupTemplateChars: UI_COMPONENT_V11_READ_LIMITS.followupTemplateChars,
+  templateChars: UI_COMPONENT_V11_READ_LIMITS.templateChars,
+  listTemplateChars: 300,
+} as const; // Core's contract
+
 /** The data of a component that Core keeps and serves by itself. */
 export const UI_COMPONENT_DATA_LIMITS = { rows: 10_000, bytes: 4 * 1024 * 1024 } as const; // Core's contract
 

@@ -58,6 +58,33 @@ export const UI_NUMBER_FORMAT = /^(?:percent|bytes|fixed:[0-6]|currency:[A-Z]{3}
 /** A calendar date, or a date and a time to the minute. */
 export const ISO_DATE_OR_MINUTE = /^\d{4}-(?:0[1-9]|1[0-2])-(?:0[1-9]|[12]\d|3[01])(?:T(?:[01]\d|2[0-3]):[0-5]\d)?$/; // Core's contract
 
+export const UI_STYLE_TOKENS = ['accent', 'neutral', 'muted', 'success', 'warning', 'danger', 'info'] as const; // Core's contract
+export const UI_LAYOUT_VARIANTS = ['columns', 'callout', 'cards', 'stack'] as const; // Core's contract
+/** The name of a map that Core serves, or none. */
+export const BASEMAP = /^[a-z0-9][a-z0-9-]{0,39}$/; // Core's contract
+
+export const UI_FORM_FIELD_TYPES = ['string', 'number', 'integer', 'boolean'] as const; // Core's contract
+export const FORM_FIELD_KEYS = [
+  ...['type', 'title', 'description', 'enum', 'default'],
+  ...['minLength', 'maxLength', 'minimum', 'maximum', 'format'],
+] as const; // Core's contract
+
+export const UI_CALC_INPUT_KINDS = ['number', 'stepper', 'slider', 'select', 'toggle'] as const; // Core's contract
+
+/** What may stand in a step, and beside others in a group. */
+export const UI_STEP_EMBED_KINDS = ['chart', 'table', 'map', 'calc', 'checklist', 'timeline', 'compare'] as const; // Core's contract
+export const UI_GROUP_CHILD_KINDS = [...UI_STEP_EMBED_KINDS, 'steps'] as const; // Core's contract
+
+/** Keys by which a chart would load something, or lead somewhere. */
+export const FORBIDDEN_CHART_KEYS = ['url', 'href', 'src', 'usermeta'] as const; // Core's contract
+/** A text that names something outside the chart. */
+export const EXTERNAL_STRING =
+  /^\s*(?:(?:https?|ftp|wss?|file|blob):\/|\/\/|\\\\|javascript:\S|data:[\w+.-]*[/;,])|\burl\s*\(/i; // Core's contract
+export const SCHEMA_STRING = /^https:\/\/vega\.github\.io\/schema\/vega-lite\/v\d+(?:\.\d+){0,2}\.json$/; // Core's contract
+
+/** A tag or a comment. */
+export const RAW_HTML = /<(?:\/?[a-z][a-z0-9-]*(?:[\s/][^<>]*)?>|!--)/i; // Core's contract
+
 /** The kinds that contract v1.1 added. Their data always lie in their `spec`. */
 export const UI_SPEC_KINDS_V11_NEW = ['calc', 'checklist', 'timeline', 'compare', 'steps', 'group'] as const;
 
