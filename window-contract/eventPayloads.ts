@@ -9,8 +9,8 @@ import type { RunStatusLine } from '../core-adapter/run-stream/frames/statusLine
 import type { AssistantRunStepProgress } from '../core-adapter/run-stream/frames/stepProgress.ts';
 import type { PresentedAssistantRun } from '../core-adapter/run-stream/presentMessage.ts';
 import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turnLiveUpdates.ts';
-import type { AssistantRunUiComponentLiveUpdate } from '../core-adapter/ui-components/componentDrafts.ts';
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';
+import type { Difference } from '../shared/difference.ts';
 import type { AuthUpdate } from './requests/account.ts';
 import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
@@ -78,7 +78,8 @@ export interface EventPayloads {
   /** The steps that are under way, all of them. */
   'chat:stepProgress': OfRun & { steps: AssistantRunStepProgress[] };
   'chat:turnLive': AssistantRunTurnLiveUpdate;
-  'chat:uiComponentLive': OfConversation & AssistantRunUiComponentLiveUpdate;
+  /** What changed in the run's unfinished components: `withDifference` gives them from those that the page has. */
+  'chat:uiComponentLive': OfRun & { drafts: Difference };
   /** The size of a web page that is being written, never its markup. */
   'chat:webpageDraftLive': OfConversation & { live: AssistantRunWebpageDraftLive };
   'chat:statusLine': OfRun & { statusLine: RunStatusLine };

@@ -9,7 +9,9 @@ import {
   assistantRunTurnLiveUpdates,
   assistantRunUiComponentLiveUpdates,
 } from '../../core-adapter/run-stream/turnLiveUpdates.ts';
+import type { AssistantRunUiComponentLiveUpdate } from '../../core-adapter/ui-components/componentDrafts.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
+import { differenceOf } from '../../shared/difference.ts';
 import type { GrowingList } from '../../shared/growingList.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
 import { assistantRunTextGains } from './textGains.ts';
@@ -35,6 +37,8 @@ export function createConversationUpdates(of: {
   let toldState: AssistantRunState | null = null;
   /** The events of its runs that the window has: it gets only the others. */
   const toldEvents = new Map<string, GrowingList<AssistantRunEvent>>();
+  /** The unfinished components of its runs, as the window has them. */
+  const toldDrafts = new Map<string, AssistantRunUiComponentLiveUpdate['drafts']>();
   let waiting: (() => void)[] = [];
   /** Runs that changed, with the id of their question where the state lacks it. */
   const runs = new Map<string, string>();
@@ -54,6 +58,14 @@ export function createConversationUpdates(of: {
     }
   }
 
+  /** A component may grow by thousands of rows: each is sent once. */
+  function tellDrafts({ runId, drafts }: AssistantRunUiComponentLiveUpdate) {
+    const change = differenceOf(toldDrafts.get(runId), drafts);
+    if (drafts.length > 0) toldDrafts.set(runId, drafts);
+    else toldDrafts.delete(runId);
+    if (change) send('chat:uiComponentLive', { sessionId, runId, drafts: change });
+  }
+
   function flush() {
     cancel?.();
     cancel = null;
@@ -67,7 +79,7 @@ export function createConversationUpdates(of: {
     if (!now) return;
     for (const update of assistantRunTurnLiveUpdates(before, now, sessionId)) send('chat:turnLive', update);
     for (const update of assistantRunUiComponentLiveUpdates(before, now, sessionId)) {
-      send('chat:uiComponentLive', update);
+      tellDrafts(update);
     }
     for (const [runId, requestId] of runs) tellRun(now, runId, requestId);
     runs.clear();
@@ -109,6 +121,7 @@ export function createConversationUpdates(of: {
     startOver(): void {
       toldState = null;
       toldEvents.clear();
+      toldDrafts.clear();
     },
     stop(): void {
       cancel?.();

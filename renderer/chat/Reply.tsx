@@ -1,4 +1,5 @@
-import { memo, useEffect } from 'react';
+import { memo, useEffect, useMemo } from 'react';
+import { UI_COMPONENT_REJECTED_STEP_ID, UI_COMPONENT_STEP_ID } from '../../core-contracts/ui-components/values.ts';
 import { MessageFiles } from '../attachments/MessageFiles.tsx';
 import { Button } from '../design/Button.tsx';
 import { CopyButton } from '../markdown/CopyButton.tsx';
@@ -14,7 +15,7 @@ import { Ending } from './Ending.tsx';
 import { authorOf, Origin } from './Origin.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
 import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
-import { goesOnBehind, liveReply } from './state/liveRun.ts';
+import { goesOnBehind, type LiveRun, liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
 import { chats, sending } from './state/stores.ts';
@@ -33,7 +34,10 @@ const isBlank = (text: string | undefined) => !text?.trim();
 const runWork = later(() => import('./work/RunWork.tsx'));
 const afterReply = later(() => import('./work/AfterReply.tsx'));
 const runPictures = later(() => import('./pictures/RunPictures.tsx'));
-requestIdleCallback(() => void Promise.all([runWork.load(), afterReply.load(), runPictures.load()]));
+const withComponents = later(() => import('./components/ReplyText.tsx'));
+requestIdleCallback(
+  () => void Promise.all([runWork.load(), afterReply.load(), runPictures.load(), withComponents.load()]),
+);
 
 /** One answer, from its first sign of life to its end. */
 export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
@@ -56,6 +60,8 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
   const text = isBlank(content) && held ? liveReply(held) : content;
   const work = useLater(runWork);
   const pictures = useLater(runPictures);
+  const hasComponents = useHasComponents(message, held);
+  const parts = useLater(withComponents, hasComponents);
   const after = useLater(afterReply, isOver);
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
@@ -70,7 +76,15 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       <Origin message={message} />
       {work && <work.RunWork chatId={chatId} message={message} live={held} />}
       {pictures && <pictures.RunPictures live={held} />}
-      {!isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />}
+      {hasComponents && parts ? (
+        <parts.ReplyText
+          {...{ chat: chatId, runId, message, live: held }}
+          text={isBlank(text) ? '' : text}
+          isGrowing={isBlank(content)}
+        />
+      ) : (
+        !isBlank(text) && <Markdown text={text} isGrowing={isBlank(content)} />
+      )}
       {run && <AnswerParts chat={chatId} run={run} />}
       <MessageFiles attachments={message.attachments} />
       {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
@@ -99,6 +113,15 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
     </article>
   );
 });
+
+/** Whether something stands in the text. This is asked with each piece, so it only looks. */
+function useHasComponents({ uiComponentFacts, durableRun }: ChatMessage, live: LiveRun | undefined): boolean {
+  const events = (live?.run ?? durableRun)?.events;
+  const isInRun = useMemo(() => events?.some(({ payload }) => isComponentStep(payload)) ?? false, [events]);
+  return isInRun || (uiComponentFacts?.length ?? 0) > 0 || (live?.drafts.length ?? 0) > 0;
+}
+const isComponentStep = ({ stepId }: Readonly<Record<string, unknown>>) =>
+  stepId === UI_COMPONENT_STEP_ID || stepId === UI_COMPONENT_REJECTED_STEP_ID;
 
 function askAgain(chatId: string, { runId }: ChatMessage) {
   const { messages, runs } = chats.of(chatId);

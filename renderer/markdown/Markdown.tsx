@@ -13,16 +13,31 @@ export interface MarkdownProps {
   text: string;
   /** More of it may come. */
   isGrowing?: boolean;
+  /** What else stands in the text, in its order. */
+  between?: readonly Between[];
 }
 
-export function Markdown({ text, isGrowing = false }: MarkdownProps) {
+export interface Between {
+  key: string;
+  /** After so many blocks of the text: 0 stands above it, and what lies beyond its end stands there. */
+  after: number;
+  node: ReactNode;
+}
+
+export function Markdown({ text, isGrowing = false, between = [] }: MarkdownProps) {
   const held = useRef<MarkdownBlocks | undefined>(undefined);
   held.current = readMarkdown(text, isGrowing, held.current);
-  return (
-    <div className="Markdown">
-      <Groups items={held.current.blocks} render={block} />
-    </div>
-  );
+  const { blocks } = held.current;
+  const parts: ReactNode[] = [];
+  let from = 0;
+  for (const { key, after, node } of between) {
+    const to = Math.max(from, Math.min(after, blocks.length));
+    if (to > from) parts.push(<Groups key={`from ${from}`} items={blocks.slice(from, to)} render={block} />);
+    parts.push(<Fragment key={key}>{node}</Fragment>);
+    from = to;
+  }
+  parts.push(<Groups key={`from ${from}`} items={from > 0 ? blocks.slice(from) : blocks} render={block} />);
+  return <div className="Markdown">{parts}</div>;
 }
 
 const MOST_COLUMNS = 60;

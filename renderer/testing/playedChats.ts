@@ -14,6 +14,7 @@ import { changesProjection, emitCanonicalAssistantRunEvent } from '../../main/ch
 import { canonicalMessagesForRenderer } from '../../main/chat/windowMessages.ts';
 import { systemClock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
+import { components } from '../../stand-ins/core/components/componentScript.ts';
 import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';
 import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
@@ -27,7 +28,7 @@ import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
-  ...{ kernel, memory, research, task },
+  ...{ kernel, memory, research, task, components },
 };
 const PAGE = 50;
 const DAY = 86_400_000;

@@ -16,6 +16,7 @@ import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
 import { speechHandlers } from './chat/speech.ts';
 import { statusLineHandlers } from './chat/statusLine.ts';
+import { componentHandlers } from './components/componentHandlers.ts';
 import { openCore } from './core.ts';
 import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
@@ -70,6 +71,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     artifactHandlers,
     attachmentHandlers,
     runHandlers,
+    componentHandlers,
     statusLineHandlers,
     searchHandlers,
     permissionAutoHandlers,

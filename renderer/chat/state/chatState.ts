@@ -31,6 +31,8 @@ export interface ChatMessage extends StableChatMessage {
   readonly contentProvenance?: AssistantMessageProvenance;
   /** Of whatever the run wrote. */
   readonly runProvenance?: readonly ContentProvenanceFact[];
+  readonly uiComponentFacts?: OfWindow<'uiComponentFacts'>;
+  readonly uiComponentStates?: OfWindow<'uiComponentStates'>;
   readonly followUps?: readonly AssistantRunFollowUp[];
   /** As they were presented, each at least with a name. */
   readonly attachments?: readonly unknown[];

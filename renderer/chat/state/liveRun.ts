@@ -13,6 +13,8 @@ import {
 } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import type { PresentedAssistantRun } from '../../../core-adapter/run-stream/presentMessage.ts';
+import type { UiComponentLiveDraft } from '../../../core-adapter/ui-components/componentDrafts.ts';
+import { withDifference } from '../../../shared/difference.ts';
 import { GrowingList } from '../../../shared/growingList.ts';
 import type { EventPayloads, RunProgressPresentation } from '../../../window-contract/eventPayloads.ts';
 import { committedCommentaries } from './commentaries.ts';
@@ -34,6 +36,8 @@ export interface LiveRun {
   readonly asides: Segments;
   readonly turn: Omit<Payload<'chat:turnLive'>, 'sessionId' | 'runId'> | null;
   readonly steps: Payload<'chat:stepProgress'>['steps'];
+  /** The components of the reply that are still being written. */
+  readonly drafts: readonly UiComponentLiveDraft[];
   readonly statusLine: Payload<'chat:statusLine'>['statusLine'] | null;
   readonly progress: RunProgressPresentation | null;
   /** Set while the line to it is away. */
@@ -49,6 +53,7 @@ export const newLiveRun = (runId: string): LiveRun => ({
   asides: [],
   turn: null,
   steps: [],
+  drafts: [],
   statusLine: null,
   progress: null,
   outage: null,
@@ -109,6 +114,10 @@ const folds = {
     return { ...held, turn: { ...held.turn, ...update } };
   },
   'chat:stepProgress': (held, { steps }) => ({ ...held, steps }),
+  'chat:uiComponentLive': (held, { drafts }) => ({
+    ...held,
+    drafts: withDifference(held.drafts, drafts) as LiveRun['drafts'],
+  }),
   'chat:statusLine': (held, { statusLine }) => ({ ...held, statusLine }),
   'chat:stream': (held, { progress }) => ({ ...held, progress }),
   'chat:error'(held, { code, reconnecting, lost, error }) {

@@ -55,7 +55,8 @@ export function createSending(options: SendingOptions) {
     chats.take(conversationId, [{ id, clientMessageId: id, role: 'user', content, timestamp, ...brought }]);
   }
 
-  async function send(conversationId: string | null, content: string): Promise<void> {
+  /** `more` goes into the request of the run, such as the action of a component that sends the message. */
+  async function send(conversationId: string | null, content: string, more: ChatSendOptions = {}): Promise<void> {
     const text = content.trim();
     let place = conversationId ?? NEW_CHAT;
     const brings = (attachments?.count(place) ?? 0) > 0;
@@ -80,7 +81,8 @@ export function createSending(options: SendingOptions) {
     }
     const along = brings ? await leave(place, id) : [];
     if (!along) return;
-    const isThere = await deliver(place, id, text, await choices(place, conversationId === null), along);
+    const chosen = { ...(await choices(place, conversationId === null)), ...more };
+    const isThere = await deliver(place, id, text, chosen, along);
     // What was uploaded for it belongs to the conversation.
     if (conversationId === null && !isThere && along.length === 0) await takeBack(place);
   }

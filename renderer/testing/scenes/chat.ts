@@ -106,6 +106,13 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-memory': chat([...say('/memory'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
+  ...Object.fromEntries(
+    ['table', 'chart', 'calc', 'checklist', 'timeline', 'compare', 'steps', 'form', 'layout', 'group'].map(kind => [
+      `chat-${kind}`,
+      chat([...say(`/components ${kind}`), { wait: 600 }], { pace: 0 }),
+    ]),
+  ),
+  'chat-table-growing': chat([...say('/components table'), { wait: 900 }], { pace: 15 }),
   'chat-kernel': chat([...say('/kernel'), { wait: 300 }], { pace: 0 }),
   'chat-desktop': chat([...say('/desktop'), { wait: 300 }], { pace: 0 }),
   'chat-project': chat([...say('/project'), { wait: 300 }, { click: '.Work button' }], { pace: 0 }),

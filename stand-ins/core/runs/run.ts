@@ -49,6 +49,8 @@ export interface Run {
   calls: Call[];
   /** Only of a run of the agent kernel. */
   kernel?: KernelRecords;
+  /** What the user ticked in the components of the reply. */
+  componentStates?: JsonRecord[];
   wroteAt: string | null;
 }
 export const isOver = ({ status }: AssistantRunV1) =>

@@ -7,6 +7,7 @@ import { cut } from '../../../shared/reading/values.ts';
 import type { Artifacts, NewVersion } from '../chat/artifacts.ts';
 import type { Conversations } from '../chat/conversations.ts';
 import { statusLineOf } from '../chat/statusLine.ts';
+import { runComponents } from '../components/runComponents.ts';
 import { iso } from '../server/accounts.ts';
 import type { Records } from '../server/records.ts';
 import type { CreateRequest } from './createRequest.ts';
@@ -68,7 +69,8 @@ export function openRuns(of: {
   const keep = (run: Run) => runs.put(run.run.runId, run);
 
   /** The run as answers tell it, with what a newer Core says beside it. */
-  function told({ run, wait, wroteAt }: Run): AssistantRunV1 & JsonRecord {
+  function told({ run: plain, wait, wroteAt, events, componentStates }: Run): AssistantRunV1 & JsonRecord {
+    const run = { ...plain, ...runComponents(events, componentStates) };
     if (isOver(run)) return run;
     const activity = { lastContactAt: now(), lastModelOutputAt: wroteAt, lastMeaningfulProgressAt: run.updatedAt };
     return { ...run, activity, ...(wait && { waitingUser: wait }) };
@@ -274,6 +276,11 @@ export function openRuns(of: {
       if (found) return found.userId === userId ? found : null;
       const run = conversations.run(runId, userId);
       return run && madeUpRun(run, userId, conversations.history(run.conversationId));
+    },
+    keepComponentState(run: Run, state: JsonRecord) {
+      const others = run.componentStates?.filter(one => one['componentId'] !== state['componentId']) ?? [];
+      run.componentStates = [...others, state];
+      settle(run);
     },
     /** Whether anybody has a run of this id. */
     has: (runId: string) => index.get(runId) !== undefined,

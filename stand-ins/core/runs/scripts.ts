@@ -1,3 +1,4 @@
+import { components } from '../components/componentScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
@@ -59,6 +60,14 @@ export const SCRIPTS = {
     script: terminal,
   },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
+  components: {
+    zh: '组件',
+    about: {
+      en: 'tables, charts, calculators… in the answer; /components chart shows one',
+      zh: '回答中的表格、图表、计算器……；/components chart 只显示一种',
+    },
+    script: components,
+  },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
   task: {
     zh: '任务',

@@ -1,0 +1,142 @@
+import { useState } from 'react';
+import type { UiFormField, UiFormSpec } from '../../../../core-adapter/ui-components/specs/formSpec.ts';
+import { UI_COMPONENT_V11_READ_LIMITS } from '../../../../core-contracts/ui-components/limits.ts';
+import { UI_EXPR_V1_NAME_PATTERN } from '../../../../core-contracts/ui-components/values.ts';
+import { either, map } from '../../../../shared/reading/read.ts';
+import { bool, text } from '../../../../shared/reading/values.ts';
+import { Button } from '../../../design/Button.tsx';
+import { Select } from '../../../design/Select.tsx';
+import { Switch } from '../../../design/Switch.tsx';
+import { TextField } from '../../../design/TextField.tsx';
+import { type Spoken, useWords } from '../../../words/useWords.ts';
+import { type FollowupValues, useFollowup, useSet } from '../parts/about.tsx';
+import { componentWords } from '../parts/componentWords.ts';
+import { SendNote } from '../parts/SendNote.tsx';
+import type { BodyProps } from './SpecBody.tsx';
+import './Controls.css';
+
+type Entered = Readonly<Record<string, string | boolean>>;
+const readEntered = map(text(), either(bool, text(UI_COMPONENT_V11_READ_LIMITS.followupValueChars, 0)));
+
+function initialOf({ type, default: initial, enum: choices }: UiFormField): string | boolean {
+  if (type === 'boolean' && !choices) return initial === true;
+  return initial === null ? '' : String(initial);
+}
+
+/** What is wrong with an entry; null when nothing is. */
+function problemOf(field: UiFormField, value: string | boolean, t: Spoken<typeof componentWords>): string | null {
+  const { type, required, enum: choices, minimum, maximum, minLength, maxLength } = field;
+  if (typeof value === 'boolean') return null;
+  if (value.trim() === '') return required ? t.needed : null;
+  if (choices) return null;
+  if (type === 'string') {
+    if (minLength !== null && value.length < minLength) return t.longer(minLength);
+    return maxLength !== null && value.length > maxLength ? t.shorter(maxLength) : null;
+  }
+  const number = Number(value);
+  if (!Number.isFinite(number)) return t.number;
+  if (type === 'integer' && !Number.isInteger(number)) return t.whole;
+  if (minimum !== null && number < minimum) return t.atLeast(minimum);
+  return maximum !== null && number > maximum ? t.atMost(maximum) : null;
+}
+
+function enteredValue({ type, enum: choices }: UiFormField, entered: string | boolean): string | number | boolean {
+  if (typeof entered === 'boolean' || type === 'string') return entered;
+  if (type === 'boolean') return entered === 'true';
+  return choices || entered.trim() !== '' ? Number(entered) : entered;
+}
+
+/** Names that an action can take; a field with another one goes by its place. */
+const nameOf = ({ key }: UiFormField, at: number) => (UI_EXPR_V1_NAME_PATTERN.test(key) ? key : `field_${at + 1}`); // assumed
+
+export function FormBody({ spec: { title, fields, submitActionIndex } }: BodyProps<UiFormSpec>) {
+  const t = useWords(componentWords);
+  const [entered, setEntered] = useSet<Entered>('form', readEntered, {});
+  const [isTried, setTried] = useState(false);
+  const { action, isReady, send } = useFollowup(submitActionIndex);
+  const of = (field: UiFormField) => (Object.hasOwn(entered, field.key) ? entered[field.key]! : initialOf(field));
+  const problems = fields.map(field => problemOf(field, of(field), t));
+
+  const submit = () => {
+    setTried(true);
+    if (problems.some(Boolean)) return;
+    const values = fields.map((field, at) => [nameOf(field, at), enteredValue(field, of(field))] as const);
+    send(Object.fromEntries(values) as FollowupValues);
+  };
+  return (
+    <form
+      className="Component-box Controls"
+      onSubmit={event => {
+        event.preventDefault();
+        submit();
+      }}
+    >
+      {title && <h4>{title}</h4>}
+      {fields.map((field, at) => (
+        <FormControl
+          key={field.key}
+          field={field}
+          value={of(field)}
+          error={isTried ? problems[at]! : null}
+          onValue={value => setEntered({ ...entered, [field.key]: value })}
+        />
+      ))}
+      {action && (
+        <div className="Component-actions">
+          <Button type="submit" size="small" kind="primary" disabled={!isReady}>
+            {action.label ?? t.submit}
+          </Button>
+          <SendNote isReady={isReady} />
+        </div>
+      )}
+    </form>
+  );
+}
+
+interface FormControlProps {
+  field: UiFormField;
+  value: string | boolean;
+  error: string | null;
+  onValue(value: string | boolean): void;
+}
+
+function FormControl({ field, value, error, onValue }: FormControlProps) {
+  const t = useWords(componentWords);
+  const { key, title, description, enum: choices, type, required } = field;
+  const label = `${title ?? key}${required ? ' *' : ''}`;
+  if (typeof value === 'boolean') {
+    return (
+      <div className="Controls-line">
+        <span>{label}</span>
+        <Switch label={label} checked={value} onChecked={onValue} />
+      </div>
+    );
+  }
+  if (choices || type === 'boolean') {
+    const given = choices?.map(String) ?? ['true', 'false'];
+    const options = given.map(one => ({ value: one, label: one }));
+    return (
+      <div className="Controls-line">
+        <span>
+          {label}
+          {(error || description) && (
+            <span className="Component-note" data-error={error ? '' : undefined}>
+              {error || description}
+            </span>
+          )}
+        </span>
+        <Select label={label} value={value} options={[{ value: '', label: t.choose }, ...options]} onValue={onValue} />
+      </div>
+    );
+  }
+  return (
+    <TextField
+      label={label}
+      value={value}
+      onValue={one => onValue(one.slice(0, UI_COMPONENT_V11_READ_LIMITS.followupValueChars))}
+      hint={description}
+      error={error}
+      inputMode={type === 'string' ? 'text' : 'decimal'}
+    />
+  );
+}

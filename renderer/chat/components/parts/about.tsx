@@ -1,0 +1,61 @@
+/** What a component knows of the answer that it stands in. */
+import { createContext, useCallback, useContext } from 'react';
+import type { AssistantRunUiFollowup } from '../../../../core-adapter/ui-components/followup.ts';
+import { renderUiFollowupTextV11 } from '../../../../core-adapter/ui-components/specs/calc.ts';
+import type { UiActionRef } from '../../../../core-adapter/ui-components/specs/references.ts';
+import { UI_FOLLOWUP_ACTION } from '../../../../core-contracts/ui-components/values.ts';
+import type { Reader } from '../../../../shared/reading/read.ts';
+import { useTyped } from '../../../page/useTyped.ts';
+import { useStore } from '../../../state/createStore.ts';
+import { composerState } from '../../state/chatState.ts';
+import { chats, sending } from '../../state/stores.ts';
+
+export interface About {
+  chat: string;
+  runId: string;
+  componentId: string;
+  /** Its place inside the component; '' for the component itself. */
+  inside: string;
+  actions: readonly UiActionRef[];
+  /** How many sources stand behind it. */
+  evidence: number;
+}
+
+const Here = createContext<About | null>(null);
+export const AboutComponent = Here.Provider;
+
+export function useAbout(): About {
+  const about = useContext(Here);
+  if (!about) throw new Error('A component is drawn inside its answer.');
+  return about;
+}
+
+/** What the person has set here. It stays over scrolling and restarts. */
+export function useSet<T>(name: string, read: Reader<T>, initial: T): [T, (next: T) => void] {
+  const { runId, componentId, inside } = useAbout();
+  return useTyped(runId, `${componentId}${inside}/${name}`, read, initial);
+}
+
+export type FollowupValues = AssistantRunUiFollowup['values'];
+
+export const isFollowup = (action: UiActionRef | undefined) => action?.kind === UI_FOLLOWUP_ACTION;
+
+/** Sends the message of an action; null while an answer is being written, or when the action sends none. */
+export function useFollowup(actionIndex: number | undefined) {
+  const { chat, runId, componentId, actions } = useAbout();
+  const isReady = useStore(chats, all => {
+    const held = all.get(chat);
+    return held !== undefined && composerState(held) === 'ready';
+  });
+  const action = actionIndex === undefined ? undefined : actions[actionIndex];
+  const send = useCallback(
+    (values: FollowupValues, formats?: ReadonlyMap<string, string | undefined>) => {
+      if (!action || !('template' in action)) return;
+      const text = renderUiFollowupTextV11(action.template, values, formats);
+      const uiFollowup = { sourceRunId: runId, componentId, actionIndex: actionIndex!, values };
+      if (text) void sending.send(chat, text, { uiFollowup });
+    },
+    [action, actionIndex, chat, runId, componentId],
+  );
+  return { action: isFollowup(action) ? action : undefined, isReady, send };
+}

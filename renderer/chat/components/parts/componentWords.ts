@@ -1,0 +1,57 @@
+export const componentWords = {
+  component: { zh: '组件', en: 'Part of the answer' },
+  growing: { zh: '正在准备…', en: 'Being prepared…' },
+  growingWidget: { zh: '正在编写小组件…', en: 'A widget is being written…' },
+  simpler: { zh: '正在换成更简单的形式…', en: 'Being replaced by a simpler form…' },
+  sentLater: { zh: '回答写完后就可以发送。', en: 'You can send it as soon as the answer is done.' },
+
+  // Tables.
+  rows: {
+    zh: (count: string) => `${count} 行`,
+    en: (count: string) => (count === '1' ? '1 row' : `${count} rows`),
+  },
+  allRows: { zh: (count: string) => `显示全部 ${count} 行`, en: (count: string) => `Show all ${count} rows` },
+  fewerRows: { zh: '收起', en: 'Show fewer' },
+  sortBy: { zh: (column: string) => `按“${column}”排序`, en: (column: string) => `Sort by ${column}` },
+  cut: { zh: '只载入了一部分数据。', en: 'Only part of the data was loaded.' },
+  noRows: { zh: '没有数据', en: 'No rows' },
+  yes: { zh: '是', en: 'Yes' },
+  no: { zh: '否', en: 'No' },
+  dataAway: { zh: '数据现在无法载入。', en: 'The data can’t be loaded now.' },
+  dataGone: { zh: '数据已经不在了。', en: 'The data are no longer there.' },
+
+  // Calculators and forms.
+  less: { zh: (label: string) => `减少：${label}`, en: (label: string) => `Less: ${label}` },
+  more: { zh: (label: string) => `增加：${label}`, en: (label: string) => `More: ${label}` },
+  copy: { zh: '复制', en: 'Copy' },
+  copied: { zh: '已复制', en: 'Copied' },
+  needed: { zh: '请填写。', en: 'Please fill this in.' },
+  number: { zh: '请输入数字。', en: 'Please enter a number.' },
+  whole: { zh: '请输入整数。', en: 'Please enter a whole number.' },
+  atLeast: { zh: (least: number) => `不能小于 ${least}。`, en: (least: number) => `At least ${least}.` },
+  atMost: { zh: (most: number) => `不能大于 ${most}。`, en: (most: number) => `At most ${most}.` },
+  longer: { zh: (least: number) => `至少 ${least} 个字符。`, en: (least: number) => `At least ${least} characters.` },
+  shorter: { zh: (most: number) => `最多 ${most} 个字符。`, en: (most: number) => `At most ${most} characters.` },
+  choose: { zh: '请选择', en: 'Choose' },
+  submit: { zh: '提交', en: 'Submit' },
+
+  // Lists that are worked through.
+  done: {
+    zh: (done: number, of: number) => `已完成 ${done} / ${of}`,
+    en: (done: number, of: number) => `${done} of ${of} done`,
+  },
+  step: {
+    zh: (at: number, of: number) => `第 ${at} 步，共 ${of} 步`,
+    en: (at: number, of: number) => `Step ${at} of ${of}`,
+  },
+  stepDone: { zh: '完成，下一步', en: 'Done, next step' },
+  lastDone: { zh: '全部完成', en: 'All done' },
+  back: { zh: '上一步', en: 'Back' },
+  again: { zh: '从头开始', en: 'Start again' },
+  notKept: { zh: '还没有保存到服务，稍后会再试。', en: 'Not stored with the service yet. It’s tried again later.' },
+  day: { zh: (day: number) => `第 ${day} 天`, en: (day: number) => `Day ${day}` },
+  sources: {
+    zh: (count: number) => `${count} 个来源`,
+    en: (count: number) => (count === 1 ? '1 source' : `${count} sources`),
+  },
+} as const;

@@ -1,0 +1,62 @@
+/** Plays replies with components in them: `/components` shows one of each kind, `/components chart` only that one. */
+import { UI_COMPONENT_STEP_ID, UI_COMPONENT_VERSION } from '../../../core-contracts/ui-components/values.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { live, opening, type Script, type Steps, step, type Turn, write } from '../runs/script.ts';
+import { SAMPLES, type Sample } from './samples.ts';
+
+interface Place {
+  ordinal: number;
+  afterParagraph: number;
+  textOffset: number;
+}
+
+/** One component: announced, filled piece by piece, then committed. */
+function* component(turn: Turn, kind: string, sample: Sample, { ordinal, afterParagraph, textOffset }: Place): Steps {
+  const { title, fallbackText, spec, dataRef = { kind: 'inline' }, followups = [], pieces = [] } = sample;
+  const componentId = turn.id('ui', `${kind} ${ordinal}`);
+  const attemptGeneration = 1;
+  const place = { componentId, ordinal, source: 'chat_answer' };
+  yield live('uiComponentOpen', {
+    ...{ ...place, attemptGeneration, messageId: turn.messageId, textOffset },
+    ...{ component: { tier: 'spec', component: kind, title }, placement: { afterParagraph } },
+  });
+  let deltaSeq = 0;
+  for (const { path, values, group } of pieces) {
+    for (const [index, value] of values.entries()) {
+      const about = { componentId, attemptGeneration, deltaSeq: ++deltaSeq, path, index, value };
+      yield live('uiComponentDelta', group ? { ...about, group } : about);
+    }
+  }
+  const envelope: JsonRecord = {
+    ...{
+      version: UI_COMPONENT_VERSION,
+      tier: 'spec',
+      component: kind,
+      componentId,
+      title,
+      fallbackText,
+      spec,
+      dataRef,
+    },
+    placement: { afterParagraph },
+    actionRefs: followups.map(one => ({ kind: 'followup', ref: componentId, ...one })),
+  };
+  yield step(UI_COMPONENT_STEP_ID, 'component', 'completed', { ...place, attemptGeneration, component: envelope });
+}
+
+export const components: Script = function* (turn) {
+  const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+  const asked = turn.text.split(/\s+/).filter(word => Object.hasOwn(SAMPLES, word));
+  yield* opening(turn);
+  yield { call: 'open' };
+  let textOffset = 0;
+  for (const [ordinal, kind] of (asked.length > 0 ? asked : Object.keys(SAMPLES)).entries()) {
+    const sample = SAMPLES[kind]!(say);
+    const text = `${sample.text}\n\n`;
+    yield* write(text);
+    textOffset += text.length;
+    yield* component(turn, kind, sample, { ordinal, afterParagraph: ordinal + 1, textOffset });
+  }
+  yield* write(say('Is anything missing?', '还缺什么吗？'));
+  yield { call: { purpose: 'final', toolCalls: 0 } };
+};
