@@ -9,6 +9,7 @@ import { chatRequests } from './requests/chat.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
 import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
+import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts';
 import { documentRequests } from './requests/documents.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { permissionRequests } from './requests/permissions.ts';
@@ -33,6 +34,7 @@ export const windowChannels = {
   ...viewRequests,
   ...runnerHostRequests,
   ...taskRequests,
+  ...deviceQueueRequests,
   ...runnerRequests,
   ...runnerRunRequests,
   ...deviceMcpRequests,
@@ -62,6 +64,7 @@ export const groupEvents = {
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */
 export const groups = {
   auth: authGroup,
+  deviceQueue: deviceQueueGroup,
   inAppBrowser: browserGroup,
   localTerminal: terminalGroup,
 };

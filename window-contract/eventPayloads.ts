@@ -14,6 +14,7 @@ import type { Difference } from '../shared/difference.ts';
 import type { AuthUpdate } from './requests/account.ts';
 import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
+import type { DeviceQueueReleasable, DeviceQueueSummary } from './requests/deviceQueue.ts';
 import type { RendererSettings } from './requests/window.ts';
 
 /** `sessionId` is the id of the conversation. */
@@ -55,6 +56,11 @@ export interface EventPayloads {
   /** What the main process could not read of a run, while forwarding is switched on. */
   'developer:timelineDiagnostic': TimelineDiagnostic;
   'app:menuCommand': { command: MenuCommand };
+
+  'deviceQueue:summary': DeviceQueueSummary;
+  'deviceQueue:releasable': DeviceQueueReleasable;
+  /** Of a notification that was clicked. */
+  'deviceQueue:open': { conversationId: string };
 
   'conversation:metadata': { session: ConversationSession };
   'conversation:autoTitle': OfConversation & { autoTitle: Readonly<Record<string, unknown>> };

@@ -74,10 +74,14 @@ const logSendFailure = createSendFailureLogSink(logger);
 
 const STANDALONE = '__standalone__';
 const CREATE_TIMEOUT_MS = 30_000;
+/** How soon a message that waits for its conversation looks whether it may go. */
+const LOOK_AGAIN_MS = 500;
 /** A request that nobody answered may still be on its way through Core. */
 const SECOND_LOOK_MS = 2_000;
 const readMessageId = like(ID_FORMS.runId);
 
+/** Another message or a run has the conversation: it will be free again. */
+const TAKEN: ReadonlySet<unknown> = new Set(['replaced', 'assistant_conversation_run_active']);
 /** Core has the message from an earlier time. */
 const KNOWN_MESSAGE = /_idempotency_conflict$/;
 /** Whether the same request may well be answered later. */
@@ -92,6 +96,8 @@ interface Sending {
   assistantMessageId: string;
   /** Set for a message that has to arrive: while Core gives no clear answer, it is sent again. */
   untilAnswered?: AbortSignal;
+  /** Its sender asks for the same run again, whatever came in between: only the person stops it. */
+  isDelivered: boolean;
 }
 
 export type ChatSend = ReturnType<typeof createChatSend>;
@@ -137,6 +143,7 @@ export function createChatSend(options: ChatSendOptions) {
   function resumeUnsent(): void {
     const last = new Map<string, Promise<unknown>>();
     for (const left of options.unsent.messages()) {
+      if (left.origin !== undefined) continue;
       const { clientMessageId, sessionId, text, attachments, choices } = left;
       const before = last.get(sessionId);
       const answer = once(clientMessageId, async () => {
@@ -151,6 +158,29 @@ export function createChatSend(options: ChatSendOptions) {
       );
     }
   }
+
+  /** A message is being sent, or answered as far as this computer knows. */
+  const isBusy = (sessionId: string): boolean =>
+    activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0;
+
+  /**
+   * Sends a message that the caller keeps until this answers. It takes the place of no other: while the conversation is
+   * busy it waits, and whoever asks for the same message meanwhile gets the same answer.
+   */
+  const deliver = (message: UnsentMessage): Promise<ChatSendAnswer> =>
+    once(message.clientMessageId, async () => {
+      const { sessionId, text, attachments, choices } = message;
+      const { ended } = held.of(sessionId);
+      const wait = patience(ended);
+      for (;;) {
+        while (isBusy(sessionId) && !ended.aborted) await pause(clock, LOOK_AGAIN_MS, ended);
+        if (ended.aborted) return stoppedAnswer(ended);
+        const answer = await options.inConversation(sessionId, () =>
+          handleChatSendInContext(text, sessionId, attachments, choices, message),
+        );
+        if (answer.success || !TAKEN.has(answer.errorCode) || !(await wait())) return answer;
+      }
+    });
 
   /** One send at a time for a conversation: a newer one takes the place of one that Core does not have yet. */
   async function handleChatSendInContext(
@@ -197,8 +227,13 @@ export function createChatSend(options: ChatSendOptions) {
     const target = { sessionId, runId, clientMessageId, ownerKey: ownerKey() };
     const { stopped, done } = cancel.prepare(sessionId);
     const given = AbortSignal.any([signal, stopped, conversation.ended]);
-    const sending = { conversation, token, target, assistantMessageId, ...(left && { untilAnswered: given }) };
-    const letGo = options.unsent.keep({ ...ids, sessionId, text, attachments: files, choices: chosen });
+    const isDelivered = left?.origin !== undefined;
+    const sending = {
+      ...{ conversation, token, target, assistantMessageId, isDelivered },
+      ...(left && { untilAnswered: given }),
+    };
+    const unsent = { ...ids, sessionId, text, attachments: files, choices: chosen };
+    const letGo = isDelivered ? () => {} : options.unsent.keep(unsent);
     try {
       const wait = left && patience(given);
       let prepared = await prepare(sending, text, files, given);
@@ -291,7 +326,9 @@ export function createChatSend(options: ChatSendOptions) {
       const answer = await cancel.create(runId, createAtLast(sending, sent));
       return answer.success ? { ...answer, attachments: [...attachments] } : answer;
     } catch (error) {
-      return stopUnconfirmedRun(sending, error);
+      const { untilAnswered, isDelivered } = of;
+      const isGivenUp = untilAnswered?.aborted && untilAnswered.reason !== 'stopped';
+      return isDelivered && isGivenUp ? stoppedAnswer(untilAnswered) : stopUnconfirmedRun(sending, error);
     }
   }
 
@@ -378,9 +415,8 @@ export function createChatSend(options: ChatSendOptions) {
     handleChatSend,
     handleCanonicalAssistantRunSend,
     resumeUnsent,
-    /** A message is being sent, or answered as far as this computer knows. */
-    isBusy: (sessionId: string): boolean =>
-      activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0,
+    deliver,
+    isBusy,
     destroy(): void {
       for (const controller of activeChatRequests.values()) controller.abort('destroy');
       activeChatRequests.clear();

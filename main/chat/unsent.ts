@@ -3,7 +3,7 @@
  * however that ends. It belongs to whoever wrote it, and waits for them while somebody else is signed in.
  */
 import type { Cancel, Clock } from '../../shared/clock.ts';
-import { isRecord, own, type Read, readable, record } from '../../shared/reading/read.ts';
+import { ifReads, isRecord, own, type Read, readable, record } from '../../shared/reading/read.ts';
 import { any, object, text } from '../../shared/reading/values.ts';
 import { type Draft, readDraft } from '../../window-contract/requests/chat.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
@@ -17,6 +17,8 @@ const readMessage = record({
   clientMessageId: text(),
   runId: text(),
   assistantMessageId: text(),
+  // Of a message that the person sent elsewhere: only its own sender knows when it may go.
+  origin: ifReads(text(64)),
 });
 export type UnsentMessage = Read<typeof readMessage>;
 
@@ -67,6 +69,7 @@ export function createUnsent({ store, account, clock }: UnsentOptions) {
   const without = (of: string, id: string) => messagesOf(of).filter(one => one.clientMessageId !== id);
 
   return {
+    account,
     drafts: (of: string): Draft[] => [...draftsOf(of).values()],
     /** An empty one is forgotten. */
     keepDraft(of: string, draft: Draft): void {
@@ -79,8 +82,7 @@ export function createUnsent({ store, account, clock }: UnsentOptions) {
     },
 
     /** It is on the disk when this returns. Gives back what lets go of it, once somebody else answers for it. */
-    keep(message: UnsentMessage): () => void {
-      const of = account();
+    keep(message: UnsentMessage, of = account()): () => void {
       const { clientMessageId: id } = message;
       if (message.attachments.some(holdsBytes)) return () => {};
       write(`messages.${of}`, [...without(of, id), message]);

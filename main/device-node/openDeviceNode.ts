@@ -108,6 +108,8 @@ export function openDeviceNode(platform: DeviceNodePlatform, hub: DeviceNodeHub)
       'identity:import': identityRequests.handleImportIdentity,
       [SESSION_PLACEMENT_CHANNEL]: (_event: unknown, op: unknown, args: unknown) => placement(op, args),
     },
+    /** What the session area asks of Core, for others in this process. */
+    sessionPlacement: placement,
     /** Holds the identity in use, which an import replaces. */
     holder,
     actions,

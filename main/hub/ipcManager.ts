@@ -45,6 +45,7 @@ import { createRendererEvents, type EventWindow } from '../shared/window/rendere
 import { createServices, type Quit } from '../shared/window/services.ts';
 import { openDesktopSpeech } from '../speech/speech.wiring.ts';
 import { openRunEvidence } from '../tasks/runEvidence.ts';
+import { openDesktopTasks } from '../tasks/tasks.wiring.ts';
 import { openDesktopTerminal } from '../terminal/terminal.wiring.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
@@ -93,6 +94,7 @@ export class IPCManager {
     signOutInFlight: () => this.#account.session.signOutInFlight,
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
     refreshProductContextInBackground: token => this.#account.productContext.refreshProductContextInBackground(token),
+    nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
   });
   readonly #account = openDesktopAccount({
     store: this.store,
@@ -131,6 +133,7 @@ export class IPCManager {
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
     documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
+    nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
   });
 
   readonly #files = openDesktopAttachments({
@@ -171,7 +174,7 @@ export class IPCManager {
     coreRequest: this.#device.actions.request,
     signedHeaders: this.#device.actions.signedHeaders,
     userRequest: this.#userRequests.bffUserJsonRequest,
-    remoteStartAccepted() {},
+    remoteStartAccepted: id => this.#tasks.remoteStartAccepted(id),
     previewView: () => this.#previews.runnerPreview,
     terminals: {
       terminal: () => this.#terminal.forAssistant,
@@ -228,6 +231,22 @@ export class IPCManager {
     sendToRenderer: this.sendToRenderer,
   });
   readonly #farewell = createPageFarewell(this.sendToRenderer);
+  readonly #tasks = openDesktopTasks({
+    settings: this.store,
+    chatStore: this.#stores.chat,
+    chat: this.#chat,
+    userToken: this.#userToken,
+    nodeId: () => this.#device.actions.deviceNodeId,
+    deviceId: () => this.#device.holder.identity.deviceId,
+    signer: this.#device.signer,
+    placementRequest: this.#device.sessionPlacement,
+    onSessionRevoked: revocation => this.#account.handlePushedRevocation(this.#userToken(), revocation),
+    remoteTaskStartAllowed: async () => {
+      const settings = await this.#runner.services.getRemoteSettings();
+      return settings.ok ? (settings.value.allowRemoteTaskStart ?? null) : null;
+    },
+    send: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -264,6 +283,7 @@ export class IPCManager {
       clearData: this.#clearData,
       runEvidence: this.#runEvidence,
       farewell: this.#farewell,
+      tasks: this.#tasks,
       windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
       placedViews,
       polling: this.#polling,
@@ -290,6 +310,7 @@ export class IPCManager {
     retireDesktopLegacyGateway(this.store);
     this.#secrets.migrateStoredSecrets();
     this.onSessionEnded(this.#runner.services.sessionEnded);
+    this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
     this.#runner.services.hostRequests.serve(LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND, this.#browser.executor.handle);
@@ -303,6 +324,8 @@ export class IPCManager {
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();
+      // Whoever signs in is known once this is over.
+      queueMicrotask(this.#tasks.nudgeDeviceQueue);
     });
   }
 

@@ -386,6 +386,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     firstOnConnection: sessionEnd.deliver,
     getRemoteSettings: remoteSettings.getRemoteSettings,
     onRemoteControlSwitch: remoteSettings.onRemoteControlSwitch,
+    onRemoteSettingsSaved: remoteSettings.onRemoteSettingsSaved,
     runHostCommand,
     emitBindings: records.emitBindings,
     records,

@@ -2,6 +2,10 @@ import { lazy } from 'react';
 import { TasksIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
+import { phoneWords } from './phoneWords.ts';
+import { remoteThread, switchThread } from './remoteThreads.ts';
+// What comes from elsewhere comes whatever page is open.
+import './stores.ts';
 import { tasksWords } from './tasksWords.ts';
 
 export const offers: Offers = {
@@ -13,6 +17,16 @@ export const offers: Offers = {
       Page: lazy(() => import('./TasksPage.tsx')),
       badge: () => asks.get().list.length,
       watch: asks.subscribe,
+    },
+  ],
+  chatActions: [
+    {
+      id: 'remote-control',
+      words: phoneWords.steer,
+      run: chat => void switchThread(chat),
+      isOn: chat => remoteThread.get().thread?.conversationId === chat && remoteThread.get().thread!.enabled,
+      isThere: chat => remoteThread.get().thread?.conversationId === chat,
+      watch: remoteThread.subscribe,
     },
   ],
 };

@@ -29,6 +29,7 @@ import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
+import { remoteControlHandlers } from './tasks/phone.ts';
 
 export interface LocalCoreOptions {
   /** Where it keeps what it knows between starts; in memory without it. */
@@ -78,6 +79,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     speechHandlers,
     connectorHandlers,
     registryHandlers,
+    remoteControlHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),

@@ -21,10 +21,13 @@ export function createRemoteSettings({ control, syncRemoteApprovalKey, log }: Re
   const switched = createListeners<[allowed: boolean | undefined]>(error =>
     log.warn('A listener to the switch for remote control failed.', error),
   );
+  const saved = createListeners(error => log.warn('A listener to the remote settings failed.', error));
   const fallback = 'remote_settings_failed';
   return {
     /** Hears Core's word after each read and change; undefined when Core has none. */
     onRemoteControlSwitch: switched.add,
+    /** Called when they were changed on this computer. */
+    onRemoteSettingsSaved: saved.add,
     getRemoteSettings: () =>
       call(async () => {
         const settings = parseRunnerNodeSettingsResponse(await control('GET', path));
@@ -37,6 +40,7 @@ export function createRemoteSettings({ control, syncRemoteApprovalKey, log }: Re
         const settings = parseRunnerNodeSettingsResponse(await control('PUT', path, update));
         if (update.allowRemoteControl !== undefined) void syncRemoteApprovalKey(settings.allowRemoteControl === true);
         switched.tell(settings.allowRemoteControl);
+        saved.tell();
         return settings;
       }, fallback),
   };

@@ -15,6 +15,7 @@ import type { Core } from '../core.ts';
 import { browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
+import { writeFromPhone } from '../tasks/phone.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
 import { createRunEvidence } from './evidence.ts';
 import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
@@ -69,6 +70,7 @@ export function runHandlers(core: Core) {
       const run = runs.start(asked, userId);
       if (run.script === 'browse') browseOnDevice(core, asked, userId);
       else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
+      else if (run.script === 'phone') writeFromPhone(core, asked, userId);
       else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });
     },

@@ -2,6 +2,7 @@ import { components } from '../components/componentScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
+import { phone } from '../tasks/phoneScript.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
@@ -73,6 +74,11 @@ export const SCRIPTS = {
     zh: '任务',
     about: { en: 'a task that an agent works on in steps', zh: '助手分步完成的任务' },
     script: task,
+  },
+  phone: {
+    zh: '手机',
+    about: { en: 'a message from your phone, such as /phone Hello', zh: '来自手机的消息，例如 /phone 你好' },
+    script: phone,
   },
   research: {
     zh: '调研',

@@ -1,0 +1,58 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { nodeIdOf } from '../stand-ins/core/runner/agentRuns.ts';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+
+const questionsIn = (page: Page) =>
+  page.evaluate(() => [...document.querySelectorAll('article.Question')].map(one => one.textContent ?? ''));
+const count = (page: Page, wanted: number) =>
+  page.waitFor(many => document.querySelectorAll('article.Question').length === many, wanted);
+
+test('what is written on the phone runs on this computer, once, also after a kill and with a Core that is late', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  const { userId } = core.people.user;
+  const before = await desk.start();
+  const { page } = before;
+  await signIn(page, core.people.user);
+  await say(page, 'Hello');
+  await wholeAnswer(page);
+  const [conversation] = core.conversations.of(userId);
+  const { conversationId } = conversation!;
+  const write = (userText: string) =>
+    core.deviceQueue.add({ conversationId, nodeId: nodeIdOf(core.devices.of(userId)[0]!.deviceId), userText });
+
+  // In sight it comes as if it were written here.
+  write('From the train');
+  await count(page, 2);
+  await wholeAnswer(page);
+  assert.match((await questionsIn(page)).at(-1) ?? '', /From the train/);
+
+  // Core takes its time with the claim.
+  core.steer(conversationRoutes.deviceQueueClaim, { delayMs: 3_000, times: 1 });
+  write('With a late Core');
+  await count(page, 3);
+  await wholeAnswer(page);
+
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  write('Just before the crash');
+  await core.requestTo(runRoutes.create, ({ text }) => text.includes('Just before the crash'));
+  before.kill();
+  await before.ended;
+
+  await using after = await desk.start();
+  await isIn(after.page);
+  await after.page.waitForText('Just before the crash');
+  await wholeAnswer(after.page);
+  const runs = core.requests(runRoutes.create).filter(({ text }) => text.includes('Just before'));
+  assert.equal(new Set(runs.map(({ text }) => JSON.parse(text).runId)).size, 1);
+  const { messages } = core.conversations.history(conversationId);
+  assert.deepEqual(
+    messages.filter(({ role }) => role === 'user').map(({ content }) => content),
+    ['Hello', 'From the train', 'With a late Core', 'Just before the crash'],
+  );
+});

@@ -1,0 +1,148 @@
+// Messages from the phone, over real connections to the local Core.
+import assert from 'node:assert/strict';
+import { type TestContext, test } from 'node:test';
+import { RateLimitCircuit } from '../../core-adapter/core-access/rateLimitCircuit.ts';
+import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
+import { deviceBffRoutes } from '../../core-contracts/device-node/routes.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { systemClock } from '../../shared/clock.ts';
+import { recordingLog } from '../../shared/log.ts';
+import { createLocalCore } from '../../stand-ins/core/localCore.ts';
+import { openTestStore } from '../account/testing/openTestStore.ts';
+import { startTestChat } from '../chat/testing/testChat.ts';
+import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
+import { openDeviceQueue } from './deviceQueue.ts';
+
+const nodeId = `device_node_${'a'.repeat(32)}`;
+
+async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTestChat>[1]> = {}) {
+  const hub = await startTestChat(t, of);
+  const { core, account, chat } = hub;
+  hub.core.runs.pace(1_000);
+  const log = recordingLog();
+  const bases = { bff: core.bffUrl, gateway: core.gatewayUrl };
+  const circuit = new RateLimitCircuit(log.warn, systemClock);
+  const { fetchJson } = createHubRequests({ log, circuit, bases });
+  const notices: string[] = [];
+  const told: [string, object][] = [];
+  const mayStart = { value: true };
+  const queue = openDeviceQueue({
+    ...{ chat, fetchJson, baseUrl: core.bffUrl, log, store: of?.store ?? (new Map<string, unknown>() as never) },
+    nodeId: () => nodeId,
+    userToken: () => account.token,
+    deviceId: () => 'b'.repeat(64),
+    signer: { remoteControlThread: () => null },
+    emit: (channel: string, payload: object) => void told.push([channel, payload]),
+    notify: ({ body }) => void notices.push(body),
+    notificationsEnabled: () => true,
+    isForeground: () => true,
+    language: () => 'en',
+    onSessionRevoked() {},
+    placementRequest: async () => ({ ok: false, status: 404, data: {} }),
+    remoteTaskStartAllowed: async () => mayStart.value,
+  });
+  t.after(queue.stop);
+  const { id } = (await hub.handlers['conversation:create'](null, '', null)) as { id: string };
+  return { ...hub, queue, notices, told, mayStart, conversationId: id };
+}
+type Desk = Awaited<ReturnType<typeof startDesk>>;
+
+const phone = ({ core, conversationId }: Desk, userText = 'From the train') =>
+  core.deviceQueue.add({ conversationId, nodeId, userText });
+/** What Core has of the conversation: the questions, and how many runs. */
+async function questions({ desktop, conversationId }: Pick<Desk, 'desktop' | 'conversationId'>) {
+  const path = conversationRoutes.hydrate.path({ conversationId, messageLimit: 50 });
+  const { body } = await desktop.ask(conversationRoutes.hydrate, path);
+  return body.messages
+    .filter((one: { role: string }) => one.role === 'user')
+    .map((one: { content: string }) => one.content);
+}
+async function until(holds: () => unknown) {
+  const late = AbortSignal.timeout(15_000);
+  while (!(await holds())) {
+    if (late.aborted) throw new Error('It never came to that.');
+    await new Promise(resolve => setTimeout(resolve, 20));
+  }
+}
+
+test('messages from the phone become runs here, in order and once', async t => {
+  const desk = await startDesk(t);
+  desk.queue.start();
+  phone(desk, 'One');
+  phone(desk, 'Two');
+  await until(async () => (await questions(desk)).length === 2);
+  assert.deepEqual(await questions(desk), ['One', 'Two']);
+  await until(() => desk.told.some(([, payload]) => 'sent' in payload));
+  assert.deepEqual(desk.notices, ['The message from your iPhone is now running on this computer']);
+  assert.deepEqual(desk.chat.unsent.messages(), []);
+});
+
+test('nothing is taken while others may not start work here, and it is said once', async t => {
+  const desk = await startDesk(t);
+  desk.mayStart.value = false;
+  phone(desk);
+  desk.queue.start();
+  await until(() => desk.notices.length > 0);
+  desk.queue.nudge();
+  await desk.core.requestTo(deviceBffRoutes.queueSummary, ({ path }) => path.includes('waitMs'));
+  assert.deepEqual(desk.notices, ['From your iPhone: 1 message waiting for you to send']);
+  assert.equal(desk.core.deviceQueue.waitingFor(nodeId).length, 1);
+  desk.mayStart.value = true;
+  desk.queue.forgetAutoSend();
+  await until(async () => (await questions(desk)).length === 1);
+});
+
+test('Core fails after the claim: the same run is asked for until it is there', async t => {
+  const desk = await startDesk(t);
+  const refused = { ok: false, error: { code: 'core_busy', message: 'Core is busy.' } };
+  desk.core.steer(runRoutes.create, { status: 503, body: refused, times: 1 });
+  phone(desk);
+  desk.queue.start();
+  await until(async () => (await questions(desk)).length === 1);
+  const asked = desk.core.requests(runRoutes.create).map(({ text }) => JSON.parse(text).runId);
+  assert.equal(asked.length, 2);
+  assert.equal(new Set(asked).size, 1);
+});
+
+test('killed between claim and send, the next start sends it; killed before the answer, it says so', async t => {
+  const core = await createLocalCore();
+  t.after(core.close);
+  const { store, open } = openTestStore(t);
+  const killed = await startDesk(t, { core, store });
+  const { conversationId } = killed;
+  core.steer(runRoutes.create, { until: new Promise(() => {}), times: 1 });
+  phone(killed, 'Sent late');
+  killed.queue.start();
+  await core.requestTo(runRoutes.create);
+  const next = { ...(await startDesk(t, { core, store: open().store })), conversationId };
+  next.queue.start();
+  await until(async () => (await questions(next)).length === 1);
+  assert.deepEqual(await questions(next), ['Sent late']);
+  await until(() => next.chat.unsent.messages().length === 0);
+  next.queue.stop();
+
+  // Core has handed the text over, and the answer never came.
+  const lost = phone(next, 'Lost');
+  const stores = openTestStore(t);
+  stores.store.set(`claims.${next.chat.unsent.account()}`, [{ queueId: lost.queueId, conversationId, origin: 'ios' }]);
+  core.deviceQueue.put({ ...lost, state: 'claimed', userText: null });
+  const last = { ...(await startDesk(t, { core, store: stores.store })), conversationId };
+  last.queue.start();
+  await until(() => last.notices.length > 0);
+  assert.deepEqual(last.notices, ['A message from your iPhone could not be sent on this computer']);
+  assert.equal((await questions(last)).length, 1);
+});
+
+test('what the window claims is sent here, and whoever sends it as well gets the same run', async t => {
+  const desk = await startDesk(t);
+  const { handlers } = desk.queue;
+  const { queueId } = phone(desk);
+  const answer = await handlers['deviceQueue:claim'](null, desk.conversationId, queueId);
+  assert.ok(answer.ok);
+  const { clientMessageId, userText } = answer.item;
+  const shown = await desk.handlers['chat:send'](null, userText, desk.conversationId, [], { clientMessageId });
+  assert.equal(shown.success, true);
+  assert.deepEqual(await questions(desk), ['From the train']);
+  const again = await handlers['deviceQueue:claim'](null, desk.conversationId, queueId);
+  assert.equal(!again.ok && again.code, 'conversation_busy');
+});

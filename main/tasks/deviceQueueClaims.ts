@@ -1,0 +1,167 @@
+/**
+ * Takes a message that waits for this computer, and makes a run of it: one, or a notice that it was not sent. Core forgets
+ * the text as soon as it hands it over. So the claim is noted on the disk before it is made, and the text is there, in the
+ * chat's store of unsent messages, before anything else happens with it.
+ */
+import { randomUUID } from 'node:crypto';
+import {
+  type DeviceQueueOrigin,
+  queuedAttachmentForSend,
+  type SessionDeviceQueuedMessageV1,
+} from '../../core-adapter/tasks/deviceQueue.ts';
+import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { DEVICE_QUEUE_ORIGINS } from '../../core-contracts/tasks/deviceQueue.ts';
+import type { Log } from '../../shared/log.ts';
+import { type Read, readable, record } from '../../shared/reading/read.ts';
+import { like, oneOf, text } from '../../shared/reading/values.ts';
+import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
+import type { Unsent, UnsentMessage } from '../chat/unsent.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import type { DeviceQueueFailure, DeviceQueueRequests } from './deviceQueueRequests.ts';
+
+const note = record({ queueId: like(ID_FORMS.queueId), conversationId: text(128), origin: text(64) });
+type Note = Read<typeof note>;
+const readNotes = readable(note);
+
+export interface DeviceQueueClaimsOptions {
+  /** Of the chats. */
+  store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
+  queue: DeviceQueueRequests;
+  unsent: Pick<Unsent, 'keep' | 'messages' | 'account'>;
+  deliver(message: UnsentMessage): Promise<ChatSendAnswer>;
+  /** Of the conversation: where its folder is bound here, the run works there. Rejects when Core can't be asked. */
+  projectOf(conversationId: string): Promise<string | null>;
+  ownerKey(): string;
+  isQuitting(): boolean;
+  /** What became of a message that had been claimed. */
+  told(how: 'running' | 'failed', conversationId: string, origin: DeviceQueueOrigin): void;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+export interface ClaimedMessage {
+  ok: true;
+  item: SessionDeviceQueuedMessageV1;
+  /** True once it is a run. */
+  sent: Promise<boolean>;
+}
+
+const originOf = (value: string | undefined): DeviceQueueOrigin => oneOf(DEVICE_QUEUE_ORIGINS)(value) ?? null;
+
+export type DeviceQueueClaims = ReturnType<typeof createDeviceQueueClaims>;
+
+export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
+  const { store, queue, unsent, deliver, projectOf, ownerKey, isQuitting, told, log } = options;
+  /** Claims that are being made, and messages that are being sent, by id. */
+  const underWay = new Set<string>();
+
+  const notesOf = (account: string): Note[] => readNotes(store.get(`claims.${account}`)) ?? [];
+  function write(account: string, notes: readonly Note[]) {
+    if (notes.length > 0) store.set(`claims.${account}`, notes);
+    else store.delete(`claims.${account}`);
+  }
+  const forget = (account: string, queueId: string) =>
+    write(
+      account,
+      notesOf(account).filter(one => one.queueId !== queueId),
+    );
+
+  /** Sends what is on the disk already. */
+  async function send(message: UnsentMessage, account: string): Promise<boolean> {
+    const { clientMessageId: id, sessionId } = message;
+    const owner = ownerKey();
+    underWay.add(id);
+    const letGo = unsent.keep(message, account);
+    try {
+      const answer = await deliver(message).catch((): ChatSendAnswer => ({ success: false }));
+      // It goes when this person is here again, or when the application is.
+      const isLeft = !answer.success && (ownerKey() !== owner || isQuitting());
+      if (isLeft) return false;
+      letGo();
+      if (!answer.success) {
+        const code = answer.errorCode ?? 'device_queue_send_failed';
+        log.warn(`Device queue: the claimed message was not sent (${code}).`);
+        // Whoever stopped it knows.
+        if (code !== 'stopped') told('failed', sessionId, originOf(message.origin));
+      }
+      return answer.success;
+    } finally {
+      underWay.delete(id);
+    }
+  }
+
+  async function claim(
+    conversationId: string,
+    queueId: string,
+    origin: DeviceQueueOrigin = null,
+  ): Promise<ClaimedMessage | DeviceQueueFailure> {
+    const [owner, account] = [ownerKey(), unsent.account()];
+    const gone = { ok: false, status: 0, code: 'remote_control_auth_changed' } as const;
+    if (account === '' || underWay.has(queueId)) return { ...gone, code: 'session_queue_not_claimable' };
+    underWay.add(queueId);
+    try {
+      const projectId = await projectOf(conversationId);
+      if (ownerKey() !== owner || isQuitting()) return gone;
+      const notes = notesOf(account);
+      const isRepeated = notes.some(one => one.queueId === queueId);
+      if (!isRepeated) write(account, [...notes, { queueId, conversationId, origin: origin ?? 'other' }]);
+      const answer = await queue.claim(conversationId, queueId);
+      if (!answer.ok) {
+        const isClear = answer.status >= 400 && answer.status < 500 && ![408, 425, 429].includes(answer.status);
+        if (isClear) {
+          forget(account, queueId);
+          // The first claim had taken the text, and its answer never came.
+          if (isRepeated) told('failed', conversationId, origin);
+        }
+        return answer;
+      }
+      const { item } = answer;
+      const known = like(ID_FORMS.runId)(item.clientMessageId);
+      const message: UnsentMessage = {
+        ...{ sessionId: conversationId, text: item.userText ?? '', clientMessageId: known ?? queueId },
+        attachments: item.attachments.flatMap(one => queuedAttachmentForSend(one, conversationId) ?? []),
+        choices: projectId === null ? {} : { projectId },
+        ...{ runId: randomUUID(), assistantMessageId: randomUUID(), origin: item.originSurface ?? 'other' },
+      };
+      unsent.keep(message, account);
+      forget(account, queueId);
+      const facts = `conversation=${conversationId}, origin=${message.origin}, attachments=${message.attachments.length}`;
+      log.info(`Device queue: claimed a queued message on this computer and sent it (${facts}).`);
+      const isTheirs = ownerKey() === owner;
+      return {
+        ok: true,
+        item: { ...item, clientMessageId: message.clientMessageId },
+        sent: isTheirs ? send(message, account) : Promise.resolve(false),
+      };
+    } catch {
+      return { ok: false, status: 0, code: 'device_queue_request_failed' };
+    } finally {
+      underWay.delete(queueId);
+    }
+  }
+
+  return {
+    claim,
+
+    /** What the last process, or this person's last session, left between claim and run. */
+    async settle(): Promise<void> {
+      const [owner, account] = [ownerKey(), unsent.account()];
+      if (account === '') return;
+      for (const message of unsent.messages()) {
+        const { origin, clientMessageId: id } = message;
+        if (origin !== undefined && !underWay.has(id)) void send(message, account);
+      }
+      for (const { queueId, conversationId, origin } of notesOf(account)) {
+        if (underWay.has(queueId)) continue;
+        const answer = await queue.list(conversationId);
+        if (ownerKey() !== owner || underWay.has(queueId)) return;
+        // One that is still there is claimed again.
+        const isGone = answer.ok
+          ? !answer.items.some(one => one.queueId === queueId)
+          : answer.status === 404 && answer.code !== 'device_queue_unavailable';
+        if (!isGone) continue;
+        forget(account, queueId);
+        told('failed', conversationId, originOf(origin));
+      }
+    },
+  };
+}

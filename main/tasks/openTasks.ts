@@ -1,0 +1,55 @@
+/** What goes on for the person beside the chat in front of them, here and on their other devices. */
+import type { Log } from '../../shared/log.ts';
+import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
+import { type AskedWindow, windowActivityOf } from '../device-node/polling/idlePollPolicy.ts';
+import type { Notifications } from '../shared/native/notifications.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
+
+type Events = Pick<EventPayloads, 'deviceQueue:summary' | 'deviceQueue:releasable' | 'deviceQueue:open'>;
+
+type OfQueue =
+  | 'chat'
+  | 'nodeId'
+  | 'deviceId'
+  | 'signer'
+  | 'fetchJson'
+  | 'baseUrl'
+  | 'userToken'
+  | 'placementRequest'
+  | 'remoteTaskStartAllowed'
+  | 'onSessionRevoked'
+  | 'language'
+  | 'clock';
+
+export interface TasksOptions extends Pick<DeviceQueueOptions, OfQueue> {
+  settings: Pick<KeyValueStore, 'get'>;
+  chatStore: DeviceQueueOptions['store'];
+  send<Channel extends keyof Events>(channel: Channel, payload: Events[Channel]): void;
+  window(): AskedWindow | null;
+  notifications: Notifications;
+  log: Log;
+}
+
+export function openTasks(options: TasksOptions) {
+  const { settings, window, notifications, send, log } = options;
+  const notificationsEnabled = () => settings.get('notificationsEnabled') !== false;
+  const isForeground = () => windowActivityOf(window()) === 'focused';
+
+  const queue = openDeviceQueue({
+    ...{ ...options, store: options.chatStore, notificationsEnabled, isForeground, log },
+    emit: send,
+    notify({ conversationId, ...words }) {
+      void notifications.show(words, () => send('deviceQueue:open', { conversationId }));
+    },
+  });
+
+  return {
+    handlers: { ...queue.handlers },
+    nudgeDeviceQueue: queue.nudge,
+    remoteStartAccepted: queue.claimRemoteStart,
+    remoteSettingsChanged: queue.forgetAutoSend,
+    start: queue.start,
+    stop: queue.stop,
+  };
+}

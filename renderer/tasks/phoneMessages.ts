@@ -1,0 +1,95 @@
+/** Messages that the person sent from another device to a chat of this computer: they come to the chat that is open. */
+import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
+import type { Ask, Now } from '../page/slots.ts';
+import { ask, type Refusal } from '../state/bridge.ts';
+import { phoneWords } from './phoneWords.ts';
+
+export interface PhoneMessagesOptions {
+  api: Pick<WindowApi, 'deviceQueue'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  now: { put(now: Now): void; drop(id: string): void };
+  /** Shows a message that is on its way. */
+  show(conversationId: string, message: { id: string; text: string }): Promise<void>;
+  /** Something was sent there by the main process alone. */
+  reload(conversationId: string): void;
+}
+
+export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessagesOptions) {
+  const { deviceQueue } = api;
+  /** The ids of their cards, by conversation. */
+  const shown = new Map<string, readonly string[]>();
+  const lines = new Set<string>();
+  let turn = 0;
+
+  async function send(conversationId: string, queueId: string): Promise<Refusal | null> {
+    const claimed = await ask(deviceQueue.claim(conversationId, queueId));
+    if (!('ok' in claimed)) return claimed;
+    if (!claimed.ok) return { success: false, code: claimed.code };
+    const { clientMessageId, userText } = claimed.item;
+    if (clientMessageId !== null) void show(conversationId, { id: clientMessageId, text: userText ?? '' });
+    return null;
+  }
+  async function remove(conversationId: string, queueId: string): Promise<Refusal | null> {
+    const answer = await ask(deviceQueue.remove(conversationId, queueId));
+    return 'ok' in answer && !answer.ok ? { success: false, code: answer.code } : null;
+  }
+
+  function put(item: SessionDeviceQueuedMessageV1): string {
+    const { queueId, conversationId: chat, originSurface, userText, createdAt } = item;
+    const id = `queue:${queueId}`;
+    asks.put({
+      ...{ id, chat, since: Date.parse(createdAt ?? '') || 0 },
+      question: phoneWords[originSurface ?? 'other'],
+      about: userText ?? '',
+      choices: [
+        { verb: phoneWords.send, kind: 'primary', run: () => send(chat, queueId) },
+        { verb: phoneWords.remove, run: () => remove(chat, queueId) },
+      ],
+    });
+    return id;
+  }
+
+  async function showWaiting({ conversations, sent = [] }: DeviceQueueSummary): Promise<void> {
+    const mine = ++turn;
+    for (const id of sent) reload(id);
+    const going = new Set(conversations.filter(one => one.auto).map(one => one.conversationId));
+    for (const id of lines) if (!going.has(id)) now.drop(`queue:${id}`);
+    lines.clear();
+    for (const id of going) {
+      lines.add(id);
+      now.put({ id: `queue:${id}`, chat: id, words: phoneWords.waits });
+    }
+    const held = conversations.filter(one => !one.auto).map(one => one.conversationId);
+    for (const [id, cards] of shown) {
+      if (held.includes(id)) continue;
+      for (const card of cards) asks.drop(card);
+      shown.delete(id);
+    }
+    for (const id of held) {
+      const listed = await ask(deviceQueue.list(id));
+      if (mine !== turn) return;
+      if (!('ok' in listed) || !listed.ok) continue;
+      const cards = listed.items.map(put);
+      for (const card of shown.get(id) ?? []) if (!cards.includes(card)) asks.drop(card);
+      shown.set(id, cards);
+    }
+  }
+
+  /** In their order; where one can't go now, the main process goes on with it. */
+  async function release({ conversationId, queueIds }: DeviceQueueReleasable): Promise<void> {
+    for (const queueId of queueIds) if (await send(conversationId, queueId)) return;
+  }
+
+  return {
+    showWaiting,
+    release,
+    /** Somebody else is signed in, or nobody. */
+    reset(): void {
+      turn++;
+      shown.clear();
+      lines.clear();
+    },
+  };
+}

@@ -1,0 +1,47 @@
+/** Whether the open chat may be steered from the person's other devices. */
+import type { RemoteControlThread } from '../../window-contract/requests/deviceQueue.ts';
+import { asks } from '../page/asks.ts';
+import { api, ask } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+import { route, session } from '../state/stores.ts';
+import { phoneWords } from './phoneWords.ts';
+
+/** Only of the chat in sight: the switch of another one is read when that is opened. */
+export const remoteThread = createStore<{ thread: RemoteControlThread | null }>({ thread: null });
+
+export async function readThread(conversationId: string | null): Promise<void> {
+  const { identity } = session.get();
+  if (remoteThread.get().thread?.conversationId !== conversationId) remoteThread.set({ thread: null });
+  const answer = conversationId === null ? null : await ask(api.remoteControl.getThread(conversationId));
+  const { route: now } = route.get();
+  const isOpen = now.page === 'chat' && now.conversationId === conversationId;
+  if (!isOpen || identity !== session.get().identity) return;
+  remoteThread.set({ thread: answer && 'ok' in answer && answer.ok ? answer.thread : null });
+}
+
+function explain(chat: string, question: typeof phoneWords.steerOff | typeof phoneWords.steerFailed) {
+  const id = `steer:${chat}`;
+  const done = async () => {
+    asks.drop(id);
+    return null;
+  };
+  const open = async () => {
+    route.openSettings('devices');
+    return done();
+  };
+  const toSettings = { verb: phoneWords.openSettings, kind: 'primary' as const, run: open };
+  asks.put({
+    ...{ id, chat, since: Date.now(), question },
+    choices: [...(question === phoneWords.steerOff ? [toSettings] : []), { verb: phoneWords.fine, run: done }],
+  });
+}
+
+export async function switchThread(chat: string): Promise<void> {
+  const held = remoteThread.get().thread;
+  const enabled = !(held?.conversationId === chat && held.enabled);
+  const answer = await ask(api.remoteControl.setThread(chat, enabled));
+  if (!('ok' in answer) || !answer.ok) return explain(chat, phoneWords.steerFailed);
+  const { thread } = answer;
+  if (remoteThread.get().thread?.conversationId === chat) remoteThread.set({ thread });
+  if (thread.enabled && thread.deviceSwitch === false) explain(chat, phoneWords.steerOff);
+}

@@ -1,0 +1,33 @@
+/** What comes from elsewhere, bound to the window's own stores. */
+import { chats, sending } from '../chat/state/stores.ts';
+import { asks, now } from '../page/asks.ts';
+import { api, ask } from '../state/bridge.ts';
+import { route, session } from '../state/stores.ts';
+import { createPhoneMessages } from './phoneMessages.ts';
+import { readThread } from './remoteThreads.ts';
+
+const messages = createPhoneMessages({
+  ...{ api, asks, now },
+  show: sending.resume,
+  reload: id => void (chats.get().has(id) && chats.load(id)),
+});
+api.on('deviceQueue:summary', summary => void messages.showWaiting(summary));
+api.on('deviceQueue:open', ({ conversationId }) => route.openChat(conversationId));
+api.deviceQueue.onReleasable(released => void messages.release(released));
+
+let viewing: string | null | undefined;
+function look() {
+  const { route: shown } = route.get();
+  const isSignedIn = session.get().phase === 'signedIn';
+  const chat = isSignedIn && shown.page === 'chat' ? shown.conversationId : null;
+  if (chat === viewing) return;
+  viewing = chat;
+  void ask(api.deviceQueue.setViewing(chat));
+  void readThread(chat);
+}
+route.subscribe(look);
+session.onIdentity(() => {
+  messages.reset();
+  viewing = undefined;
+  look();
+});

@@ -1,0 +1,64 @@
+/** Messages from the person's other devices that wait for this computer, and whether a chat is steered from there. */
+import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
+import { nullable, orNull } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import type { Hear, PlainGroup, Unsubscribe } from './group.ts';
+import { request, unread } from './request.ts';
+
+export interface DeviceQueueSummary {
+  /** `auto`: they are sent by themselves as soon as the conversation is free. */
+  conversations: { conversationId: string; count: number; auto: boolean }[];
+  /** Where a message was sent since the last summary. */
+  sent?: string[];
+}
+/** `claim` each of them, in this order. */
+export interface DeviceQueueReleasable {
+  conversationId: string;
+  queueIds: string[];
+  auto?: true;
+}
+export type DeviceQueueAnswer<T> = ({ ok: true } & T) | { ok: false; status: number; code: string };
+
+export interface RemoteControlThread {
+  conversationId: string;
+  nodeId: string;
+  enabled: boolean;
+  /** That of the whole computer; null where Core has no word of this thread. */
+  deviceSwitch: boolean | null;
+  effective: boolean;
+  generation: number;
+  changedAt: string | null;
+}
+export type RemoteControlThreadAnswer =
+  { ok: true; thread: RemoteControlThread } | { ok: false; code: string; status?: number; reason?: string };
+
+const id = orNull(text(512));
+
+export const deviceQueueRequests = {
+  'deviceQueue:list': request<[conversationId: string], DeviceQueueAnswer<{ items: SessionDeviceQueuedMessageV1[] }>>()(
+    id,
+  ),
+  /** Sends the message. Who sends it as well, with its `clientMessageId`, gets the answer of the same send. */
+  'deviceQueue:claim': request<
+    [conversationId: string, queueId: string],
+    DeviceQueueAnswer<{ item: SessionDeviceQueuedMessageV1 }>
+  >()(id, id),
+  'deviceQueue:delete': request<[conversationId: string, queueId: string], DeviceQueueAnswer<unknown>>()(id, id),
+  'deviceQueue:viewing': request<[conversationId: string | null], void>()(nullable(text(512))),
+  'remoteControl:getThread': request<[conversationId: string], RemoteControlThreadAnswer>()(id),
+  'remoteControl:setThread': request<[conversationId: string, enabled: boolean], RemoteControlThreadAnswer>()(
+    id,
+    unread,
+  ),
+};
+
+type Plain = PlainGroup<'deviceQueue', typeof deviceQueueRequests>;
+
+export const deviceQueueGroup = ({ list, claim, delete: remove, viewing }: Plain, hear: Hear) => ({
+  list,
+  claim,
+  remove,
+  setViewing: viewing,
+  onReleasable: (callback: (payload: DeviceQueueReleasable) => void): Unsubscribe =>
+    hear('deviceQueue:releasable', payload => callback(payload as DeviceQueueReleasable)),
+});
