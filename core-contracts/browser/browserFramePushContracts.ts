@@ -265,8 +265,9 @@ export function jpegSize(bytes: Uint8Array): { width: number; height: number } |
   for (let at = 2; at + 9 <= bytes.length; ) {
     const marker = bytes[at + 1]!;
     if (bytes[at] !== 0xff) return null;
-    if (standsAlone(marker)) {
-      at += 2;
+    if (marker === 0xff || standsAlone(marker)) {
+      // Any number of such bytes may fill the place before a marker.
+      at += marker === 0xff ? 1 : 2;
       continue;
     }
     const length = word(at + 2);

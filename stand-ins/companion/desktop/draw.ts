@@ -93,7 +93,8 @@ function drawWindow(brush: Brush, window: Window, focused: Element | null, isFro
 }
 
 function drawElement(brush: Brush, window: Window, element: Element, isFocused: boolean) {
-  const { frame, title, value = '', role } = element;
+  const { frame, title, role } = element;
+  const value = role === 'AXSecureTextField' ? '*'.repeat(element.value?.length ?? 0) : (element.value ?? '');
   const place = { ...frame, x: window.frame.x + frame.x, y: window.frame.y + frame.y };
   if (role === 'AXStaticText') return brush.write(value, place.x, place.y + 3, INK);
   if (role === 'AXButton') {
