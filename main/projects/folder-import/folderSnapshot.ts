@@ -1,0 +1,265 @@
+/**
+ * A folder as it travels to Core: every file that belongs to the project with its facts, and the content of those that Core
+ * takes. A file that is missing from it counts as deleted, so nothing is ever left out because it could not be read.
+ */
+import { createHash } from 'node:crypto';
+import type { Dirent, Stats } from 'node:fs';
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS,
+  type LocalImportEncoding,
+  projectWorkspaceLocalImportPathViolation,
+} from '../../../core-contracts/projects/pathPolicy.ts';
+import { byteLength } from '../../../shared/reading/values.ts';
+import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
+import { openRegular, readRegular } from '../../shared/files/readRegular.ts';
+import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
+import { gitignored, type IgnoreRule, parseGitignore } from './gitignore.ts';
+import { IGNORED_FOLDERS, isIgnoredFileName } from './ignoredNames.ts';
+import { binarySignatureMatches, classifyLocalFile } from './localFileKinds.ts';
+
+export interface SnapshotEntry {
+  path: string;
+  byteSize: number;
+  contentHash: string;
+  mediaType: string;
+  encoding: LocalImportEncoding;
+  content?: string;
+}
+
+export interface LocalFolderSnapshot {
+  files: SnapshotEntry[];
+  manifest: { ignoredCount: number; truncated: boolean };
+  /** What the next snapshot needs not read again. */
+  usedHashes: Map<string, string>;
+}
+
+interface FoundFile {
+  /** In one Unicode form, as Core has it. */
+  path: string;
+  /** As the disk has it: some systems do not find the file by another form. */
+  onDisk: string;
+  size: number;
+  mtimeMs: number;
+}
+
+export interface LocalFolderScan {
+  files: FoundFile[];
+  ignoredCount: number;
+  /** Whether the folder is still the one that was scanned. */
+  identity: Pick<Stats, 'dev' | 'ino'>;
+}
+
+const GITIGNORE_BYTES = 1024 * 1024;
+/** Reads side by side: a disk answers several at once. */
+const READERS = 16;
+const PROGRESS_EVERY = 50;
+
+export const FOLDER_CHANGING = 'local_folder_changing';
+const changing = () =>
+  new LocalFolderImportError(FOLDER_CHANGING, 'The folder is being changed right now. Try again in a moment.');
+const unreadable = (path: string) =>
+  new LocalFolderImportError('local_import_file_unreadable', `VeskBrell can’t read “${path}”. Check who may open it.`);
+
+/** What is gone by now was there a moment ago; anything else is in the way for good. */
+function failureOf(error: unknown, path: string): LocalFolderImportError {
+  const { code } = error as NodeJS.ErrnoException;
+  return code === 'ENOENT' || code === 'ENOTDIR' ? changing() : unreadable(path);
+}
+
+async function rulesIn(root: string, folder: string): Promise<IgnoreRule[]> {
+  const path = join(folder, '.gitignore');
+  const read = await readRegular(join(root, path), GITIGNORE_BYTES);
+  if (read.state === 'found') return parseGitignore(read.bytes.toString('utf8'), folder.normalize('NFC'));
+  if (read.state === 'missing' || read.code === 'not_regular') return [];
+  throw unreadable(path);
+}
+
+export interface ScanOptions {
+  onProgress?(scanned: number): void;
+}
+
+export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOptions = {}): Promise<LocalFolderScan> {
+  const identity = await fs.stat(rootPath).catch(error => {
+    throw failureOf(error, '');
+  });
+  const files = new Map<string, FoundFile>();
+  let ignoredCount = 0;
+  let scanned = 0;
+
+  const isLeftOut = (entry: Dirent, path: string, rules: readonly IgnoreRule[]) => {
+    const isFolder = entry.isDirectory();
+    if (!isFolder && !entry.isFile()) return true;
+    const isIgnored = isFolder ? IGNORED_FOLDERS.has(entry.name) : isIgnoredFileName(entry.name);
+    return isIgnored || projectWorkspaceLocalImportPathViolation(path) !== null || gitignored(rules, path, isFolder);
+  };
+
+  const take = async (entry: Dirent, path: string, onDisk: string) => {
+    const stats = await fs.lstat(join(rootPath, onDisk)).catch(error => {
+      throw failureOf(error, path);
+    });
+    const file = { path, onDisk, size: stats.size, mtimeMs: stats.mtimeMs };
+    // Some disks hold two names that Core knows as one. The one that is written like Core's is it.
+    if (files.has(path)) ignoredCount++;
+    if (!files.has(path) || entry.name === entry.name.normalize('NFC')) files.set(path, file);
+  };
+
+  let level = [{ folder: '', above: [] as IgnoreRule[] }];
+  while (level.length > 0) {
+    const below: typeof level = [];
+    await inParallel(level, async ({ folder, above }) => {
+      const entries = await fs.readdir(join(rootPath, folder), { withFileTypes: true }).catch(error => {
+        throw failureOf(error, folder);
+      });
+      const rules = entries.some(entry => entry.name === '.gitignore')
+        ? [...above, ...(await rulesIn(rootPath, folder))]
+        : above;
+      for (const entry of entries) {
+        const onDisk = folder === '' ? entry.name : `${folder}/${entry.name}`;
+        const path = onDisk.normalize('NFC');
+        if (isLeftOut(entry, path, rules)) ignoredCount++;
+        else if (entry.isDirectory()) below.push({ folder: onDisk, above: rules });
+        else await take(entry, path, onDisk);
+        if (++scanned % PROGRESS_EVERY === 0) onProgress?.(scanned);
+      }
+    });
+    level = below;
+  }
+  onProgress?.(scanned);
+  const sorted = [...files.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
+  return { files: sorted, ignoredCount, identity };
+}
+
+async function inParallel<T>(items: readonly T[], work: (item: T, at: number) => Promise<void>): Promise<void> {
+  let next = 0;
+  let failed = false;
+  const worker = async () => {
+    while (next < items.length && !failed) {
+      const at = next++;
+      try {
+        await work(items[at]!, at);
+      } catch (error) {
+        failed = true;
+        throw error;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(READERS, items.length) }, worker));
+}
+
+/** Of a file of any size, in steady memory. */
+export async function streamSha256(absolutePath: string): Promise<{ sha256: string; byteSize: number }> {
+  const opened = await openRegular(absolutePath);
+  if (opened.state !== 'found') {
+    const code = opened.state === 'missing' ? 'ENOENT' : opened.code;
+    throw Object.assign(new Error('The file cannot be read.'), { code });
+  }
+  const { file } = opened;
+  try {
+    const hash = createHash('sha256');
+    let byteSize = 0;
+    for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: 256 * 1024 })) {
+      hash.update(piece);
+      byteSize += piece.length;
+    }
+    return { sha256: hash.digest('hex'), byteSize };
+  } finally {
+    await file.close().catch(() => {});
+  }
+}
+
+const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+
+/** The content as Core takes it; null when it would refuse it. */
+function carried(bytes: Buffer, path: string): { encoding: LocalImportEncoding; content: string } | null {
+  const { kind, mediaType } = classifyLocalFile(path);
+  if (kind === 'binary') {
+    return binarySignatureMatches(bytes, mediaType) ? { encoding: 'base64', content: bytes.toString('base64') } : null;
+  }
+  try {
+    return { encoding: 'utf8', content: strictText.decode(bytes) };
+  } catch {
+    return null;
+  }
+}
+
+const maxCarried = (path: string) => {
+  const { kind } = classifyLocalFile(path);
+  return kind === 'text' ? LIMITS.utf8FileBytes : kind === 'binary' ? LIMITS.base64FileBytes : -1;
+};
+/** Room for the facts of a file in the body, its path apart. */
+const FACT_BYTES = 400;
+
+export interface SnapshotOptions {
+  /** From `fileHashCacheKey` to the hash. */
+  hashCache: ReadonlyMap<string, string>;
+  onProgress?(processed: number, total: number): void;
+}
+
+export async function buildLocalFolderSnapshot(
+  rootPath: string,
+  scan: LocalFolderScan,
+  { hashCache, onProgress }: SnapshotOptions,
+): Promise<LocalFolderSnapshot> {
+  const kept = scan.files.slice(0, LIMITS.files);
+  // Decided before anything is read, and by path: each time the same files travel.
+  let planned = 0;
+  const travels = kept.map(({ path, size }) => {
+    const fits = size <= maxCarried(path) && planned + size <= LIMITS.totalContentBytes;
+    if (fits) planned += size;
+    return fits;
+  });
+  const files: SnapshotEntry[] = new Array(kept.length);
+  const hashes: [key: string, hash: string][] = new Array(kept.length);
+  let processed = 0;
+
+  await inParallel(kept, async (found, at) => {
+    const { path, onDisk, size, mtimeMs } = found;
+    const absolute = join(rootPath, onDisk);
+    const { mediaType } = classifyLocalFile(path);
+    const facts = (contentHash: string, byteSize: number, more: Partial<SnapshotEntry> = {}) => {
+      files[at] = { path, byteSize, contentHash, mediaType, encoding: 'omitted', ...more };
+      hashes[at] = [fileHashCacheKey(path, byteSize, mtimeMs), contentHash];
+    };
+    const read = travels[at] ? await readRegular(absolute, maxCarried(path)) : null;
+    if (read?.state === 'found') {
+      // Size and hash are those of what travels: a cached hash may be that of other bytes.
+      const hash = createHash('sha256').update(read.bytes).digest('hex');
+      facts(hash, read.bytes.byteLength, carried(read.bytes, path) ?? {});
+    } else if (read?.state === 'missing') throw changing();
+    else if (read && read.code !== 'too_large') throw unreadable(path);
+    else {
+      // One that grew since the scan is another file by now.
+      const known = read ? undefined : hashCache.get(fileHashCacheKey(path, size, mtimeMs));
+      const { sha256, byteSize } = known
+        ? { sha256: known, byteSize: size }
+        : await streamSha256(absolute).catch(error => {
+            throw failureOf(error, path);
+          });
+      facts(sha256, byteSize);
+    }
+    if (++processed % PROGRESS_EVERY === 0 || processed === kept.length) onProgress?.(processed, kept.length);
+  });
+
+  // The body has a bound of its own, and text may take more room in it than on the disk.
+  let body = 0;
+  let content = 0;
+  for (const [at, file] of files.entries()) {
+    body += byteLength(file.path) * 2 + FACT_BYTES;
+    if (file.content === undefined) continue;
+    const size = Buffer.byteLength(JSON.stringify(file.content));
+    if (body + size <= LIMITS.requestBodyBytes && content + file.byteSize <= LIMITS.totalContentBytes) {
+      body += size;
+      content += file.byteSize;
+    } else {
+      const { content: _, ...facts } = file;
+      files[at] = { ...facts, encoding: 'omitted' };
+    }
+  }
+
+  const now = await fs.stat(rootPath).catch(() => null);
+  if (now?.ino !== scan.identity.ino || now.dev !== scan.identity.dev) throw changing();
+  const truncated = kept.length < scan.files.length;
+  return { files, manifest: { ignoredCount: scan.ignoredCount, truncated }, usedHashes: new Map(hashes) };
+}

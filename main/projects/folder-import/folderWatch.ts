@@ -1,0 +1,149 @@
+/**
+ * Hears of edits in the imported folders and counts them: a sync uploads them. What this application writes there itself is
+ * no edit.
+ */
+import { watch } from 'node:fs';
+import fs from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import type { Clock } from '../../../shared/clock.ts';
+import { streamSha256 } from './folderSnapshot.ts';
+import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
+
+/** How long events of a folder are gathered. */
+export const LOCAL_CHANGE_DEBOUNCE_MS = 2_000;
+/** How long something written here is known as such: longer than a batch, the watcher's own delay and a long save. */
+export const LOCAL_WRITE_BACK_ECHO_MS = 60_000;
+
+/** Called with the name of what changed, below the folder, or with none. */
+export type FolderWatcher = (root: string, listener: (name: string | null) => void) => { close(): void };
+
+/** The system's own. It does not keep the process alive, and tells nothing of folders that no snapshot holds. */
+export const defaultLocalFolderWatch: FolderWatcher = (root, listener) => {
+  const isIgnored = (name: string) => name.split(sep).some(part => IGNORED_FOLDERS.has(part));
+  const options = { recursive: true, persistent: false, ignore: isIgnored };
+  const watcher = watch(root, options, (_event, name) => listener(name));
+  watcher.on('error', () => watcher.close());
+  return watcher;
+};
+
+export interface SelfWrite {
+  absolutePath: string;
+  /** Of the file's content; null for a deleted one, `folder` for a folder that was made. */
+  digest: string | null | 'folder';
+}
+
+export interface LocalChanges {
+  count: number;
+  /** When the first was counted. */
+  since: number;
+}
+
+export interface FolderWatchOptions {
+  clock: Clock;
+  /** Null where no folder is ever watched. */
+  watcher?: FolderWatcher | null;
+  /** The folders to watch now, with their projects. */
+  wanted(): ReadonlyMap<string, string>;
+  onChanged?(projectId: string, pending: boolean): void;
+}
+
+interface Watched {
+  projectId: string;
+  watcher: { close(): void } | null;
+  /** The empty name stands for something that nobody named. */
+  names: Set<string>;
+  cancel: (() => void) | null;
+}
+
+export function createFolderWatch(options: FolderWatchOptions) {
+  const { clock, watcher: start = defaultLocalFolderWatch, wanted, onChanged } = options;
+  const watched = new Map<string, Watched>();
+  const selfWrites = new Map<string, { digest: SelfWrite['digest']; at: number }>();
+  const changes = new Map<string, LocalChanges>();
+
+  async function isEcho(path: string): Promise<boolean> {
+    const written = selfWrites.get(path);
+    if (!written || clock.now() - written.at > LOCAL_WRITE_BACK_ECHO_MS) return false;
+    try {
+      const stats = await fs.lstat(path);
+      if (stats.isDirectory()) return written.digest === 'folder';
+      if (!stats.isFile() || written.digest === null || written.digest === 'folder') return false;
+      return (await streamSha256(path)).sha256 === written.digest;
+    } catch (error) {
+      return written.digest === null && (error as NodeJS.ErrnoException).code === 'ENOENT';
+    }
+  }
+
+  async function flush(root: string, one: Watched) {
+    one.cancel?.();
+    one.cancel = null;
+    const names = [...one.names];
+    one.names.clear();
+    let count = 0;
+    for (const name of names) if (name === '' || !(await isEcho(join(root, name)))) count++;
+    if (count === 0) return;
+    const held = changes.get(one.projectId);
+    changes.set(one.projectId, { count: (held?.count ?? 0) + count, since: held?.since ?? clock.now() });
+    if (!held) onChanged?.(one.projectId, true);
+  }
+
+  function close(root: string, one: Watched) {
+    watched.delete(root);
+    one.cancel?.();
+    one.names.clear();
+    try {
+      one.watcher?.close();
+    } catch {
+      // It is gone either way.
+    }
+  }
+
+  function open(root: string, projectId: string) {
+    const one: Watched = { projectId, watcher: null, names: new Set(), cancel: null };
+    watched.set(root, one);
+    const heard = (name: string | null) => {
+      if (watched.get(root) !== one || !localFolderChangeRelevant(name, sep)) return;
+      one.names.add(name ?? '');
+      one.cancel ??= clock.after(LOCAL_CHANGE_DEBOUNCE_MS, () => void flush(root, one));
+    };
+    try {
+      one.watcher = start?.(root, heard) ?? null;
+    } catch {
+      // Its edits are not counted then. A sync finds them all the same.
+    }
+  }
+
+  return {
+    /** Exactly one for each folder that is wanted now. */
+    refresh(): void {
+      const folders = start === null ? new Map<string, string>() : wanted();
+      for (const [root, one] of [...watched]) if (folders.get(root) !== one.projectId) close(root, one);
+      for (const [root, projectId] of folders) if (!watched.has(root)) open(root, projectId);
+    },
+    stop(): void {
+      for (const [root, one] of [...watched]) close(root, one);
+    },
+    /** Told before the first of them is written: a batch may end in the middle of a long save. */
+    noteSelfWrites(written: readonly SelfWrite[]): void {
+      const at = clock.now();
+      for (const [path, one] of selfWrites) if (at - one.at > LOCAL_WRITE_BACK_ECHO_MS) selfWrites.delete(path);
+      for (const { absolutePath, digest } of written) selfWrites.set(absolutePath, { digest, at });
+    },
+    changesFor: (projectId: string): LocalChanges | null => changes.get(projectId) ?? null,
+    /** Counts what was heard so far, and gives how many changes there are. */
+    async settle(projectId: string): Promise<number> {
+      for (const [root, one] of watched) if (one.projectId === projectId) await flush(root, one);
+      return changes.get(projectId)?.count ?? 0;
+    },
+    /** Takes off changes that Core has by now; all of them where no number is given. */
+    forget(projectId: string, count = Number.POSITIVE_INFINITY): void {
+      const held = changes.get(projectId);
+      if (!held) return;
+      if (held.count > count) changes.set(projectId, { ...held, count: held.count - count });
+      else {
+        changes.delete(projectId);
+        onChanged?.(projectId, false);
+      }
+    },
+  };
+}

@@ -1,0 +1,259 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { silentLog } from '../../../shared/log.ts';
+import { TestClock } from '../../../shared/testClock.ts';
+import type { LocalFolderImportProgress } from '../../../window-contract/requests/projects.ts';
+import { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
+import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
+import { buildLocalFolderSnapshot, scanLocalFolder } from './folderSnapshot.ts';
+import { LOCAL_CHANGE_DEBOUNCE_MS, LOCAL_WRITE_BACK_ECHO_MS } from './folderWatch.ts';
+import { createLocalFolderProjects } from './localFolderProjects.ts';
+import type { LocalFolderImportRequest } from './localImportRequest.ts';
+
+const id = (prefix: string, digit = '1') => `${prefix}_${digit.repeat(32)}`;
+const sha256 = (text: string | Buffer) => createHash('sha256').update(text).digest('hex');
+const NODE = id('device_node');
+
+function folderWith(t: TestContext, files: Record<string, string | Buffer>) {
+  const root = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'import-')));
+  t.after(() => fs.rmSync(root, { recursive: true, force: true }));
+  const folder = join(root, 'garden');
+  for (const [path, content] of Object.entries(files)) {
+    fs.mkdirSync(join(folder, path, '..'), { recursive: true });
+    fs.writeFileSync(join(folder, path), content);
+  }
+  return folder;
+}
+
+const snapshotOf = async (folder: string, hashCache: ReadonlyMap<string, string> = new Map()) =>
+  buildLocalFolderSnapshot(folder, await scanLocalFolder(folder), { hashCache });
+
+test('what of a folder travels, and how', async t => {
+  const folder = folderWith(t, {
+    'readme.md': '\ufeffHello',
+    'notes/latin.txt': Buffer.from([0xe9]),
+    'notes/large.txt': 'x'.repeat(524_289),
+    'pic.png': Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]),
+    'fake.png': 'no picture',
+    'film.mp4': 'film',
+    'cafe\u0301.txt': 'nfd',
+    '.env': 'KEY=1',
+    '.gitignore': 'build/\n',
+    'build/out.js': 'out',
+    'node_modules/x/index.js': 'x',
+    'readme.md.partial': 'half',
+  });
+  fs.symlinkSync('/etc/hosts', join(folder, 'hosts'));
+  const { files, manifest, usedHashes } = await snapshotOf(folder);
+  assert.deepEqual(
+    files.map(({ path, encoding, content }) => [path, encoding, content]),
+    [
+      ['.gitignore', 'omitted', undefined],
+      ['caf\u00e9.txt', 'utf8', 'nfd'],
+      ['fake.png', 'omitted', undefined],
+      ['film.mp4', 'omitted', undefined],
+      ['notes/large.txt', 'omitted', undefined],
+      ['notes/latin.txt', 'omitted', undefined],
+      ['pic.png', 'base64', 'iVBORw0KGgo='],
+      ['readme.md', 'utf8', '\ufeffHello'],
+    ],
+  );
+  assert.equal(files.at(-1)!.contentHash, sha256('\ufeffHello'));
+  assert.deepEqual(manifest, { ignoredCount: 5, truncated: false });
+
+  // What travels is hashed anew, the rest is known.
+  const wrong = new Map([...usedHashes.keys()].map(key => [key, 'f'.repeat(64)]));
+  const again = await snapshotOf(folder, wrong);
+  const known = again.files.filter(one => one.contentHash === 'f'.repeat(64)).map(one => one.path);
+  assert.deepEqual(known, ['.gitignore', 'film.mp4', 'notes/large.txt']);
+});
+
+test('a file that cannot be read, or is gone since, never counts as deleted', async t => {
+  const folder = folderWith(t, { 'a.txt': 'a', 'b.txt': 'b' });
+  const scan = await scanLocalFolder(folder);
+  fs.renameSync(join(folder, 'b.txt'), join(folder, 'c.txt'));
+  const build = () => buildLocalFolderSnapshot(folder, scan, { hashCache: new Map() });
+  await assert.rejects(build, { code: 'local_folder_changing' });
+  fs.renameSync(join(folder, 'c.txt'), join(folder, 'b.txt'));
+  fs.renameSync(folder, `${folder}-old`);
+  fs.cpSync(`${folder}-old`, folder, { recursive: true });
+  await assert.rejects(build, { code: 'local_folder_changing' });
+});
+
+/** The service with a Core that takes what it is sent, and a watcher that the test moves. */
+function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) {
+  const folder = folderWith(t, files);
+  const clock = new TestClock();
+  const held = new Map<string, unknown>();
+  const store = {
+    get: (key: string) => held.get(key),
+    set: (key: string, value: unknown) => void held.set(key, value),
+  };
+  const state = {
+    owner: 'mia',
+    picked: folder as string | null,
+    answer: (body: LocalFolderImportRequest): unknown => answerFor(id('workspace_project'), body),
+  };
+  const sent: { path: string; body: LocalFolderImportRequest; key: string }[] = [];
+  const events: LocalFolderImportProgress[] = [];
+  const heard = new Map<string, (name: string | null) => void>();
+  const projects = createLocalFolderProjects({
+    ...{ store, clock, log: silentLog, home: join(folder, '..', 'home') },
+    hashCache: new PersistentFileHashCache(store, 'hashes'),
+    ownerKey: () => state.owner,
+    deviceId: () => 'd'.repeat(64),
+    deviceNodeId: () => NODE,
+    rootKey: () => Buffer.alloc(32, 7),
+    pickFolder: async () => state.picked,
+    async importRequest(path, text, key) {
+      const body = JSON.parse(text) as LocalFolderImportRequest;
+      sent.push({ path, body, key });
+      return { status: 201, data: await state.answer(body) };
+    },
+    emit: event => events.push(event),
+    watcher(root, listener) {
+      heard.set(root, listener);
+      return { close: () => void heard.delete(root) };
+    },
+  });
+  /** As the system tells of a changed file, until the change is counted. */
+  async function edit(...names: (string | null)[]) {
+    for (const name of names) heard.get(folder)?.(name);
+    await clock.advance(LOCAL_CHANGE_DEBOUNCE_MS);
+    // What was written here is looked at on the disk first.
+    await new Promise(resolve => setTimeout(resolve, 20));
+    return projects.localChangesFor(id('workspace_project'))?.count ?? 0;
+  }
+  return { folder, clock, held, state, sent, events, heard, projects, edit };
+}
+
+function answerFor(projectId: string, body: LocalFolderImportRequest) {
+  const none = { runId: null, conversationId: null, artifactId: null, artifactVersionId: null };
+  const counts = { created: 1, updated: 0, deleted: 0, unchanged: 0, omitted: 0, preserved: 0, conflicts: 0 };
+  return {
+    ...{ ok: true, replayed: false, origin: { kind: 'local_folder', rootLabel: body.rootLabel, deviceNodeId: NODE } },
+    project: { projectId, product: 'veskbrell', title: body.title, binding: { domain: 'assistant', ...none } },
+    import: {
+      ...{ type: 'project_workspace.local_folder_import.v1', importId: id('local_import'), projectId, sequence: 1 },
+      ...{ deviceNodeId: NODE, createdProject: true, checkpointId: id('workspace_checkpoint'), counts, conflicts: [] },
+      ...{ checkpointCreated: true, createdAt: '2026-01-01T00:00:00Z', manifest: body.manifest },
+    },
+  };
+}
+
+test('a folder is imported, its edits wait, and a sync takes them along', async t => {
+  const { folder, sent, events, projects, edit, state } = desk(t);
+  const projectId = id('workspace_project');
+  assert.equal((await projects.importFromPicker())?.projectId, projectId);
+  const { path, body } = sent[0]!;
+  assert.deepEqual(
+    [path, body.title, body.files[0]?.content],
+    ['/v1/project-workspaces/local-folder-imports', 'garden', 'a'],
+  );
+  assert.equal(JSON.stringify(body).includes(folder), false);
+  assert.deepEqual([...new Set(events.map(one => one.phase))], ['scanning', 'reading', 'uploading', 'succeeded']);
+  assert.equal(projects.infoFor(projectId)?.localChangesPending, false);
+  assert.equal(await edit('a.txt', 'a.txt', '.DS_Store', 'x/.a.vesk-save-0123456789ab.tmp', null), 2);
+
+  // An edit while the snapshot is on its way is not in it.
+  state.answer = async given => {
+    await edit('b.txt');
+    return answerFor(projectId, given);
+  };
+  await projects.resync(projectId);
+  assert.equal(sent[1]!.path, `/v1/project-workspaces/${projectId}/local-folder-imports`);
+  assert.notEqual(sent[0]!.key, sent[1]!.key);
+  assert.equal(projects.localChangesFor(projectId)?.count, 1);
+
+  state.owner = 'ada';
+  assert.equal(projects.rootFor(projectId), null);
+  await assert.rejects(projects.resync(projectId), { code: 'local_folder_not_on_this_device' });
+});
+
+test('one folder has one project', async t => {
+  const { folder, projects, state, heard } = desk(t);
+  await projects.importFromPicker();
+  await projects.importFromPicker();
+  assert.equal(projects.all().length, 1);
+  state.answer = body => answerFor(id('workspace_project', '2'), body);
+  await projects.importFromPicker();
+  assert.deepEqual(
+    projects.active().map(one => one.projectId),
+    [id('workspace_project', '2')],
+  );
+  assert.equal(projects.all().length, 2);
+
+  state.answer = () => {
+    throw new LocalFolderImportError('project_workspace_archived', 'It is archived.', 409);
+  };
+  await assert.rejects(projects.resync(id('workspace_project', '2')), {
+    code: 'project_workspace_archived',
+    status: 409,
+  });
+  assert.deepEqual([projects.active(), heard.size], [[], 0]);
+  assert.ok(fs.existsSync(folder));
+});
+
+test('what stands in the way of an import', async t => {
+  const { folder, projects, state, sent, events } = desk(t);
+  const projectId = id('workspace_project');
+  const root = join(folder, '..');
+  fs.mkdirSync(join(root, 'home'));
+  const refused = async (picked: string, code: string) => {
+    state.picked = picked;
+    await assert.rejects(projects.importFromPicker(), { code }, picked);
+  };
+  await refused('garden', 'local_folder_invalid');
+  await refused(join(folder, 'a.txt'), 'local_folder_invalid');
+  for (const broad of ['/', root, join(root, 'home')]) await refused(broad, 'local_folder_too_broad');
+  state.picked = folder;
+  assert.deepEqual(events, []);
+
+  const both = await Promise.allSettled([projects.importFromPicker(), projects.importFromPicker()]);
+  assert.deepEqual(both.map(one => one.status).sort(), ['fulfilled', 'rejected']);
+  fs.renameSync(folder, `${folder}2`);
+  await assert.rejects(projects.resync(projectId), { code: 'local_folder_unavailable' });
+  fs.symlinkSync(`${folder}2`, folder);
+  await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
+  fs.rmSync(folder);
+  fs.renameSync(`${folder}2`, folder);
+
+  // Somebody else signs in while the folder is read: nothing leaves for their account.
+  const before = sent.length;
+  const syncing = projects.resync(projectId);
+  state.owner = 'ada';
+  await assert.rejects(syncing, { code: 'not_signed_in' });
+  assert.equal(sent.length, before);
+  state.owner = '';
+  await assert.rejects(projects.importFromPicker(), { code: 'not_signed_in' });
+});
+
+test('what is saved here from Core is no edit', async t => {
+  const { folder, clock, projects, edit } = desk(t, { 'a.txt': 'a', 'b.txt': 'b' });
+  const projectId = id('workspace_project');
+  await projects.importFromPicker();
+  const absolutePath = join(folder, 'a.txt');
+  const written = [
+    { absolutePath, digest: sha256('new') },
+    { absolutePath: join(folder, 'gone.txt'), digest: null },
+    { absolutePath: join(folder, 'made'), digest: 'folder' as const },
+  ];
+  const digests = { 'a.txt': sha256('new'), x: 'no digest' };
+  fs.writeFileSync(absolutePath, 'new');
+  fs.mkdirSync(join(folder, 'made'));
+  projects.recordWriteBack(projectId, { checkpointId: id('workspace_checkpoint'), digests, written });
+  assert.equal(await edit('a.txt', 'gone.txt', 'made'), 0);
+  assert.deepEqual(projects.lastWriteBack(projectId), {
+    checkpointId: id('workspace_checkpoint'),
+    digests: { 'a.txt': sha256('new') },
+  });
+  fs.writeFileSync(absolutePath, 'mine');
+  assert.equal(await edit('a.txt'), 1);
+  fs.writeFileSync(absolutePath, 'new');
+  await clock.advance(LOCAL_WRITE_BACK_ECHO_MS);
+  assert.equal(await edit('a.txt'), 2);
+});

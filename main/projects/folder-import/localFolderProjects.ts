@@ -1,0 +1,321 @@
+/**
+ * Folders of this computer as projects at Core. The person's choice in the system's box is the permission; the path is for
+ * this computer alone, and neither Core nor a page ever learns it.
+ */
+import { createHash, randomUUID } from 'node:crypto';
+import fs from 'node:fs/promises';
+import { dirname, isAbsolute, relative, sep } from 'node:path';
+import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
+import { workspaceCheckpointId, workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
+import type { Log } from '../../../shared/log.ts';
+import { isRecord, own } from '../../../shared/reading/read.ts';
+import { digest } from '../../../shared/reading/values.ts';
+import type {
+  LocalFolderImportProgress,
+  LocalFolderImportSummary,
+  ProjectSummary,
+} from '../../../window-contract/requests/projects.ts';
+import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
+import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
+import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
+import type { LocalFolderInfo } from '../projectProjection.ts';
+import { createFolderBindings, type FolderBinding } from './folderBindings.ts';
+import {
+  buildLocalFolderSnapshot,
+  FOLDER_CHANGING,
+  type LocalFolderSnapshot,
+  scanLocalFolder,
+} from './folderSnapshot.ts';
+import { createFolderWatch, type FolderWatchOptions, type LocalChanges, type SelfWrite } from './folderWatch.ts';
+import {
+  buildLocalFolderImportRequest,
+  labelsOf,
+  localFolderRootPathDigest,
+  parseLocalFolderImportResponse,
+} from './localImportRequest.ts';
+
+export interface LocalFolderProjectsOptions {
+  store: Pick<KeyValueStore, 'get' | 'set'>;
+  /** Without it everything is read each time. */
+  hashCache?: Pick<PersistentFileHashCache, 'scope' | 'replace'>;
+  /** Null or empty while nobody is signed in. */
+  ownerKey(): string | null;
+  deviceId(): string;
+  deviceNodeId(): string;
+  rootKey(): Uint8Array;
+  pickFolder(startAt: string): Promise<string | null>;
+  home: string;
+  /** Signed with the key of this device. */
+  importRequest(path: string, bodyText: string, idempotencyKey: string): Promise<{ status: number; data: unknown }>;
+  emit(event: LocalFolderImportProgress): void;
+  log: Pick<Log, 'info' | 'warn'>;
+  watcher?: FolderWatchOptions['watcher'];
+  onLocalChanges?: FolderWatchOptions['onChanged'];
+  clock?: Clock;
+}
+
+/** What the last save from Core left in a folder. */
+export interface WriteBack {
+  checkpointId: string;
+  /** By path inside the project. */
+  digests: Record<string, string>;
+}
+
+export type LocalFolderProjects = ReturnType<typeof createLocalFolderProjects>;
+
+const WRITE_BACKS = 'localFolderWriteBacks';
+/** A folder that never comes to rest is not waited for. */
+const TRIES = 3;
+/** Core no longer binds the folder to the project. */
+const REVOKED: ReadonlySet<string> = new Set([
+  ...['local_import_binding_revoked', 'project_workspace_archived', 'local_import_not_local_project'],
+  'project_workspace_not_found',
+]);
+
+const fail = (code: string, message: string, status: number | null = null) =>
+  new LocalFolderImportError(code, message, status);
+const notSignedIn = () => fail('not_signed_in', 'Sign in to VeskBrell first.');
+
+function failureOf(error: unknown): LocalFolderImportError {
+  if (error instanceof LocalFolderImportError) return error;
+  const told = Object(error) as { code?: unknown; status?: unknown; message?: unknown };
+  const code = typeof told.code === 'string' && told.code !== '' ? told.code : 'local_import_failed';
+  const status = typeof told.status === 'number' ? told.status : null;
+  return fail(code, typeof told.message === 'string' ? told.message : String(error), status);
+}
+
+export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
+  const { store, hashCache, deviceId, deviceNodeId, rootKey, pickFolder, home, importRequest, log } = options;
+  const { clock = systemClock, watcher, onLocalChanges } = options;
+  const ownerKey = () => options.ownerKey() ?? '';
+  const bindings = createFolderBindings({ store, ownerKey, now: () => clock.now() });
+  const watch = createFolderWatch({
+    clock,
+    ...(watcher !== undefined && { watcher }),
+    ...(onLocalChanges && { onChanged: onLocalChanges }),
+    wanted: () => new Map(bindings.active().map(one => [one.rootPath, one.projectId])),
+  });
+  let isRunning = false;
+
+  const activeOf = (projectId: unknown): FolderBinding | null =>
+    (workspaceProjectId(projectId) && bindings.active().find(one => one.projectId === projectId)) || null;
+
+  const realFolder = async (path: string): Promise<string | null> => {
+    const real = await fs.realpath(path).catch(() => null);
+    const stats = real === null ? null : await fs.stat(real).catch(() => null);
+    return stats?.isDirectory() ? real : null;
+  };
+
+  async function checkRoot(path: string): Promise<string> {
+    if (!isAbsolute(path)) throw fail('local_folder_invalid', 'Choose a folder.');
+    const real = await realFolder(path);
+    if (real === null) throw fail('local_folder_invalid', 'The chosen folder is not available.');
+    const homes = [home, await fs.realpath(home).catch(() => home)];
+    const holds = (inner: string) => {
+      const way = relative(real, inner);
+      return way === '' || !(way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way));
+    };
+    if (dirname(real) === real || homes.some(holds)) {
+      throw fail('local_folder_too_broad', 'Choose a project folder, not your home folder or a whole disk.');
+    }
+    return real;
+  }
+
+  function signedIn(): string {
+    const owner = ownerKey();
+    if (owner === '') throw notSignedIn();
+    return owner;
+  }
+
+  type Tell = (fact: object) => void;
+
+  /** Somebody may be working in the folder: a snapshot is of one moment, or is taken again. */
+  async function snapshotOf(root: string, scope: string, tell: Tell): Promise<LocalFolderSnapshot> {
+    for (let left = TRIES; ; left--) {
+      try {
+        const scan = await scanLocalFolder(root, { onProgress: scanned => tell({ phase: 'scanning', scanned }) });
+        const snapshot = await buildLocalFolderSnapshot(root, scan, {
+          hashCache: hashCache?.scope(scope) ?? new Map(),
+          onProgress: (processed, total) => tell({ phase: 'reading', processed, total }),
+        });
+        hashCache?.replace(scope, snapshot.usedHashes);
+        return snapshot;
+      } catch (error) {
+        if (left <= 1 || failureOf(error).code !== FOLDER_CHANGING) throw error;
+      }
+    }
+  }
+
+  async function send(path: string, bodyText: string, projectId: string | null): Promise<unknown> {
+    try {
+      return (await importRequest(path, bodyText, `brell-local-import:${randomUUID()}`)).data;
+    } catch (error) {
+      const failure = failureOf(error);
+      if (projectId !== null && REVOKED.has(failure.code)) revokeProject(projectId);
+      throw failure;
+    }
+  }
+
+  /** `owner`: who chose the folder. */
+  async function run(owner: string, root: string, pinned: string | null): Promise<LocalFolderImportSummary> {
+    if (isRunning) throw fail('local_import_in_progress', 'Another local folder import is still running.');
+    if (ownerKey() !== owner) throw notSignedIn();
+    isRunning = true;
+    const kind = pinned === null ? 'import' : 'resync';
+    const requestId = randomUUID();
+    const { title, rootLabel } = labelsOf(root);
+    // Whoever else is here by now neither chose this folder nor may learn of it.
+    const isTheirs = () => ownerKey() === owner;
+    const tell = (fact: object, projectId = pinned) => {
+      if (isTheirs()) options.emit({ requestId, kind, rootLabel, projectId, ...fact } as LocalFolderImportProgress);
+    };
+    try {
+      const rootPathDigest = localFolderRootPathDigest(rootKey(), root);
+      const known = pinned ?? bindings.active().find(one => one.rootPathDigest === rootPathDigest)?.projectId ?? null;
+      tell({ phase: 'scanning', scanned: 0 });
+      // Only what was counted before the scan is surely in the snapshot.
+      const before = known === null ? 0 : await watch.settle(known);
+      const snapshot = await snapshotOf(root, `local-folder:${rootPathDigest}`, tell);
+      const request = buildLocalFolderImportRequest({
+        title,
+        rootLabel,
+        rootPathDigest,
+        deviceId: deviceId(),
+        snapshot,
+      });
+      const bodyText = JSON.stringify(request);
+      if (!isTheirs()) throw notSignedIn();
+      tell({ phase: 'uploading', total: request.files.length });
+      const { importFolder, importFolderAgain } = signedDeviceRoutes;
+      const path = pinned === null ? importFolder.path() : importFolderAgain.path({ projectId: pinned });
+      const node = deviceNodeId();
+      const data = await send(path, bodyText, pinned);
+      const summary = parseLocalFolderImportResponse(data, { deviceNodeId: node, projectId: pinned });
+      const { projectId, importId: lastImportId, importedAt: lastImportAt, counts, manifest } = summary;
+      bindings.remember(
+        { ownerKey: owner, rootPathDigest, projectId },
+        { rootPath: root, rootLabel: summary.rootLabel || 'folder', deviceNodeId: node, lastImportId, lastImportAt },
+      );
+      if (projectId === known) watch.forget(projectId, before);
+      watch.refresh();
+      const { ignoredCount, truncated } = manifest;
+      const facts = `${JSON.stringify(counts)} ignored=${ignoredCount} truncated=${truncated}`;
+      log.info(`Local folder ${kind} ${lastImportId} → ${projectId}: ${facts}`);
+      if (!isTheirs()) throw notSignedIn();
+      tell({ phase: 'succeeded', result: summary }, projectId);
+      return summary;
+    } catch (error) {
+      const failure = failureOf(error);
+      log.warn(`Local folder ${kind} failed: ${failure.code}`);
+      tell({ phase: 'failed', failureCode: failure.code, message: failure.message });
+      throw failure;
+    } finally {
+      isRunning = false;
+    }
+  }
+
+  function revokeProject(projectId: string): boolean {
+    const wasBound = bindings.revokeProject(projectId);
+    watch.forget(projectId);
+    watch.refresh();
+    return wasBound;
+  }
+
+  const writeBackKey = (projectId: string) =>
+    createHash('sha256').update(`${ownerKey()}:${projectId}`).digest('hex').slice(0, 32);
+  const writeBacks = () => {
+    const held = store.get(WRITE_BACKS);
+    return isRecord(held) ? held : {};
+  };
+
+  return {
+    /** Null when the person closed the box. */
+    async importFromPicker(): Promise<LocalFolderImportSummary | null> {
+      const owner = signedIn();
+      const picked = await pickFolder(home);
+      return picked === null ? null : run(owner, await checkRoot(picked), null);
+    },
+
+    async resync(projectId: unknown): Promise<LocalFolderImportSummary> {
+      const id = workspaceProjectId(projectId);
+      if (!id) throw fail('project_workspace_not_found', 'Unknown project.');
+      const owner = signedIn();
+      const binding = activeOf(id);
+      if (!binding) {
+        const message = 'This project was imported from a folder on another device.';
+        throw fail('local_folder_not_on_this_device', message);
+      }
+      const real = await realFolder(binding.rootPath);
+      if (real === null) throw fail('local_folder_unavailable', 'The project folder is not available on this Mac.');
+      if (localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
+        const message = 'The project folder moved since it was imported. Open it again as a local project.';
+        throw fail('local_folder_moved', message);
+      }
+      return run(owner, real, id);
+    },
+
+    all: bindings.all,
+    active: bindings.active,
+    /** For the signed-in person's own chat on this computer. Nothing that is driven from afar may read there. */
+    authorizedRoots: (): string[] => bindings.active().map(one => one.rootPath),
+    rootFor(projectId: unknown): string | null {
+      watch.refresh();
+      return activeOf(projectId)?.rootPath ?? null;
+    },
+    infoFor(projectId: unknown): LocalFolderInfo | null {
+      watch.refresh();
+      const binding = activeOf(projectId);
+      if (!binding) return null;
+      const localChangesPending = watch.changesFor(binding.projectId) !== null;
+      return { rootLabel: binding.rootLabel, lastImportAt: binding.lastImportAt || null, localChangesPending };
+    },
+    revokeProject,
+    busy: (): boolean => isRunning,
+
+    localChangesFor: (projectId: string): LocalChanges | null => watch.changesFor(projectId),
+    refreshWatchers: watch.refresh,
+    stopWatching: watch.stop,
+
+    /** Called before the first file of a save is moved, with all that it will write. */
+    noteSelfWrites: watch.noteSelfWrites,
+    lastWriteBack(projectId: string): WriteBack | null {
+      const held = ownerKey() === '' ? null : own(writeBacks(), writeBackKey(projectId));
+      if (!isRecord(held)) return null;
+      const checkpointId = workspaceCheckpointId(held['checkpointId']);
+      const { digests } = held;
+      if (!checkpointId || !isRecord(digests)) return null;
+      const read = Object.entries(digests).filter((pair): pair is [string, string] => digest(pair[1]) !== undefined);
+      return { checkpointId, digests: Object.fromEntries(read) };
+    },
+    /** Called when a save is done: a later one then tells what the person changed since. */
+    recordWriteBack(
+      projectId: string,
+      { checkpointId, digests, written }: WriteBack & { written: readonly SelfWrite[] },
+    ) {
+      watch.noteSelfWrites(written);
+      if (ownerKey() !== '' && workspaceCheckpointId(checkpointId)) {
+        const at = new Date(clock.now()).toISOString();
+        store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { checkpointId, digests, at } });
+      }
+      watch.refresh();
+    },
+  };
+}
+
+/** The project as the window lists it. */
+export function localFolderImportProject(summary: LocalFolderImportSummary, now = Date.now()): ProjectSummary {
+  const { project, rootLabel, importedAt } = summary;
+  const timeOf = (text: string) => Date.parse(text) || now;
+  return {
+    id: project.projectId,
+    label: project.title,
+    createdAt: timeOf(project.createdAt),
+    updatedAt: timeOf(project.updatedAt),
+    rootPath: null,
+    localFolder: {
+      ...{ rootLabel, onThisDevice: true, writeBackEnabled: true },
+      lastImportAt: Date.parse(importedAt) || null,
+    },
+  };
+}

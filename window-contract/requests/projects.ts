@@ -1,0 +1,137 @@
+/** Projects at Core, and folders of this computer that were imported into them. */
+import { orNull } from '../../shared/reading/read.ts';
+import { object, text } from '../../shared/reading/values.ts';
+import { event } from './group.ts';
+import { guarded, type IpcAnswer, type Refusal, request, unread } from './request.ts';
+
+export interface ProjectSummary {
+  id: string;
+  label: string;
+  /** Not a number where Core does not say. */
+  createdAt: number;
+  updatedAt: number;
+  /** The window never learns where a folder lies. */
+  rootPath: null;
+  lifecycle?: 'active' | 'archived';
+  /** Only of a project that came from a folder. */
+  localFolder?: {
+    rootLabel: string | null;
+    onThisDevice: boolean;
+    writeBackEnabled: boolean;
+    lastImportAt: number | null;
+    /** Somebody edited files here since then. */
+    localChangesPending?: true;
+    source?: 'import' | 'runner';
+    storageLocation?: 'device' | 'cloud';
+    deviceNodeId?: string;
+  };
+}
+
+export interface DeviceFolderBinding {
+  bindingId: string;
+  rootId: string;
+  generation: number;
+  nodeId?: string;
+}
+
+export interface ProjectFileEntry {
+  name: string;
+  relativePath: string;
+  type: 'file';
+  size?: number;
+  modified?: number;
+  /** Core knows of the file and does not have it. */
+  omitted?: true;
+  mediaType?: string;
+}
+
+export interface ProjectFileListing {
+  project: ProjectSummary;
+  relativePath: string;
+  entries: ProjectFileEntry[];
+  /** `device`: the computer of the folder lists them. */
+  filesAuthority: 'core' | 'device';
+  deviceBinding?: DeviceFolderBinding;
+}
+
+export interface LocalFolderImportConflict {
+  relativePath: string;
+  kind: string;
+}
+
+/** What came of an import. */
+export interface LocalFolderImportSummary {
+  projectId: string;
+  title: string;
+  rootLabel: string;
+  createdProject: boolean;
+  replayed: boolean;
+  importId: string;
+  /** Counts the imports of the project, from 1. */
+  sequence: number;
+  checkpointId: string;
+  checkpointCreated: boolean;
+  importedAt: string;
+  counts: Record<'created' | 'updated' | 'deleted' | 'unchanged' | 'omitted' | 'preserved' | 'conflicts', number>;
+  conflicts: LocalFolderImportConflict[];
+  conflictsTruncated: boolean;
+  manifest: { fileCount: number; totalBytes: number; ignoredCount: number; truncated: boolean };
+  project: { projectId: string; title: string; createdAt: string; updatedAt: string };
+}
+
+type ImportFact =
+  | { phase: 'scanning'; scanned: number }
+  | { phase: 'reading'; processed: number; total: number }
+  | { phase: 'uploading'; total: number }
+  | { phase: 'succeeded'; result: LocalFolderImportSummary }
+  | { phase: 'failed'; failureCode: string; message: string };
+export type LocalFolderImportProgress = ImportFact & {
+  /** One for each run. */
+  requestId: string;
+  kind: 'import' | 'resync';
+  rootLabel: string;
+  projectId: string | null;
+};
+
+type Imported = { success: true; project: ProjectSummary; import: LocalFolderImportSummary };
+interface Cancelled {
+  success: false;
+  cancelled: true;
+}
+
+export interface ProjectRequestOptions {
+  method?: string;
+  body?: unknown;
+}
+
+const options = orNull(object);
+
+export const projectRequests = {
+  'project:list': request<[], ProjectSummary[] | Refusal>()(),
+  'project:files': request<
+    [projectId: string, relativePath?: string],
+    ({ success: true } & ProjectFileListing) | Refusal
+  >()(unread, unread),
+  /** `hydrateTruncation`: which lists of a whole project are cut. */
+  'project:request': request<
+    [path: string, options?: ProjectRequestOptions],
+    IpcAnswer & { hydrateTruncation?: string }
+  >()(text(4_096), options),
+  'project:downloadPackage': request<
+    [downloadUrl: string, fileName: string],
+    { success: true; path: string } | Cancelled | Refusal
+  >()(unread, unread),
+  /** Opens the system's box for a folder: that choice is the permission to read it. */
+  'project:createFromFolder': guarded(request<[], Imported | Cancelled | Refusal>()()),
+  'project:resyncLocalFolder': guarded(request<[projectId?: string], Imported | Refusal>()(unread)),
+  'project:forgetLocalFolder': guarded(request<[projectId: string], { success: boolean }>()(unread)),
+  'projectRules:request': request<[operation: unknown], IpcAnswer>()(unread),
+  'assistantArtifact:projectPlacement': request<[asked: unknown], IpcAnswer>()(unread),
+  'assistantArtifact:conversion': request<[asked: unknown], IpcAnswer>()(unread),
+};
+
+export const projectEvents = {
+  'localFolderImport:progress': event<LocalFolderImportProgress>(),
+  /** Edits in an imported folder were counted, or are none any more. */
+  'project:localChanges': event<{ projectId: string; pending: boolean }>(),
+};
