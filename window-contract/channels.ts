@@ -14,6 +14,7 @@ import { documentRequests } from './requests/documents.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { permissionRequests } from './requests/permissions.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
+import { projectEvents, projectRequests } from './requests/projects.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
@@ -40,6 +41,7 @@ export const windowChannels = {
   ...deviceMcpRequests,
   ...kernelCatalogRequests,
   ...projectFolderRequests,
+  ...projectRequests,
   ...browserRequests,
   ...terminalRequests,
   ...permissionRequests,
@@ -55,6 +57,7 @@ export const groupEvents = {
   ...runnerEvents,
   ...runnerRunEvents,
   ...deviceMcpEvents,
+  ...projectEvents,
   ...browserEvents,
   ...terminalEvents,
   ...speechEvents,

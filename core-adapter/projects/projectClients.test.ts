@@ -7,6 +7,7 @@ import {
   createCommandBusEditingClient,
   type EditPlanRequest,
 } from './commandBusEditingClient.ts';
+import { readProjectRuleEntries, readProjectRulesPreview, readProjectRulesView } from './projectRulesContract.ts';
 import {
   parseProjectWorkspaceArtifactAdoptionResponse,
   projectWorkspaceArtifactAdoptionRequest,
@@ -219,4 +220,27 @@ test('an artifact on its way into a project', () => {
   const asked = { artifactId: 'a', artifactVersionId: 'v', more: 1 };
   assert.deepEqual(projectWorkspaceArtifactAdoptionRequest(asked), { artifactId: 'a', artifactVersionId: 'v' });
   assert.throws(() => projectWorkspaceArtifactAdoptionRequest({ ...asked, targetDir: '/a' }), /target directory/);
+});
+
+test('the rules of a project, as Core tells them', () => {
+  const file = { layer: 'project', kind: 'agents', path: 'AGENTS.md', sha256: DIGEST, truncated: false };
+  const view = {
+    location: 'cloud',
+    files: [
+      { ...file, bytes: 1.5 },
+      { ...file, path: '' },
+    ],
+    mirror: { entries: 2 },
+  };
+  const read = readProjectRulesView({ ok: true, rules: view });
+  assert.deepEqual([read?.files, read?.mirrorEntries, read?.skipped], [[{ ...file, bytes: null }], 2, []]);
+  assert.equal(readProjectRulesView({ rules: { ...view, location: 'device' } })?.files, null);
+  assert.deepEqual(readProjectRulesView({ rules: { location: 'cloud' } })?.files, []);
+  assert.equal(readProjectRulesView({ rules: { location: 'moon' } }), null);
+  const preview = readProjectRulesPreview({ preview: { location: 'cloud', parts: [{ ...file, text: '' }, file] } });
+  assert.deepEqual(preview?.parts, [{ ...file, text: '' }]);
+  const entries = [{ text: 'Use tabs.', date: '2026-1-1', sha256: DIGEST }, { text: '' }];
+  const told = readProjectRuleEntries({ location: 'cloud', source: 'other', entries });
+  assert.deepEqual([told?.source, told?.entries], ['file', [{ text: 'Use tabs.', date: null, sha256: DIGEST }]]);
+  assert.equal(readProjectRuleEntries({ location: 'cloud' }), null);
 });

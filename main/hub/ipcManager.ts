@@ -30,6 +30,7 @@ import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
+import { openDesktopProjects } from '../projects/projects.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
@@ -151,7 +152,8 @@ export class IPCManager {
   readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
   readonly #terminal = openDesktopTerminal({
     store: this.store,
-    rootFor: projectId => this.#runner.services.records.rootPathForProject(projectId),
+    rootFor: projectId =>
+      this.#runner.services.records.rootPathForProject(projectId) ?? this.#projects.folders.rootFor(projectId),
     emit: this.sendToRenderer,
   });
   readonly #runner = openDesktopLocalRunner({
@@ -197,6 +199,18 @@ export class IPCManager {
     onPolled: this.#polling.onPolled,
     ownerKey: this.#ownsFolders,
     isDeskReady: this.#isDeskReady,
+  });
+  readonly #projects = openDesktopProjects({
+    store: this.store,
+    fileHashes: () => this.#stores.fileHashes,
+    userToken: this.#userToken,
+    ownerKey: () => this.#account.session.accountOwnerKey('local-folder-owner-v1'),
+    deviceId: () => this.#device.holder.identity.deviceId,
+    deviceNodeId: () => this.#device.actions.deviceNodeId,
+    rootKey: this.#secrets.localFolderRootKey,
+    importRequest: this.#device.actions.signedProjectWorkspaceLocalImport,
+    runnerFolderLabel: projectId => this.#runner.services.records.bindingForProject(projectId)?.label ?? null,
+    sendToRenderer: this.sendToRenderer,
   });
   readonly #deviceMcp = openDesktopDeviceMcp({
     runner: this.#runner,
@@ -298,6 +312,7 @@ export class IPCManager {
       permissions: openDesktopPermissions({ store: this.store, userToken: this.#userToken }),
       projectFolders: this.#projectFolders,
       catalog: openDesktopCatalog({ userToken: this.#userToken }),
+      projects: { ...this.#projects, guard: this.#runner.guard },
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
@@ -321,6 +336,8 @@ export class IPCManager {
     this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
     this.onSessionEnded(reason => this.#previews.runnerPreview.close(reason));
     this.onSessionEnded(this.#terminal.sessionEnded);
+    this.onSessionEnded(this.#projects.sessionEnded);
+    this.#lifetime.onIdentityTransition(this.#projects.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

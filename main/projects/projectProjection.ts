@@ -13,15 +13,8 @@ import type {
   ProjectFileListing,
   ProjectSummary,
 } from '../../window-contract/requests/projects.ts';
+import type { LocalFolderInfo } from './folder-import/folderBindings.ts';
 
-/** What this computer knows of a project's folder. */
-export interface LocalFolderInfo {
-  rootLabel: string;
-  lastImportAt: string | null;
-  localChangesPending?: boolean;
-  /** `runner`: the Local Runner has it, and nothing of it was imported. */
-  source?: 'import' | 'runner';
-}
 export type LocalFolderFor = (projectId: string) => LocalFolderInfo | null;
 
 const BINDING_KEYS = ['domain', 'runId', 'conversationId', 'artifactId', 'artifactVersionId'];

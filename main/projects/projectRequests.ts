@@ -83,7 +83,7 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
     return data;
   }
 
-  const answered = async (work: () => Promise<IpcAnswer>): Promise<IpcAnswer> => {
+  const answered = async <A extends IpcAnswer>(work: () => Promise<A>): Promise<A | IpcAnswer> => {
     try {
       return await work();
     } catch (error) {

@@ -24,6 +24,14 @@ const binding = record({
 export type FolderBinding = Read<typeof binding>;
 const bindings = or(readable(binding), Object.freeze([]) as readonly FolderBinding[]);
 
+/** What this computer knows of a project's folder. */
+export interface LocalFolderInfo {
+  rootLabel: string;
+  lastImportAt: string | null;
+  localChangesPending?: boolean;
+  /** `runner`: the Local Runner has it, and nothing of it was imported. */
+  source?: 'import' | 'runner';
+}
 export type LastImport = Pick<
   FolderBinding,
   'rootPath' | 'rootLabel' | 'deviceNodeId' | 'lastImportId' | 'lastImportAt'

@@ -53,6 +53,8 @@ interface Watched {
   /** The empty name stands for something that nobody named. */
   names: Set<string>;
   cancel: (() => void) | null;
+  /** The batch that is being looked at, and those before it. */
+  counting: Promise<void>;
 }
 
 export function createFolderWatch(options: FolderWatchOptions) {
@@ -74,11 +76,16 @@ export function createFolderWatch(options: FolderWatchOptions) {
     }
   }
 
-  async function flush(root: string, one: Watched) {
+  function flush(root: string, one: Watched): Promise<void> {
     one.cancel?.();
     one.cancel = null;
     const names = [...one.names];
     one.names.clear();
+    one.counting = one.counting.then(() => countOf(root, one, names));
+    return one.counting;
+  }
+
+  async function countOf(root: string, one: Watched, names: readonly string[]) {
     let count = 0;
     for (const name of names) if (name === '' || !(await isEcho(join(root, name)))) count++;
     if (count === 0) return;
@@ -99,7 +106,7 @@ export function createFolderWatch(options: FolderWatchOptions) {
   }
 
   function open(root: string, projectId: string) {
-    const one: Watched = { projectId, watcher: null, names: new Set(), cancel: null };
+    const one: Watched = { projectId, watcher: null, names: new Set(), cancel: null, counting: Promise.resolve() };
     watched.set(root, one);
     const heard = (name: string | null) => {
       if (watched.get(root) !== one || !localFolderChangeRelevant(name, sep)) return;

@@ -124,9 +124,7 @@ function desk(t: TestContext, files: Record<string, string> = { 'a.txt': 'a' }) 
   async function edit(...names: (string | null)[]) {
     for (const name of names) heard.get(folder)?.(name);
     await clock.advance(LOCAL_CHANGE_DEBOUNCE_MS);
-    // What was written here is looked at on the disk first.
-    await new Promise(resolve => setTimeout(resolve, 20));
-    return projects.localChangesFor(id('workspace_project'))?.count ?? 0;
+    return projects.settleLocalChanges(id('workspace_project'));
   }
   return { folder, clock, held, state, sent, events, heard, projects, edit };
 }

@@ -19,8 +19,7 @@ import type {
 import type { PersistentFileHashCache } from '../../shared/files/fileHashCache.ts';
 import type { KeyValueStore } from '../../shared/stores/keyValueStore.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
-import type { LocalFolderInfo } from '../projectProjection.ts';
-import { createFolderBindings, type FolderBinding } from './folderBindings.ts';
+import { createFolderBindings, type FolderBinding, type LocalFolderInfo } from './folderBindings.ts';
 import {
   buildLocalFolderSnapshot,
   FOLDER_CHANGING,
@@ -273,6 +272,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     revokeProject,
     busy: (): boolean => isRunning,
 
+    /** Counts what was heard so far, and gives how many changes wait. */
+    settleLocalChanges: watch.settle,
     localChangesFor: (projectId: string): LocalChanges | null => watch.changesFor(projectId),
     refreshWatchers: watch.refresh,
     stopWatching: watch.stop,
