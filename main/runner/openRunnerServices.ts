@@ -17,6 +17,7 @@ import { createLocalApprovals } from './approvals/approvals.ts';
 import { createBatchReview } from './approvals/batchReview.ts';
 import type { Confirmer } from './approvals/confirmThen.ts';
 import { createFolderPolicies } from './approvals/folderPolicy.ts';
+import { createHostCommandStop } from './approvals/hostCommandStop.ts';
 import { createHostCommands } from './approvals/hostCommands.ts';
 import { createRunGrants } from './approvals/runGrants.ts';
 import { createTaskScopeHost } from './approvals/taskScopeHost.ts';
@@ -199,6 +200,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     ...{ control, log, syncRemoteApprovalKey: options.syncRemoteApprovalKey },
   });
   const runHostCommand = createHostCommands({ link, scopes, timings, isRunning: options.isRunning });
+  const hostCommandStop = createHostCommandStop({ link, log });
   const listCoreBindings = createCoreBindings(records, control);
   const runTargets = createRunTargets({ records, agentDispatch: () => settings().agentDispatch });
 
@@ -258,6 +260,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   intake.on(grants.rows);
   intake.on(recoverability.rows);
   intake.on(changes.rows);
+  intake.on(hostCommandStop.rows);
   const activity = ({ row }: { row: unknown }, { isHistory }: { isHistory: boolean }) =>
     void (isHistory || reviews.onRunnerEvent(row));
   intake.on({
@@ -388,6 +391,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     onRemoteControlSwitch: remoteSettings.onRemoteControlSwitch,
     onRemoteSettingsSaved: remoteSettings.onRemoteSettingsSaved,
     runHostCommand,
+    stopHostCommand: hostCommandStop.stopHostCommand,
     emitBindings: records.emitBindings,
     records,
     runFolders,

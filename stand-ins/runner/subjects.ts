@@ -3,6 +3,7 @@ import { policyMethods } from './approvals/policyMethods.ts';
 import { rememberMethods } from './approvals/rememberMethods.ts';
 import { browserMethods } from './browser/browserActions.ts';
 import { changeMethods } from './changes/changeMethods.ts';
+import { appScriptMethods } from './commands/appScripts.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
 import { documentMethods } from './documents/documentMethods.ts';
@@ -27,6 +28,7 @@ export const SUBJECTS: readonly Subject[] = [
   approvalMethods,
   rememberMethods,
   commandMethods,
+  appScriptMethods,
   heldMethods,
   agentRuns,
   browserMethods,

@@ -72,6 +72,10 @@ function openCommands(runner: Runner) {
           }
         },
       });
+      const { taskRunId } = params;
+      if (taskRunId !== undefined) {
+        runner.report({ kind: 'process.started', runId, commandId: runId, payload: { processId, taskRunId } });
+      }
       const limit = Number(params['outputLimitBytes'] ?? OUTPUT_LIMIT);
       for (const stream of ['stdout', 'stderr'] as const) {
         child[stream].setEncoding('utf8').on('data', (text: string) => {
@@ -217,6 +221,11 @@ export const commandMethods: Subject = runner => {
   );
   return {
     'process.run': params => commands.run(params),
+    'process.stop'({ commandId }) {
+      const command = commands.running.get(String(commandId));
+      command?.stop();
+      return { stopped: command !== undefined };
+    },
     'process.taskEnded': () => ({ expired: 0 }),
   };
 };
