@@ -130,6 +130,7 @@ export const OfflineIcon = icon(
 );
 export const PaneIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M9.3 2.8v10.4');
 export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
+export const PlugIcon = icon('M5.8 1.8v3', 'M10.2 1.8v3', 'M3.8 4.8h8.4v2.4a4.2 4.2 0 0 1-8.4 0z', 'M8 11.4v2.8');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
 export const PointerIcon = icon('M3 2.8l10 4.2-4.2 1.6L7 13z');
 export const ReloadIcon = icon('M13.2 8a5.2 5.2 0 1 1-1.6-3.7', 'M13.2 2.2v3.2H10');
@@ -145,6 +146,9 @@ export const SoundIcon = icon(
   'M2.2 6.2v3.6h2.5L8 12.6V3.4L4.7 6.2z',
   'M10.5 5.8a3 3 0 0 1 0 4.4',
   'M12.4 3.9a5.8 5.8 0 0 1 0 8.2',
+);
+export const SparkIcon = icon(
+  'M8 2.2c.5 3.4 2 5 5.8 5.8-3.8.8-5.3 2.4-5.8 5.8-.5-3.4-2-5-5.8-5.8 3.8-.8 5.3-2.4 5.8-5.8z',
 );
 export const StopIcon = icon(box(4, 4, 8, 8, 1));
 export const TasksIcon = icon('M2 4.2l1.2 1.2 2-2.2', 'M2 10.7l1.2 1.2 2-2.2', 'M8 4.3h6', 'M8 11h6');

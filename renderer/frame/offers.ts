@@ -7,6 +7,7 @@ import { offers as admin } from '../admin/offers.ts';
 import { offers as attachments } from '../attachments/offers.ts';
 import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
+import { offers as connectors } from '../connectors/offers.ts';
 import { offers as desktopControl } from '../desktop-control/offers.ts';
 import { offer } from '../page/offered.ts';
 import { offers as permissions } from '../permissions/offers.ts';
@@ -30,6 +31,7 @@ offer([
   plan,
   usage,
   models,
+  connectors,
   permissions,
   desktopControl,
   admin,

@@ -103,6 +103,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceTasks,
     folderRequests,
     runs,
+    connectors: core.connectors,
     watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
     /** Ends the session of a token; whoever presents it again is told this code. */

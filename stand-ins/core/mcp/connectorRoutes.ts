@@ -74,7 +74,11 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       site: executionSite.kind === 'runner' ? 'device' : 'cloud',
       state: status && {
         ...{ serverId, status, updatedAt },
-        detail: { toolCount: tools.length, protocolVersion: '2025-06-18', mode: 'handshake', ...detail },
+        detail: {
+          ...{ toolCount: tools.length, protocolVersion: '2025-06-18', mode: 'handshake' },
+          tools: tools.map(({ title, ...tool }) => ({ ...tool, toolVersion: sha256(tool.name) })),
+          ...detail,
+        },
       },
       grant: grant && {
         grantId: grant.grantId,

@@ -1,0 +1,110 @@
+import { Button } from '../design/Button.tsx';
+import { PlusIcon, SearchIcon } from '../design/icons.tsx';
+import { Switch } from '../design/Switch.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { openView, usePane } from '../page/openView.ts';
+import { type Spoken, useWords } from '../words/useWords.ts';
+import {
+  type Connector,
+  isInTrouble,
+  openConnector,
+  switchConnector,
+  turnOf,
+  useConnectors,
+  useThisComputer,
+} from './catalog/catalog.ts';
+import { connectorsWords } from './catalog/connectorsWords.ts';
+import './catalog/List.css';
+import { placeOf } from './catalog/placeOf.ts';
+import { iconOf, Tile } from './catalog/Tile.tsx';
+
+export function ConnectorsCard() {
+  const t = useWords(connectorsWords);
+  const connectors = useConnectors();
+  const switching = useAction(switchConnector);
+  return (
+    <section>
+      <header className="CatalogList-head">
+        <h2>{t.connectors}</h2>
+        <Button kind="quiet" size="small" icon={SearchIcon} onClick={() => openView('find-connector')}>
+          {t.findMore}
+        </Button>
+        <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('add-connector')}>
+          {t.add}
+        </Button>
+      </header>
+      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Answered of={connectors} lines={4}>
+        {({ list, hidden }) => (
+          <>
+            <ul className="CatalogList">
+              {list.length === 0 && (
+                <li>
+                  <Nothing>{t.none}</Nothing>
+                </li>
+              )}
+              {list.map(connector => (
+                <Row
+                  key={connector.entry?.endpointId ?? connector.serverId}
+                  connector={connector}
+                  isBusy={switching.isBusy}
+                  onSwitch={enabled => connector.entry && void switching.run(connector.entry, enabled)}
+                />
+              ))}
+            </ul>
+            {hidden > 0 && <p className="CatalogList-note">{t.hidden(hidden)}</p>}
+          </>
+        )}
+      </Answered>
+    </section>
+  );
+}
+
+interface RowProps {
+  connector: Connector;
+  isBusy: boolean;
+  onSwitch(enabled: boolean): void;
+}
+
+function Row({ connector, isBusy, onSwitch }: RowProps) {
+  const t = useWords(connectorsWords);
+  const thisComputer = useThisComputer();
+  const { serverId, name, entry } = connector;
+  const turn = turnOf(connector);
+  const isOff = entry?.lifecycle === 'disabled';
+  const pane = usePane();
+  const tab = pane.isOpen ? pane.tabs[pane.shown] : undefined;
+  return (
+    <li data-open={(tab?.kind === 'connector' && tab.ref === serverId) || undefined}>
+      <Tile id={serverId} icon={iconOf(connector)} off={isOff} />
+      <button
+        type="button"
+        className="CatalogList-open"
+        data-off={isOff || undefined}
+        onClick={() => openConnector(serverId)}
+      >
+        <span>{name}</span>
+        <small data-turn={turn === 'signIn' || (!turn && !isOff && isInTrouble(connector)) || undefined}>
+          {aboutOf(connector, t, thisComputer)}
+        </small>
+      </button>
+      {turn ? (
+        <span className="CatalogList-turn">{t.yourTurn}</span>
+      ) : (
+        entry && <Switch label={t.on(name)} checked={!isOff} disabled={isBusy} onChecked={onSwitch} />
+      )}
+    </li>
+  );
+}
+
+const TURNS = { signIn: 'signInAgain', key: 'needsKey', choose: 'choose' } as const;
+
+function aboutOf(connector: Connector, t: Spoken<typeof connectorsWords>, thisComputer: string | null): string {
+  const turn = turnOf(connector);
+  if (turn) return t[TURNS[turn]];
+  if (connector.entry?.lifecycle === 'disabled') return t.off;
+  if (isInTrouble(connector)) return t.noAnswer;
+  const tools = connector.server?.grant?.tools.length;
+  return [placeOf(connector, t, thisComputer), tools !== undefined && t.tools(tools)].filter(Boolean).join(' · ');
+}

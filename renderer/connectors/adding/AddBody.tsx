@@ -1,0 +1,110 @@
+import { useState } from 'react';
+import { parseKernelMcpNpmSpec } from '../../../core-adapter/mcp/managedInstall.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Tabs } from '../../design/Tabs.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { codeOf } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import type { Refusal } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { useThisComputer } from '../catalog/catalog.ts';
+import { Install } from './Install.tsx';
+import '../one/ConnectorBody.css';
+import { addConnector, serverIdFor, showNew, type Typed } from './adding.ts';
+import { addWords } from './addWords.ts';
+
+const VIEW = 'add-connector';
+type Kind = 'web' | 'program' | 'package';
+
+/** For connectors that stand in no directory. */
+export function AddBody() {
+  const t = useWords(addWords);
+  const [kind, setKind] = useState<Kind>('web');
+  const tabs = (['web', 'program', 'package'] as const).map(value => ({ value, label: t[value] }));
+  return (
+    <div className="ConnectorBody">
+      <Tabs label={t.kind} value={kind} onValue={value => setKind(value)} tabs={tabs}>
+        {kind === 'package' ? <Package /> : <Form key={kind} kind={kind} />}
+      </Tabs>
+    </div>
+  );
+}
+
+function Form({ kind }: { kind: 'web' | 'program' }) {
+  const t = useWords(addWords);
+  const thisComputer = useThisComputer();
+  const [name, setName] = useState('');
+  const [line, setLine] = useState('');
+  const [folder, setFolder] = useState('');
+  const adding = useAction(async () => {
+    const typed: Typed = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
+    const serverId = serverIdFor(name);
+    const answer = await addConnector(typed);
+    if (answer.success) await showNew(serverId, VIEW);
+    return answer;
+  });
+  const isMissing = kind === 'program' && thisComputer === null;
+  return (
+    <form
+      className="ConnectorBody-form"
+      onSubmit={event => {
+        event.preventDefault();
+        void adding.run();
+      }}
+    >
+      <TextField label={t.name} value={name} onValue={setName} maxLength={120} />
+      <TextField
+        label={kind === 'web' ? t.address : t.command}
+        value={line}
+        onValue={setLine}
+        spellCheck={false}
+        hint={kind === 'web' ? t.addressHint : t.commandHint}
+        placeholder={kind === 'web' ? 'https://' : undefined}
+      />
+      {kind === 'program' && <TextField label={t.folder} value={folder} onValue={setFolder} spellCheck={false} />}
+      {isMissing && <Notice kind="warning">{t.noComputer}</Notice>}
+      <NotAdded refusal={adding.refusal} />
+      <Button
+        kind="primary"
+        type="submit"
+        busy={adding.isBusy}
+        disabled={name.trim() === '' || line.trim() === '' || isMissing}
+      >
+        {t.add}
+      </Button>
+      <p>{t.next}</p>
+    </form>
+  );
+}
+
+function Package() {
+  const t = useWords(addWords);
+  const [typed, setTyped] = useState('');
+  const npm = parseKernelMcpNpmSpec(typed);
+  return (
+    <div className="ConnectorBody-form">
+      <TextField
+        label={t.spec}
+        value={typed}
+        onValue={setTyped}
+        spellCheck={false}
+        hint={t.specHint}
+        error={typed !== '' && !npm ? t.specWrong : null}
+      />
+      <Install source={npm ? { npm } : null} variables={[]} from={VIEW} />
+    </div>
+  );
+}
+
+/** Why a connector was not added, and how to mend it. */
+export function NotAdded({ refusal }: { refusal: Refusal | null }) {
+  const t = useWords(addWords);
+  if (!refusal) return null;
+  const known = refusal.code && Object.hasOwn(addWords, refusal.code) ? t[refusal.code as 'url_invalid'] : null;
+  return (
+    <Notice kind="error" code={known ? null : codeOf(refusal)}>
+      {known ?? t.notAdded}
+    </Notice>
+  );
+}

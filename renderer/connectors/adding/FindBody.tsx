@@ -1,0 +1,207 @@
+import { useEffect, useRef, useState } from 'react';
+import {
+  type InstallFact,
+  type KernelMcpDiscoveryState,
+  kernelMcpDiscoveryStateOf,
+  readKernelMcpInstallList,
+} from '../../../core-adapter/mcp/managedInstall.ts';
+import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
+import { type KernelMcpRegistryEntry, readKernelMcpRegistryPage } from '../../../core-adapter/mcp/registry.ts';
+import { Button } from '../../design/Button.tsx';
+import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Answered } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useSearch } from '../../page/useSearch.ts';
+import { useWords } from '../../words/useWords.ts';
+import { openConnector, readKernel, useConnectors } from '../catalog/catalog.ts';
+import { NotAdded } from './AddBody.tsx';
+import { addConnector, serverIdFor, showNew } from './adding.ts';
+import '../catalog/List.css';
+import '../one/ConnectorBody.css';
+import { Tile } from '../catalog/Tile.tsx';
+import { findWords } from './findWords.ts';
+import { Install } from './Install.tsx';
+
+const VIEW = 'find-connector';
+const NONE = { installs: [], unreadable: 0 };
+
+/** The public directory of connectors. */
+export function FindBody() {
+  const t = useWords(findWords);
+  const { typed, setTyped, query } = useSearch();
+  const [open, setOpen] = useState<KernelMcpRegistryEntry | null>(null);
+  const facts = useInstallFacts();
+  return (
+    <div className="ConnectorBody">
+      {open ? (
+        <Entry entry={open} facts={facts} onBack={() => setOpen(null)} />
+      ) : (
+        <>
+          <TextField label={t.search} hideLabel placeholder={t.search} type="search" value={typed} onValue={setTyped} />
+          <p>
+            <small>{t.unaudited}</small>
+          </p>
+          <Results key={query} query={query} facts={facts} onOpen={setOpen} />
+        </>
+      )}
+    </div>
+  );
+}
+
+/** What is installed already, by the connectors that are there and by Core's list of installations. */
+function useInstallFacts(): readonly InstallFact[] {
+  const connectors = useConnectors();
+  const installs = useAnswer(() => readKernel(kernelMcpRegistryPaths.installs(), readKernelMcpInstallList));
+  const { again } = installs;
+  const isUnderWay = installs.answer?.installs.some(({ state }) => state === 'installing') ?? false;
+  useEffect(() => {
+    if (!isUnderWay) return;
+    const timer = setInterval(again, 2_000);
+    return () => clearInterval(timer);
+  }, [isUnderWay, again]);
+  return (installs.answer ?? NONE).installs.map(install => {
+    const found = connectors.answer?.list.find(({ serverId }) => serverId === install.serverId);
+    return { install, hostBound: false, granted: Boolean(found?.server?.grant) };
+  });
+}
+
+interface ResultsProps {
+  query: string;
+  facts: readonly InstallFact[];
+  onOpen(entry: KernelMcpRegistryEntry): void;
+}
+
+function Results({ query, facts, onOpen }: ResultsProps) {
+  const t = useWords(findWords);
+  const pageOf = (cursor: string | null) =>
+    readKernel(kernelMcpRegistryPaths.servers({ q: query, cursor }), readKernelMcpRegistryPage);
+  const first = useAnswer(() => pageOf(null), query);
+  const [more, setMore] = useState<readonly KernelMcpRegistryEntry[]>([]);
+  const [next, setNext] = useState<string | null | undefined>(undefined);
+  const loading = useAction(pageOf);
+  if (first.refusal?.status === 404) return <p>{t.off}</p>;
+  return (
+    <Answered of={first} lines={8}>
+      {({ servers, nextCursor, unreadable }) => {
+        const cursor = next === undefined ? nextCursor : next;
+        const all = [...servers, ...more];
+        return (
+          <>
+            {all.length === 0 && <p>{t.noneFound}</p>}
+            {all.length > 0 && (
+              <ul className="CatalogList">
+                {all.map(entry => (
+                  <li key={`${entry.name}@${entry.version}`}>
+                    <Tile id={entry.name} icon={entry.packages.length > 0 ? TerminalIcon : GlobeIcon} />
+                    <button type="button" className="CatalogList-open" onClick={() => onOpen(entry)}>
+                      <span>{entry.title ?? entry.name}</span>
+                      <small>{entry.description ?? entry.namespace}</small>
+                    </button>
+                    <small>{t[kernelMcpDiscoveryStateOf(entry, { installs: facts }).state]}</small>
+                  </li>
+                ))}
+              </ul>
+            )}
+            {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
+            {cursor !== null && (
+              <Button
+                busy={loading.isBusy}
+                onClick={async () => {
+                  const page = await loading.run(cursor);
+                  if (!page) return;
+                  // The directory may have moved on between two pages.
+                  const known = new Set(all.map(({ name, version }) => `${name}@${version}`));
+                  setMore([...more, ...page.servers.filter(one => !known.has(`${one.name}@${one.version}`))]);
+                  setNext(page.nextCursor);
+                }}
+              >
+                {t.more}
+              </Button>
+            )}
+          </>
+        );
+      }}
+    </Answered>
+  );
+}
+
+interface EntryProps {
+  entry: KernelMcpRegistryEntry;
+  facts: readonly InstallFact[];
+  onBack(): void;
+}
+
+const ADDABLE: readonly KernelMcpDiscoveryState[] = ['not_installed', 'outdated'];
+
+function Entry({ entry, facts, onBack }: EntryProps) {
+  const t = useWords(findWords);
+  const top = useRef<HTMLDivElement>(null);
+  useEffect(() => top.current?.querySelector('button')?.focus(), []);
+  const { state, installed } = kernelMcpDiscoveryStateOf(entry, { installs: facts });
+  const { name, version, repository, installSupport, packages, remotes } = entry;
+  const npm = packages.find(({ registryType }) => registryType === 'npm');
+  const rows = [
+    [t.from, entry.namespace],
+    [t.version, version],
+    [t.source, repository?.url],
+  ];
+  return (
+    <>
+      <div ref={top}>
+        <Button kind="quiet" size="small" icon={ArrowLeftIcon} onClick={onBack}>
+          {t.back}
+        </Button>
+      </div>
+      <header>
+        <Tile id={name} icon={packages.length > 0 ? TerminalIcon : GlobeIcon} />
+        <div>
+          <h2>{entry.title ?? name}</h2>
+          <p>{name}</p>
+        </div>
+      </header>
+      {entry.description && <p>{entry.description}</p>}
+      <dl className="ConnectorBody-facts">
+        {rows.map(
+          ([label, value]) =>
+            value && (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>{value.startsWith('https://') ? <a href={value}>{value}</a> : value}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+      {!ADDABLE.includes(state) && <p>{t[state]}</p>}
+      {installed?.serverId && <Button onClick={() => openConnector(installed.serverId ?? '')}>{t.open}</Button>}
+      {ADDABLE.includes(state) && installSupport.kind === 'managed_npm' && (
+        <Install source={{ registry: { name, version } }} variables={npm?.envVars ?? []} from={VIEW} />
+      )}
+      {ADDABLE.includes(state) && installSupport.kind === 'remote_url' && remotes[0] && (
+        <Remote name={entry.title ?? name} url={remotes[0].url} />
+      )}
+    </>
+  );
+}
+
+function Remote({ name, url }: { name: string; url: string }) {
+  const t = useWords(findWords);
+  const adding = useAction(async () => {
+    const serverId = serverIdFor(name);
+    const answer = await addConnector({ kind: 'web', name, address: url });
+    if (answer.success) await showNew(serverId, VIEW);
+    return answer;
+  });
+  return (
+    <div className="ConnectorBody-form">
+      <p>
+        {t.connectsTo} {new URL(url).host}
+      </p>
+      <NotAdded refusal={adding.refusal} />
+      <Button kind="primary" busy={adding.isBusy} onClick={() => void adding.run()}>
+        {t.add}
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,58 @@
+export const addWords = {
+  kind: { zh: '添加什么', en: 'What to add' },
+  web: { zh: '网址', en: 'Web address' },
+  program: { zh: '程序', en: 'Program' },
+  package: { zh: '软件包', en: 'Package' },
+  name: { zh: '名称', en: 'Name' },
+  address: { zh: '地址', en: 'Address' },
+  addressHint: { zh: '由提供连接器的服务给出。', en: 'As the service gives it for its connector.' },
+  command: { zh: '命令', en: 'Command' },
+  commandHint: {
+    zh: '在这台电脑上运行。不要把密钥写在这里。',
+    en: 'Runs on this computer. Never write a key into it.',
+  },
+  folder: { zh: '在哪个文件夹中启动（可选）', en: 'Folder to start in (optional)' },
+  spec: { zh: 'npm 软件包', en: 'Package on npm' },
+  specHint: { zh: '例如 @club/archive 或 @club/archive@1.2.0', en: 'Such as @club/archive or @club/archive@1.2.0' },
+  specWrong: { zh: '这不是软件包的名称。', en: 'This is no name of a package.' },
+  add: { zh: '添加', en: 'Add' },
+  next: {
+    zh: '之后选择它可以做什么。在那之前 Vesk 不会使用它。',
+    en: 'You then choose what it may do. Until then VeskBrell doesn’t use it.',
+  },
+  noComputer: {
+    zh: '这台电脑还没有登记，暂时不能在上面运行连接器。',
+    en: 'This computer isn’t registered yet, so nothing can run on it.',
+  },
+  notAdded: { zh: '没有添加，请再试一次。', en: 'It was not added. Please try again.' },
+
+  config_invalid: { zh: '这样的设置无法使用。', en: 'It can’t be used like this.' },
+  launcher_forbidden: {
+    zh: '不能使用命令行解释器。请直接写出程序。',
+    en: 'A shell can’t be used. Name the program itself.',
+  },
+  secret_in_args: {
+    zh: '命令里似乎有密钥。请先去掉，稍后再单独填写。',
+    en: 'The command seems to hold a key. Leave it out: you give it afterwards.',
+  },
+  secret_in_url: {
+    zh: '地址里似乎有密钥。请先去掉，稍后再单独填写。',
+    en: 'The address seems to hold a key. Leave it out: you give it afterwards.',
+  },
+  url_invalid: { zh: '这不是一个网址。', en: 'This is no web address.' },
+  url_userinfo: { zh: '地址里不能有用户名或密码。', en: 'No user name or password may stand in the address.' },
+  local_url_needs_runner: { zh: '这个地址只能从这台电脑访问。', en: 'Only this computer can reach this address.' },
+  cloud_stdio_unsupported: { zh: '程序不能在云端运行。', en: 'A program can’t run in the cloud.' },
+  url_refused_by_guard: { zh: '出于安全原因不能使用这个地址。', en: 'This address is refused for safety.' },
+  device_not_found: { zh: '找不到这台电脑。请重新登录。', en: 'This computer isn’t known. Please sign in again.' },
+  project_not_found: { zh: '找不到这个项目。', en: 'There is no such project.' },
+  already_exists: { zh: '已经有这个连接器了。', en: 'This connector is there already.' },
+  limit_reached: { zh: '连接器太多了。请先移除一个。', en: 'There are too many connectors. Remove one first.' },
+  host_bound_proprietary: {
+    zh: '它只能在另一个公司的程序里运行。',
+    en: 'It only runs inside another company’s program.',
+  },
+  cloud_https_only: { zh: '地址必须以 https:// 开头。', en: 'The address has to begin with https://.' },
+  url_unresolvable: { zh: '找不到这个地址。', en: 'This address can’t be found.' },
+  url_non_public: { zh: '这个地址不是公开的。', en: 'This address isn’t public.' },
+} as const;

@@ -1,0 +1,63 @@
+/** What a person types becomes a connector. */
+import { buildKernelMcpConfigCreate, kernelMcpConfigCreateRefusalOf } from '../../../core-adapter/mcp/configCreate.ts';
+import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
+import { dropView } from '../../page/openView.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { askKernel, connectorCatalog, lookAtConnectors, openConnector } from '../catalog/catalog.ts';
+
+/** Core names a server by an id of letters and digits. It is made of the name, and differs from all others. */
+export function serverIdFor(name: string): string {
+  const plain = name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '-')
+    .replace(/^-+|-+$/g, '')
+    .slice(0, 60);
+  const taken = new Set(connectorCatalog.get().answer?.list.map(({ serverId }) => serverId));
+  const first = plain || 'connector';
+  for (let at = 1; ; at++) {
+    const id = at === 1 ? first : `${first}-${at}`;
+    if (!taken.has(id)) return id;
+  }
+}
+
+/** A command line as a person writes it: quotes hold words together. A shell has no part in it. */
+export const wordsOfCommand = (line: string): string[] =>
+  [...line.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, double, single, bare]) => double ?? single ?? bare ?? '');
+
+export type Typed =
+  { kind: 'web'; name: string; address: string } | { kind: 'program'; name: string; command: string; folder: string };
+
+function serverOf(typed: Typed, nodeId: string | null): Record<string, unknown> {
+  if (typed.kind === 'program') {
+    const [command = '', ...args] = wordsOfCommand(typed.command);
+    return { kind: 'local_command', nodeId, command, args, cwd: typed.folder.trim() };
+  }
+  const url = typed.address.trim();
+  const { hostname, pathname } = URL.canParse(url) ? new URL(url) : new URL('none:');
+  // What only this computer reaches runs from here. Servers of the older kind have this ending by custom.
+  const isHere = mcpHostIsLocal(hostname);
+  const transport = pathname.endsWith('/sse') ? 'legacy_sse' : 'streamable_http';
+  return { kind: 'remote_url', url, transport, site: isHere ? 'runner' : 'cloud', nodeId: isHere ? nodeId : null };
+}
+
+/** Opens the new connector, on which the person then chooses what it may do. */
+export async function showNew(serverId: string, from: string): Promise<void> {
+  await lookAtConnectors();
+  openConnector(serverId);
+  dropView(from, null);
+}
+
+export async function addConnector(typed: Typed): Promise<{ success: true } | Refusal> {
+  const serverId = serverIdFor(typed.name);
+  const body = buildKernelMcpConfigCreate({
+    ...{ serverId, displayName: typed.name.trim(), scope: { kind: 'user' } },
+    server: serverOf(typed, connectorCatalog.get().nodeId),
+  });
+  if (!body) return { success: false, code: 'config_invalid' };
+  const answer = await askKernel(kernelMcpPaths.createConfig(), 'POST', body);
+  if (!isRefusal(answer)) return { success: true };
+  const payload = 'payload' in answer ? answer.payload : null;
+  const refusal = kernelMcpConfigCreateRefusalOf(payload);
+  return refusal ? { ...answer, success: false, code: refusal } : { ...answer, success: false };
+}

@@ -1,0 +1,34 @@
+export const connectorsWords = {
+  page: { zh: '连接器和技能', en: 'Connectors and skills' },
+  connectors: { zh: '连接器', en: 'Connectors' },
+  findMore: { zh: '查找更多', en: 'Find more' },
+  add: { zh: '添加', en: 'Add' },
+  none: {
+    zh: '连接器让 Vesk 使用其他服务和程序，例如日历。',
+    en: 'Connectors let VeskBrell use other services and programs, such as a calendar.',
+  },
+  hidden: {
+    zh: (count: number) => `有 ${count} 个连接器无法显示。`,
+    en: (count: number) => (count === 1 ? 'One connector can’t be shown.' : `${count} connectors can’t be shown.`),
+  },
+
+  choose: { zh: '新的：选择它可以做什么', en: 'New: choose what it may do' },
+  signInAgain: { zh: '请重新登录后继续使用', en: 'Sign in again to go on using it' },
+  needsKey: { zh: '还需要一个密钥', en: 'Needs a key from you' },
+  noAnswer: { zh: '没有回应', en: 'Doesn’t answer' },
+  off: { zh: '已关闭', en: 'Switched off' },
+  notKnown: { zh: '还不知道它的状态', en: 'Nothing was heard of it yet' },
+  inCloud: { zh: '在云端', en: 'In the cloud' },
+  here: { zh: '在这台电脑上', en: 'On this computer' },
+  elsewhere: {
+    zh: (tail: string) => `在另一台电脑上（…${tail}）`,
+    en: (tail: string) => `On another computer (…${tail})`,
+  },
+  tools: {
+    zh: (count: number) => `${count} 个工具`,
+    en: (count: number) => (count === 1 ? '1 tool' : `${count} tools`),
+  },
+  yourTurn: { zh: '轮到你', en: 'Your turn' },
+  on: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
+  notSwitched: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
+} as const;

@@ -1,0 +1,167 @@
+import { useState } from 'react';
+import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Skeleton } from '../../design/Skeleton.tsx';
+import { Switch } from '../../design/Switch.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import {
+  type Connector,
+  isInTrouble,
+  removeConnector,
+  switchConnector,
+  turnOf,
+  useConnector,
+  useConnectors,
+  useThisComputer,
+} from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { placeOf } from '../catalog/placeOf.ts';
+import '../catalog/List.css';
+import { iconOf, Tile } from '../catalog/Tile.tsx';
+import './ConnectorBody.css';
+import { Keys } from './Keys.tsx';
+import { Log } from './Log.tsx';
+import { oneWords } from './oneWords.ts';
+import { Prompts } from './Prompts.tsx';
+import { Reach } from './Reach.tsx';
+import { Tools } from './Tools.tsx';
+
+/** One connector: what it may do, its connection, what happened with it, and the way out. */
+export function ConnectorBody({ of }: ViewProps) {
+  const t = useWords(oneWords);
+  const { answer } = useConnectors();
+  const connector = useConnector(String(of));
+  if (!connector) {
+    return <div className="ConnectorBody">{answer ? <p>{t.gone}</p> : <Skeleton lines={4} />}</div>;
+  }
+  // Another one is another page: what was ticked or typed stays with its connector.
+  return <One key={connector.serverId} connector={connector} />;
+}
+
+function One({ connector }: { connector: Connector }) {
+  const t = useWords(connectorsWords);
+  const { serverId, name, entry, server } = connector;
+  const turn = turnOf(connector);
+  const address = server?.url ?? entry?.config.url;
+  const { launch } = entry?.config ?? server ?? {};
+  return (
+    <div className="ConnectorBody">
+      <header>
+        <Tile id={serverId} icon={iconOf(connector)} />
+        <div>
+          <h2>{name}</h2>
+          <p>{address && URL.canParse(address) ? new URL(address).host : launch?.command}</p>
+        </div>
+      </header>
+      {turn === 'signIn' && <Notice kind="warning">{t.signInAgain}</Notice>}
+      {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
+      {entry && <Keys entry={entry} />}
+      {server && entry?.lifecycle !== 'disabled' && <Tools server={server} />}
+      <Connection connector={connector} />
+      {server && <Prompts serverId={serverId} />}
+      {server && <Log serverId={serverId} />}
+      {entry && <End entry={entry} name={name} />}
+    </div>
+  );
+}
+
+function Trouble({ connector: { serverId, server } }: { connector: Connector }) {
+  const t = useWords(connectorsWords);
+  const one = useWords(oneWords);
+  const thisComputer = useThisComputer();
+  const starting = useAction(() => done(api.localRunner.mcpSessionsReset(serverId)));
+  const site = server?.executionSite;
+  const isHere = site?.kind === 'runner' && site.deviceId === thisComputer;
+  const again = (
+    <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+      {one.again}
+    </Button>
+  );
+  return (
+    <>
+      <Notice kind="warning" code={server?.state?.detail.reason ?? server?.state?.status} action={isHere && again}>
+        {starting.answer ? one.startedAgain : t.noAnswer}
+      </Notice>
+      <Refused refusal={starting.refusal}>{one.notAgain}</Refused>
+    </>
+  );
+}
+
+function Connection({ connector }: { connector: Connector }) {
+  const t = useWords(oneWords);
+  const common = useWords(connectorsWords);
+  const thisComputer = useThisComputer();
+  const switching = useAction(switchConnector);
+  const { entry, server, name } = connector;
+  const launch = entry?.config.launch ?? server?.launch;
+  const managed = entry?.managedInstall;
+  const unsupported = (entry?.config ?? server)?.unsupportedFields ?? [];
+  const rows: [string, string | null | undefined][] = [
+    [t.runs, placeOf(connector, common, thisComputer)],
+    [t.address, entry?.config.url ?? server?.url],
+    [t.program, launch && [launch.command, ...launch.args].join(' ')],
+    [
+      t.version,
+      managed &&
+        [managed.package.version, managed.latestVersion && t.newer(managed.latestVersion)].filter(Boolean).join(' · '),
+    ],
+    [t.notSupported, unsupported.join(', ')],
+  ];
+  return (
+    <section>
+      <h3>{t.connection}</h3>
+      <dl className="ConnectorBody-facts">
+        {rows.map(
+          ([label, value]) =>
+            value && (
+              <div key={label}>
+                <dt>{label}</dt>
+                <dd>{value}</dd>
+              </div>
+            ),
+        )}
+      </dl>
+      {entry && (
+        <div className="ConnectorBody-line">
+          <span>{t.use}</span>
+          <Switch
+            label={common.on(name)}
+            checked={entry.lifecycle === 'active'}
+            disabled={switching.isBusy}
+            onChecked={on => void switching.run(entry, on)}
+          />
+        </div>
+      )}
+      <Refused refusal={switching.refusal}>{common.notSwitched}</Refused>
+      {managed && entry && <Reach entry={entry} />}
+    </section>
+  );
+}
+
+function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
+  const t = useWords(oneWords);
+  const [isAsking, setAsking] = useState(false);
+  const removing = useAction(() => removeConnector(entry));
+  async function remove() {
+    setAsking(true);
+    const isWanted = await api.dialog.confirmChoice({
+      ...{ message: t.removeAsk(name), detail: t.removeAbout, confirmLabel: t.remove, destructive: true },
+    });
+    setAsking(false);
+    if (isWanted) await removing.run();
+  }
+  return (
+    <footer>
+      <Refused refusal={removing.refusal}>{t.notRemoved}</Refused>
+      <Button kind="quiet" size="small" busy={isAsking || removing.isBusy} onClick={() => void remove()}>
+        {t.remove}
+      </Button>
+    </footer>
+  );
+}

@@ -1,0 +1,74 @@
+import { useState } from 'react';
+import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
+import { Button } from '../../design/Button.tsx';
+import { PasswordField } from '../../design/PasswordField.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { commonWords } from '../../words/common.ts';
+import { useWords } from '../../words/useWords.ts';
+import { giveKey } from '../catalog/catalog.ts';
+import { oneWords } from './oneWords.ts';
+
+type Credential = McpConfigListEntryV1['credentials'][number];
+
+/** The keys that a connector needs. Their values can be given, and never be seen. */
+export function Keys({ entry }: { entry: McpConfigListEntryV1 }) {
+  const t = useWords(oneWords);
+  // What a sign-in left is renewed by signing in.
+  const typed = entry.credentials.filter(({ ref }) => !ref.includes('.oauth.'));
+  if (typed.length === 0) return null;
+  return (
+    <section>
+      <h3>{t.keys}</h3>
+      {typed.map(credential => (
+        <Key key={credential.ref} entry={entry} credential={credential} />
+      ))}
+    </section>
+  );
+}
+
+function Key({ entry, credential }: { entry: McpConfigListEntryV1; credential: Credential }) {
+  const t = useWords(oneWords);
+  const common = useWords(commonWords);
+  const { ref, target, store, configured } = credential;
+  const [isOpen, setOpen] = useState(false);
+  const [value, setValue] = useState('');
+  const saving = useAction((given: string) => giveKey(entry, ref, given));
+  if (configured !== false && !isOpen) {
+    return (
+      <div className="ConnectorBody-line">
+        <span>
+          {target.name}
+          <small>{t.keyThere}</small>
+        </span>
+        <Button size="small" onClick={() => setOpen(true)}>
+          {t.replaceKey}
+        </Button>
+      </div>
+    );
+  }
+  return (
+    <form
+      className="ConnectorBody-form"
+      onSubmit={async event => {
+        event.preventDefault();
+        const given = value;
+        // It has no business in the page once it is on its way.
+        setValue('');
+        if (await saving.run(given)) setOpen(false);
+      }}
+    >
+      <PasswordField
+        label={t.key(target.name)}
+        value={value}
+        onValue={setValue}
+        autoComplete="off"
+        hint={store === 'keychain' ? t.keyHere : t.keyCore}
+      />
+      <Refused refusal={saving.refusal}>{t.keyNotKept}</Refused>
+      <Button type="submit" busy={saving.isBusy} disabled={value === ''}>
+        {common.save}
+      </Button>
+    </form>
+  );
+}

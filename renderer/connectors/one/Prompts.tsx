@@ -1,0 +1,75 @@
+import { useState } from 'react';
+import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import {
+  type KernelMcpPrompt,
+  readKernelMcpPrompts,
+  readKernelMcpRenderedPrompt,
+} from '../../../core-adapter/mcp/serverLogs.ts';
+import { drafts } from '../../chat/state/stores.ts';
+import { Button } from '../../design/Button.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { startNewChat } from '../../page/newChat.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { NEW_CHAT } from '../../state/keptByConversation.ts';
+import { useWords } from '../../words/useWords.ts';
+import { askKernel, readKernel } from '../catalog/catalog.ts';
+import { oneWords } from './oneWords.ts';
+
+/** Messages that a connector offers to start from. Where it has none, nothing stands here. */
+export function Prompts({ serverId }: { serverId: string }) {
+  const t = useWords(oneWords);
+  const { answer } = useAnswer(() => readKernel(kernelMcpPaths.prompts(serverId), readKernelMcpPrompts), serverId);
+  if (!answer || answer.length === 0) return null;
+  return (
+    <section>
+      <h3>{t.messages}</h3>
+      {answer.map(prompt => (
+        <Prompt key={prompt.name} serverId={serverId} prompt={prompt} />
+      ))}
+    </section>
+  );
+}
+
+function Prompt({ serverId, prompt }: { serverId: string; prompt: KernelMcpPrompt }) {
+  const t = useWords(oneWords);
+  const [typed, setTyped] = useState<Readonly<Record<string, string>>>({});
+  const filling = useAction(() => {
+    const given = Object.fromEntries(Object.entries(typed).filter(([, value]) => value !== ''));
+    const body = { name: prompt.name, arguments: given };
+    return part(askKernel(kernelMcpPaths.renderPrompt(serverId), 'POST', body), it =>
+      readKernelMcpRenderedPrompt(it.payload),
+    );
+  });
+  const isComplete = prompt.arguments.every(({ name, required }) => !required || typed[name]);
+  return (
+    <form
+      className="ConnectorBody-form"
+      onSubmit={async event => {
+        event.preventDefault();
+        const message = await filling.run();
+        if (!message) return;
+        // The person reads it before it is sent; what they had begun stays above it.
+        const begun = drafts.textOf(NEW_CHAT).trim();
+        drafts.write(NEW_CHAT, begun === '' ? message.text : `${begun}\n\n${message.text}`);
+        startNewChat();
+      }}
+    >
+      <p>{prompt.description ?? prompt.name}</p>
+      {prompt.arguments.map(({ name, description }) => (
+        <TextField
+          key={name}
+          label={name}
+          value={typed[name] ?? ''}
+          onValue={value => setTyped({ ...typed, [name]: value })}
+          hint={description}
+        />
+      ))}
+      <Refused refusal={filling.refusal}>{t.notRendered}</Refused>
+      <Button type="submit" size="small" busy={filling.isBusy} disabled={!isComplete}>
+        {t.useMessage}
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,234 @@
+import { useState } from 'react';
+import type { KernelMcpDirectoryEntry } from '../../../core-adapter/mcp/directory.ts';
+import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import {
+  buildKernelMcpGrantApproval,
+  type KernelMcpOfferedTool,
+  type KernelMcpStoredProposal,
+  readKernelMcpStoredProposal,
+} from '../../../core-adapter/mcp/trustCards.ts';
+import {
+  MCP_SIDE_EFFECT_CLASSES,
+  type McpOutboundDataClass,
+  type McpSideEffectClass,
+} from '../../../core-contracts/mcp/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { Select } from '../../design/Select.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { isRefusal } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { askKernel, changed } from '../catalog/catalog.ts';
+import { dataWords, effectWords, oneWords } from './oneWords.ts';
+
+/** What the assistant may do with a connector, or the card on which that is decided. */
+export function Tools({ server }: { server: KernelMcpDirectoryEntry }) {
+  const t = useWords(oneWords);
+  const { grant, serverId } = server;
+  const [isChoosing, setChoosing] = useState(false);
+  const withdrawing = useAction(() => changed(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST')));
+  return (
+    <section>
+      <h3>{t.allowed}</h3>
+      {!grant || isChoosing ? (
+        <Card
+          serverId={serverId}
+          held={grant?.tools ?? null}
+          onDone={() => setChoosing(false)}
+          // Without a permission there is nothing to go back to.
+          isFirst={!grant}
+        />
+      ) : (
+        <>
+          <ul className="ConnectorTools">
+            {grant.tools.map(name => {
+              const known = server.state?.detail.tools.find(tool => tool.name === name);
+              return (
+                <li key={name}>
+                  <span>
+                    {name}
+                    {known?.description && <small>{known.description}</small>}
+                  </span>
+                  {known?.sideEffectClass && <EffectMark of={known.sideEffectClass} />}
+                </li>
+              );
+            })}
+          </ul>
+          <Refused refusal={withdrawing.refusal}>{t.notAllowed}</Refused>
+          <div className="ConnectorBody-buttons">
+            <Button onClick={() => setChoosing(true)}>{t.change}</Button>
+            <Button kind="quiet" busy={withdrawing.isBusy} onClick={() => void withdrawing.run()}>
+              {t.withdraw}
+            </Button>
+          </div>
+        </>
+      )}
+    </section>
+  );
+}
+
+interface CardProps {
+  serverId: string;
+  /** What it may do already. */
+  held: readonly string[] | null;
+  isFirst: boolean;
+  onDone(): void;
+}
+
+function Card({ serverId, held, isFirst, onDone }: CardProps) {
+  const t = useWords(oneWords);
+  const card = useAnswer(
+    () =>
+      part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', {}), it => readKernelMcpStoredProposal(it.payload)),
+    serverId,
+  );
+  return (
+    <Answered of={card} lines={5}>
+      {stored =>
+        stored.proposal.tools.length === 0 ? (
+          <p>{t.noTools}</p>
+        ) : (
+          <Choice
+            key={stored.proposal.confirmationId}
+            stored={stored}
+            held={held}
+            isFirst={isFirst}
+            onDone={onDone}
+            onStale={card.again}
+          />
+        )
+      }
+    </Answered>
+  );
+}
+
+/** Reading and changing is what a connector is for. Whatever leaves the house or can't be undone is ticked by hand. */
+const TICKED: readonly (McpSideEffectClass | null)[] = ['none', 'read', 'write', 'local_write', 'remote_write'];
+
+interface ChoiceProps extends Omit<CardProps, 'serverId'> {
+  stored: KernelMcpStoredProposal;
+  /** Core has a newer card. */
+  onStale(): void;
+}
+
+function Choice({ stored: { proposal }, held, isFirst, onDone, onStale }: ChoiceProps) {
+  const t = useWords(oneWords);
+  const data = useWords(dataWords);
+  const [ticked, setTicked] = useState<readonly string[]>(() =>
+    proposal.tools
+      .filter(tool => (held ? held.includes(tool.name) : TICKED.includes(tool.sideEffectClass)))
+      .map(({ name }) => name),
+  );
+  const [classes, setClasses] = useState<Readonly<Record<string, McpSideEffectClass>>>({});
+  const offered = proposal.outboundDataClasses.filter(one => one !== 'none');
+  const [mayLeave, setMayLeave] = useState<readonly McpOutboundDataClass[]>([]);
+  const { confirmationId } = proposal;
+
+  const allowing = useAction(async () => {
+    const tools = proposal.tools
+      .filter(({ name }) => ticked.includes(name))
+      .map(tool => ({ name: tool.name, sideEffectClass: classes[tool.name] ?? tool.sideEffectClass ?? 'external' }));
+    const outboundDataClasses = offered.length > 0 ? (mayLeave.length > 0 ? mayLeave : ['none']) : undefined;
+    const body = buildKernelMcpGrantApproval(proposal, { tools, ...(outboundDataClasses && { outboundDataClasses }) });
+    if (!body) return { success: false as const, code: 'request_invalid' };
+    const answer = await changed(askKernel(kernelMcpPaths.approve(confirmationId), 'POST', body));
+    if (isRefusal(answer) && answer.status === 409) onStale();
+    return answer;
+  });
+  const declining = useAction(() => askKernel(kernelMcpPaths.decline(confirmationId), 'POST'));
+  const toggle = <T,>(list: readonly T[], one: T) =>
+    list.includes(one) ? list.filter(other => other !== one) : [...list, one];
+
+  return (
+    <>
+      <ul className="ConnectorTools">
+        {proposal.tools.map(tool => (
+          <li key={tool.name}>
+            <label>
+              <input
+                type="checkbox"
+                checked={ticked.includes(tool.name)}
+                onChange={() => setTicked(toggle(ticked, tool.name))}
+              />
+              <span>
+                {tool.title ?? tool.name}
+                {tool.description && <small>{tool.description}</small>}
+              </span>
+            </label>
+            <Effect
+              tool={tool}
+              chosen={classes[tool.name] ?? 'external'}
+              onChosen={chosen => setClasses({ ...classes, [tool.name]: chosen })}
+            />
+          </li>
+        ))}
+      </ul>
+      {offered.length > 0 && (
+        <fieldset className="ConnectorTools-data">
+          <legend>{t.mayLeave}</legend>
+          {offered.map(one => (
+            <label key={one}>
+              <input
+                type="checkbox"
+                checked={mayLeave.includes(one)}
+                onChange={() => setMayLeave(toggle(mayLeave, one))}
+              />
+              {data[one]}
+            </label>
+          ))}
+        </fieldset>
+      )}
+      <Refused refusal={allowing.refusal ?? declining.refusal}>
+        {allowing.refusal?.status === 409 ? t.changed : t.notAllowed}
+      </Refused>
+      <div className="ConnectorBody-buttons">
+        <Button
+          kind="primary"
+          busy={allowing.isBusy}
+          disabled={ticked.length === 0}
+          onClick={async () => {
+            if (await allowing.run()) onDone();
+          }}
+        >
+          {t.allow(ticked.length)}
+        </Button>
+        <Button
+          busy={declining.isBusy}
+          onClick={async () => {
+            if ((await declining.run()) && !isFirst) onDone();
+          }}
+        >
+          {t.dontAllow}
+        </Button>
+      </div>
+    </>
+  );
+}
+
+function EffectMark({ of }: { of: McpSideEffectClass }) {
+  const t = useWords(effectWords);
+  return (
+    <span className="ConnectorTools-effect" data-effect={of}>
+      {t[of]}
+    </span>
+  );
+}
+
+interface EffectProps {
+  tool: KernelMcpOfferedTool;
+  chosen: McpSideEffectClass;
+  onChosen(chosen: McpSideEffectClass): void;
+}
+
+/** Where Core can't tell what a tool does, the person says it. */
+function Effect({ tool, chosen, onChosen }: EffectProps) {
+  const t = useWords(oneWords);
+  const effects = useWords(effectWords);
+  const { sideEffectClass, title, name } = tool;
+  if (sideEffectClass) return <EffectMark of={sideEffectClass} />;
+  const options = MCP_SIDE_EFFECT_CLASSES.filter(one => !one.endsWith('_write')).map(value => ({
+    ...{ value, label: effects[value] },
+  }));
+  return <Select label={t.kindOf(title ?? name)} value={chosen} options={options} onValue={onChosen} />;
+}
