@@ -25,13 +25,40 @@ export interface ControlGrantUpdate extends ControlGrantStatus {
 
 export const DESKTOP_CONTROL_GRANT_CHANGED_CHANNEL = 'desktopControlGrant:changed';
 
+/** What the assistant does on the desktop right now. */
+export interface DesktopOverlayState {
+  /** A run is at work there, or paused. */
+  active: boolean;
+  visible: boolean;
+  /** The person has it in hand. */
+  takenOver: boolean;
+  app: string | null;
+  /** In the language of the window. */
+  action: string | null;
+  capability: string | null;
+  /** Milliseconds since 1970. */
+  since: number | null;
+}
+export const IDLE_OVERLAY: DesktopOverlayState = Object.freeze({
+  ...{ active: false, visible: false, takenOver: false },
+  ...{ app: null, action: null, capability: null, since: null },
+});
+export const DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL = 'desktopControlOverlay:state';
+
 export const desktopControlRequests = {
   'desktopControlGrant:status': request<[refresh?: boolean], ControlGrantStatus | Refusal>()(unread),
   'desktopControlGrant:update': guarded(request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(unread)),
   /** Asked, and answered “not now”. */
   'desktopControlGrant:dismiss': request<[], ControlGrantStatus | Refusal>()(),
+
+  'desktopControlOverlay:getState': guarded(request<[], DesktopOverlayState | Refusal>()()),
+  'desktopControlOverlay:takeover': guarded(request<[], { takenOver: boolean } | Refusal>()()),
+  'desktopControlOverlay:resume': guarded(request<[], { resumed: boolean } | Refusal>()()),
+  /** The run's card in the chat was folded. */
+  'desktopControlOverlay:release': guarded(request<[], { released: boolean } | Refusal>()()),
 };
 
 export const desktopControlEvents = {
   [DESKTOP_CONTROL_GRANT_CHANGED_CHANNEL]: event<ControlGrantStatus>(),
+  [DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL]: event<DesktopOverlayState>(),
 };

@@ -25,6 +25,7 @@ import {
   BROWSER_OVERLAY_POINTER_KINDS,
   type BrowserOverlayPointerKind,
 } from '../../../window-contract/browser/userTakeoverPolicy.ts';
+import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
 import type { CursorOverlay } from './cursor.ts';
 import { inAppBrowserOverlayDocument } from './overlayDocument.ts';
 
@@ -123,12 +124,7 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
     });
     window.setIgnoreMouseEvents(true, { forward: true });
     applied = false;
-    const page = window.webContents;
-    page.setWindowOpenHandler(() => ({ action: 'deny' }));
-    for (const event of ['will-navigate', 'will-redirect', 'will-attach-webview'] as const) {
-      page.on(event as 'will-navigate', one => one.preventDefault());
-    }
-    page.on('devtools-opened', () => isPackaged && page.closeDevTools());
+    keepOnItsPage(window.webContents, isPackaged);
     window.on('closed', () => {
       if (made?.window !== window) return;
       made = null;

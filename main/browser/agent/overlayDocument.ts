@@ -33,7 +33,10 @@ body.shield{pointer-events:auto;cursor:default}
 @media (prefers-reduced-motion:reduce){#bubble i{animation:none}}
 `;
 
-const body = `<div id="ripple"></div><div id="arrow"><svg width="${BROWSER_CURSOR_SIZE_PX}" height="${BROWSER_CURSOR_SIZE_PX}" viewBox="0 0 24 24"><path d="${BROWSER_CURSOR_ARROW_PATH}" fill="${BROWSER_CURSOR_FILL}" stroke="#fff" stroke-width="1.6" stroke-linejoin="round"/></svg></div><div id="label"></div><div id="bubble"><span></span><i></i><i></i><i></i></div><div id="badge"><svg width="16" height="16" viewBox="0 0 16 16" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"><path d="M4 6l4 4 4-4"/></svg></div>`;
+/** As it is drawn over pages and over the desktop. */
+export const CURSOR_ARROW = `<svg width="${BROWSER_CURSOR_SIZE_PX}" height="${BROWSER_CURSOR_SIZE_PX}" viewBox="0 0 24 24"><path d="${BROWSER_CURSOR_ARROW_PATH}" fill="${BROWSER_CURSOR_FILL}" stroke="#fff" stroke-width="1.6" stroke-linejoin="round"/></svg>`;
+
+const body = `<div id="ripple"></div><div id="arrow">${CURSOR_ARROW}</div><div id="label"></div><div id="bubble"><span></span><i></i><i></i><i></i></div><div id="badge"><svg width="16" height="16" viewBox="0 0 16 16" fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round"><path d="M4 6l4 4 4-4"/></svg></div>`;
 
 const script = `(() => {
   const bridge = window.veskBrowserOverlay;

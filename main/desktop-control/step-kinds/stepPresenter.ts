@@ -10,10 +10,11 @@ export interface StepPresenter {
   /** The drawn cursor glides to where the next input goes. Resolves when the input may follow. */
   beforeInput(target: { x: number; y: number; kind: string }): Promise<void>;
   /**
-   * Called right before every single input, drawn or not. Until the step ends or the other kind follows, presses of this
-   * kind are the assistant's own; those of the other kind are still the person's.
+   * Called right before every single input, drawn or not, and gives what to call once that is delivered. Until then, and
+   * a moment longer, presses of this kind are the assistant's own; those of the other kind are still the person's. The
+   * end of the step ends it too.
    */
-  injecting(kind: 'mouse' | 'keys'): void;
+  injecting(kind: 'mouse' | 'keys'): () => void;
   /** Takes a picture without anything drawn in it. */
   aroundCapture<T>(capture: () => Promise<T>): Promise<T>;
   /** "revoked" and "stopped" hide everything at once; after any other word the next step may follow. */
