@@ -23,6 +23,7 @@ import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { openDesktopControl } from '../desktop-control/desktopControl.wiring.ts';
 import { openDesktopControlGrant } from '../desktop-control/grant/grant.wiring.ts';
+import { openDesktopControlOverlay } from '../desktop-control/overlay/overlay.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
@@ -84,7 +85,7 @@ export class IPCManager {
     secrets: this.#secrets,
     userId: () => this.#account.session.user()?.id ?? null,
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
-    abilities: this.#desktop.abilities,
+    abilities: () => ({ ...this.#desktop.abilities(), appScriptsOn: this.#runner.isAppScriptOn() }),
     deviceModel: () => this.#account.deviceModel.current(),
     clearRevocationAlert: () => this.#account.revocationAlert.clear(),
     sendQueuedSignOuts: () => this.#account.pendingSignOut.flush(),
@@ -245,6 +246,11 @@ export class IPCManager {
     sendToRenderer: this.sendToRenderer,
   });
   readonly #farewell = createPageFarewell(this.sendToRenderer);
+  readonly #desktopOverlay = openDesktopControlOverlay({
+    platform: this.#desktop.abilities().platform,
+    inputActivity: () => this.#desktop.computer.inputActivity(),
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #tasks = openDesktopTasks({
     settings: this.store,
     chatStore: this.#stores.chat,
@@ -317,6 +323,7 @@ export class IPCManager {
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
       desktop: this.#desktop,
+      desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
     },
     { gate: trustedIpcMain, log },
   );
@@ -327,6 +334,7 @@ export class IPCManager {
     this.onSessionEnded(this.#runner.services.sessionEnded);
     this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
+    this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));
     this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
     this.#runner.services.hostRequests.serve(LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND, this.#browser.executor.handle);
     this.#runner.intake.on({

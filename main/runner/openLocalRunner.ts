@@ -11,6 +11,7 @@ import type { SessionEndReason } from '../account/session/sessionEndSignal.ts';
 import type { AutomationContext } from '../shared/native/automationContext.ts';
 import type { TrayLine } from '../shared/native/tray.ts';
 import type { Quit } from '../shared/window/services.ts';
+import { PROCESS_RUN_FEATURES } from './approvals/hostCommands.ts';
 import { RunnerEventIntake } from './connection/eventIntake.ts';
 import { createLocalRunnerPairing, type PairingStorage } from './connection/hostPairing.ts';
 import { call } from './connection/operation.ts';
@@ -159,12 +160,13 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
   });
   host.onReady(services.ready);
 
+  const isAppScriptOn = () => isSwitchedOn('appScript', env, settings.settings().appScript);
   const config = createRunnerConfig({
     ...{ link: host, log, dataDir: join(userData, LOCAL_RUNNER_DIR_NAME) },
     isUp: () => ['running', 'degraded'].includes(host.facts().lifecycle),
     converterTimeoutMs: host.timings.bindingCreateTimeoutMs,
     media() {
-      const isScriptOn = isSwitchedOn('appScript', env, settings.settings().appScript);
+      const isScriptOn = isAppScriptOn();
       return {
         bundledDir: bundledFfmpegDir(platform),
         enableTools: isSwitchedOn('mediaTools', env, false),
@@ -223,6 +225,10 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     pushBrowserFrames: (body: unknown) => services.relay.post(RUNNER_BROWSER_FRAMES_PATH, body, FRAME_PUSH_TIMEOUT_MS),
     /** Hears with each status how the Runner is. */
     onLocalRunnerStatus: lifecycles.add,
+    /** Whether scripts for applications may run. */
+    isAppScriptOn,
+    /** Whether it asks for an administrator itself where a command begins with sudo. */
+    asksForAdministrator: () => announces(PROCESS_RUN_FEATURES.privileged),
     /** Whether an answer from the in-app browser may say what kind of page it is. */
     supportsBrowserPageFacts: () => announces(LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE),
     /** Where pictures of the desktop's steps are kept, in the place of Core. */
