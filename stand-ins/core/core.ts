@@ -8,6 +8,7 @@ import { openApprovals } from './chat/approvals.ts';
 import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
 import { openConversations } from './chat/conversations.ts';
+import { openCommands } from './commands/commands.ts';
 import { openDesktopGrants } from './desktop-control/grants.ts';
 import { openApprovalKeys } from './device-node/approvalKeys.ts';
 import { openDeviceQueue } from './device-node/deviceQueue.ts';
@@ -15,6 +16,9 @@ import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openConnectors } from './mcp/connectors.ts';
+import { openProjectCommands } from './projects/projectCommands.ts';
+import { openProjectPreviews } from './projects/projectPreviews.ts';
+import { openProjects } from './projects/projects.ts';
 import type { DeviceFolder, FolderRequests } from './runner/folders.ts';
 import { openRuns } from './runs/runs.ts';
 import { openAccounts } from './server/accounts.ts';
@@ -36,6 +40,9 @@ export function openCore(of: {
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
   const artifacts = openArtifacts({ records, conversations });
   const devices = openDevices({ records, clock, log, accounts });
+  const approvals = openApprovals({ records, devices });
+  const commands = openCommands();
+  const projects = openProjects({ records, clock });
   return {
     clock,
     log,
@@ -48,7 +55,11 @@ export function openCore(of: {
     desktopGrants: openDesktopGrants({ records, clock }),
     deviceTasks: openDeviceTasks({ records, clock }),
     deviceQueue: openDeviceQueue({ records, clock }),
-    approvals: openApprovals({ records, devices }),
+    approvals,
+    commands,
+    projects,
+    projectCommands: openProjectCommands({ records, projects, approvals, commands }),
+    projectPreviews: openProjectPreviews({ records }),
     approvalKeys: openApprovalKeys({ records, clock }),
     conversations,
     artifacts,

@@ -16,6 +16,7 @@ import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
 import { speechHandlers } from './chat/speech.ts';
 import { statusLineHandlers } from './chat/statusLine.ts';
+import { commandHandlers } from './commands/commands.ts';
 import { componentHandlers } from './components/componentHandlers.ts';
 import { openCore } from './core.ts';
 import { desktopGrantHandlers } from './desktop-control/grants.ts';
@@ -25,6 +26,11 @@ import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { registryHandlers } from './mcp/registryRoutes.ts';
+import { folderImportHandlers } from './projects/folderImports.ts';
+import { projectCommandHandlers } from './projects/projectCommands.ts';
+import { projectHandlers } from './projects/projectHandlers.ts';
+import { projectPreviewHandlers } from './projects/projectPreviews.ts';
+import { projectRuleHandlers } from './projects/projectRules.ts';
 import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
@@ -70,6 +76,12 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     approvalHandlers,
     conversationHandlers,
     artifactHandlers,
+    commandHandlers,
+    projectHandlers,
+    projectCommandHandlers,
+    projectPreviewHandlers,
+    projectRuleHandlers,
+    folderImportHandlers,
     attachmentHandlers,
     runHandlers,
     componentHandlers,
@@ -97,6 +109,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     admin,
     approvals,
     approvalKeys,
+    artifacts: core.artifacts,
     conversations,
     deviceQueue,
     devices,

@@ -32,6 +32,8 @@ export type AskedApproval = Partial<Omit<ApprovalReviewV1, 'type' | 'id' | 'full
 
 const sha256 = (value: unknown) => createHash('sha256').update(JSON.stringify(value)).digest('hex');
 
+export type Approvals = ReturnType<typeof openApprovals>;
+
 export function openApprovals({ records, devices }: { records: Records; devices: Devices }) {
   const approvals = records.listed<Approval>('approvals');
 
@@ -109,7 +111,6 @@ export function approvalHandlers({ accounts, approvals }: Core) {
       const review = approvals.get(values.approvalReviewId)?.review;
       return review?.kind === values.approvalReviewKind ? ok({ review }) : notFound('approval');
     },
-    confirm: request => approvals.decide(request.body['confirmationId'] ?? request.body['planId'], request),
     decide: request => approvals.decide(request.values.pendingConfirmationId, request),
   });
 }

@@ -68,6 +68,13 @@ export function openArtifacts({ records, conversations }: { records: Records; co
     for (const { version } of ofConversation(conversationId)) versions.delete(version.artifactVersionId);
   });
 
+  /** With what its files hold. */
+  function whole(artifactId: string, artifactVersionId: string, userId: string) {
+    const found = versions.get(artifactVersionId);
+    const isTheirs = found && conversations.get(found.version.conversationId, userId);
+    return isTheirs && found.version.artifactId === artifactId ? found : null;
+  }
+
   return {
     commit(run: AssistantRunV1, of: NewVersion, createdAt: string) {
       const version = made(run, of, createdAt);
@@ -75,10 +82,10 @@ export function openArtifacts({ records, conversations }: { records: Records; co
       return version;
     },
     get(artifactId: string, artifactVersionId: string, userId: string) {
-      const found = versions.get(artifactVersionId);
-      const isTheirs = found && conversations.get(found.version.conversationId, userId);
-      return isTheirs && found.version.artifactId === artifactId ? told(found) : null;
+      const found = whole(artifactId, artifactVersionId, userId);
+      return found && told(found);
     },
+    whole,
     /** As the list of what a run made names them. */
     ofRun: ({ runId, conversationId, assistantMessageId: messageId }: AssistantRunV1) =>
       ofConversation(conversationId)
