@@ -25,6 +25,8 @@ export const ID_FORMS = {
   conversionId: plain(512),
   crossChatConfirmationId: plain(512),
   crossChatRuleId: plain(512),
+  deliveryGrantId: hexId('delivery_grant'),
+  deliveryToken: /^[A-Za-z0-9_-]{43}$/,
   /** Of a device, not of its node: the SHA-256 of the raw public key. */
   deviceId: plain(200),
   evidenceRef: /^(?:runner_evidence|browser_attachment|device_attachment)_[a-f0-9]{32}$/,

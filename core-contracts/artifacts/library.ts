@@ -22,3 +22,5 @@ export const libraryFileName = (value: unknown): string | null =>
 
 /** Opens the text whose digest proves what was shown to the person in its folder. */
 export const REVEAL_EVIDENCE_LABEL = 'vesk-artifact-native-reveal-v1'; // assumed
+/** The same for a file that was saved. */
+export const NATIVE_EVIDENCE_LABEL = 'vesk-artifact-native-saved-v1'; // assumed

@@ -9,4 +9,6 @@ export const artifactGatewayRoutes = routes('gateway', {
   deliveries: { methods: ['GET'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliveries' },
   deliver: { methods: ['POST'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliver' },
   deliverable: { methods: ['GET'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliverable' },
+  nativeActions: { methods: ['POST'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/native-actions' }, // assumed
+  grantedContent: { methods: ['GET'], path: '/v1/artifact-delivery/content/:deliveryGrantId/:deliveryToken' },
 });

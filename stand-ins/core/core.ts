@@ -3,6 +3,7 @@ import type { Log } from '../../shared/log.ts';
 import { openAdmin } from './account/admin.ts';
 import type { PaymentHosts } from './account/billing.ts';
 import type { ContentReport } from './account/reports.ts';
+import { openNativeActions } from './artifacts/nativeActions.ts';
 import { openWatchedBrowser } from './browser/watchedBrowser.ts';
 import { openApprovals } from './chat/approvals.ts';
 import { openArtifacts } from './chat/artifacts.ts';
@@ -43,6 +44,7 @@ export function openCore(of: {
   const approvals = openApprovals({ records, devices });
   const commands = openCommands();
   const projects = openProjects({ records, clock });
+  const deviceTasks = openDeviceTasks({ records, clock });
   return {
     clock,
     log,
@@ -53,13 +55,14 @@ export function openCore(of: {
     admin: openAdmin({ records, clock, accounts }),
     devices,
     desktopGrants: openDesktopGrants({ records, clock }),
-    deviceTasks: openDeviceTasks({ records, clock }),
     deviceQueue: openDeviceQueue({ records, clock }),
     approvals,
     commands,
     projects,
     projectCommands: openProjectCommands({ records, projects, approvals, commands }),
     projectPreviews: openProjectPreviews({ records }),
+    deviceTasks,
+    nativeActions: openNativeActions({ records, clock, artifacts, approvals, devices, deviceTasks, commands }),
     approvalKeys: openApprovalKeys({ records, clock }),
     conversations,
     artifacts,

@@ -7,6 +7,7 @@ import { profileHandlers } from './account/profile.ts';
 import { reportHandlers } from './account/reports.ts';
 import { signInHandlers } from './account/signIn.ts';
 import { usageHandlers } from './account/usage.ts';
+import { nativeActionHandlers } from './artifacts/nativeActions.ts';
 import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
 import { approvalHandlers } from './chat/approvals.ts';
 import { artifactHandlers } from './chat/artifacts.ts';
@@ -82,6 +83,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     projectPreviewHandlers,
     projectRuleHandlers,
     folderImportHandlers,
+    nativeActionHandlers,
     attachmentHandlers,
     runHandlers,
     componentHandlers,

@@ -90,6 +90,7 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
 
   return {
     get: (taskId: string) => shelf.get(taskId),
+    all: () => shelf.all(),
     /** The work that was handed out for a run. */
     ofRun: (runId: string) => shelf.all().find(work => work.arguments['runId'] === runId),
 
@@ -107,6 +108,11 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
         failureCode: null,
       };
       return put({ deviceId, task, arguments: args, lease: null, evidence: null }).task;
+    },
+    /** As after a receipt that never arrived. */
+    giveAgain(taskId: string) {
+      const { task } = shelf.get(taskId)!;
+      move(shelf.get(taskId)!, { lifecycle: 'queued', generation: task.generation + 1, fence: task.fence + 1 });
     },
     /** The task once the device has completed it or let it fail. */
     async settled(taskId: string): Promise<Work> {

@@ -101,6 +101,11 @@ export function openDevices(of: { records: Records; accounts: Accounts; clock: C
     checkSignature,
     get: devices.get,
     of: (userId: string) => devices.all().filter(one => one.userId === userId),
+    /** The device of the account that Core knows by this name of a node. */
+    ofNode: (nodeId: unknown, userId: string) =>
+      devices.all().find(one => {
+        return one.userId === userId && nodeId === `device_node_${sha256(one.deviceId).slice(0, 32)}`;
+      }),
     unlink,
     /** An offline sign-out never unlinks the device itself: its account would keep the next one out. */
     unlinkSession(sessionId: string) {
