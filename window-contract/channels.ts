@@ -3,6 +3,7 @@
  * has; its handlers go to `registerRequests`. Nothing else names it.
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
+import { artifactNativeEvents, artifactNativeRequests } from './requests/artifactNative.ts';
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
@@ -47,6 +48,7 @@ export const windowChannels = {
   ...permissionRequests,
   ...speechRequests,
   ...desktopControlRequests,
+  ...artifactNativeRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -62,6 +64,7 @@ export const groupEvents = {
   ...terminalEvents,
   ...speechEvents,
   ...desktopControlEvents,
+  ...artifactNativeEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

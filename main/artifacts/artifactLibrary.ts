@@ -1,5 +1,4 @@
 /** The folder of results on this computer. What lands there is verified, and never lands over another file. */
-import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import { isAbsolute, join, resolve } from 'node:path';
 import {
@@ -11,8 +10,8 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { displayPath, numbered } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
-import { claim, discard, stage } from '../shared/files/stagedFiles.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { type DeliveredFile, land, writeFailed } from './landing.ts';
 
 export const LIBRARY_ROOT_KEY = 'artifactLibraryRoot';
 export const LIBRARY_NAME_ATTEMPTS = 999;
@@ -34,15 +33,10 @@ export interface ArtifactLibraryOptions {
   chooseArtifactLibraryRoot?(offer: { defaultRoot: string; displayRoot: string }): Promise<string | null>;
 }
 
-export interface LibraryFile {
+export interface LibraryFile extends DeliveredFile {
   categoryDir: string;
   fileName: string;
-  bytes: Uint8Array;
-  contentDigest: string;
-  leaseId: string;
 }
-
-const failed = (message: string) => new NativeArtifactError('native_artifact_write_failed', message);
 
 export function createArtifactLibrary(options: ArtifactLibraryOptions) {
   const { store, documentsDir, homeDir, showOpenDialog, chooseArtifactLibraryRoot } = options;
@@ -105,7 +99,7 @@ export function createArtifactLibrary(options: ArtifactLibraryOptions) {
 /** Writes one file into the library, under the first free form of its name. On any failure nothing of it stays. */
 export async function writeIntoLibrary(
   root: string,
-  { categoryDir, fileName, bytes, contentDigest, leaseId }: LibraryFile,
+  { categoryDir, fileName, ...file }: LibraryFile,
 ): Promise<{ path: string; fileName: string }> {
   const name = libraryFileName(fileName);
   if (!LIBRARY_CATEGORY_DIR_SET.has(categoryDir) || name === null) {
@@ -115,26 +109,14 @@ export async function writeIntoLibrary(
   try {
     await fs.mkdir(root, { recursive: true, mode: 0o755 });
     folder = await holdFolder(root, [categoryDir], { create: 0o755 });
-    const lease = leaseId.slice(-12).replace(/[^A-Za-z0-9_-]/g, '_');
-    const staged = await stage(folder, bytes, {
-      name: `.veskbrell-${lease}-${randomBytes(4).toString('hex')}.partial`,
-    });
-    try {
-      if (staged.sha256 !== contentDigest) {
-        throw new NativeArtifactError('native_artifact_digest_mismatch', 'Written file failed integrity verification.');
-      }
-      const names = numbered(name, { last: LIBRARY_NAME_ATTEMPTS, maxUnits: LIBRARY_FILE_NAME_MAX });
-      const landed = await claim(folder, staged, names);
-      if (landed === null) throw failed('No free file name was left in the library folder.');
-      return { path: join(folder.path, landed), fileName: landed };
-    } catch (error) {
-      await discard(folder, staged);
-      throw error;
-    }
+    const names = () => numbered(name, { last: LIBRARY_NAME_ATTEMPTS, maxUnits: LIBRARY_FILE_NAME_MAX });
+    const landed = await land(folder, names, file);
+    if (landed === null) throw writeFailed('No free file name was left in the library folder.');
+    return { path: landed.path, fileName: landed.fileName };
   } catch (error) {
     if (error instanceof NativeArtifactError) throw error;
-    if (error instanceof FolderError) throw failed('The library folder is not inside the library root.');
-    throw failed((error instanceof Error && error.message) || 'Write failed.');
+    if (error instanceof FolderError) throw writeFailed('The library folder is not inside the library root.');
+    throw writeFailed((error instanceof Error && error.message) || 'Write failed.', error);
   } finally {
     await folder?.close();
   }

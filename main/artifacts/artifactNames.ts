@@ -1,6 +1,7 @@
 /** Names and places for files that Core delivers. What Core or a model calls them may be anything. */
 import { ARTIFACT_LIBRARY_CATEGORY_DIRS, LIBRARY_FILE_NAME_MAX } from '../../core-contracts/artifacts/library.ts';
-import { byteLength, cut } from '../../shared/reading/values.ts';
+import { byteLength } from '../../shared/reading/values.ts';
+import { numbered } from '../shared/files/fileNames.ts';
 
 const UNFIT = /[\u0000-\u001f\u007f/\\:*?"<>|]/;
 
@@ -13,7 +14,9 @@ export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artif
     .replace(/\s+/g, ' ')
     .trim()
     .replace(/^[.\s]+/, '');
-  return cut(name, LIBRARY_FILE_NAME_MAX).trim() || fallback;
+  // An ending tells what opens the file: it stays, however long the name.
+  const [fitted = ''] = numbered(name, { last: 1, maxUnits: LIBRARY_FILE_NAME_MAX });
+  return fitted.trim() || fallback;
 }
 
 /** The path of a file inside a package, or null: it never leaves the package and is never hidden. */

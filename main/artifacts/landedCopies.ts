@@ -11,9 +11,10 @@ import type { Log } from '../../shared/log.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { digest, like } from '../../shared/reading/values.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
-import { openRegular, readRegular } from '../shared/files/readRegular.ts';
+import { readRegular } from '../shared/files/readRegular.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { nativePackageRelativePath } from './artifactNames.ts';
+import { digestOfFile } from './landing.ts';
 
 export const PENDING_GRANTS_KEY = 'artifactPendingGrants';
 export const PERSISTED_KEY = 'artifactPersistedCopies';
@@ -28,8 +29,11 @@ export interface PendingGrantFacts {
   contentDigest: string;
   byteLength: number;
   expiresAt: string;
+  /** Where its bytes are, below Core's address. They are given only to who is signed in. */
+  deliveryUrl?: string;
   packageId?: string;
   relativePath?: string;
+  artifactId?: string;
   artifactVersionId?: string;
   destination?: { categoryDir: string; fileName: string };
   openAfter?: true;
@@ -63,7 +67,7 @@ export interface LandedCopiesOptions {
 const packageId = like(/^[0-9a-f]{24}$/);
 const versionId = like(/^[A-Za-z0-9_.:-]{1,512}$/);
 
-function destinationOf(value: unknown): PendingGrantFacts['destination'] {
+export function destinationOf(value: unknown): PendingGrantFacts['destination'] {
   const fileName = isRecord(value) ? libraryFileName(own(value, 'fileName')) : null;
   const categoryDir = isRecord(value) ? own(value, 'categoryDir') : null;
   return fileName !== null && LIBRARY_CATEGORY_DIR_SET.has(categoryDir)
@@ -136,10 +140,14 @@ export function createLandedCopies({
     return found;
   }
 
+  const lives = (value: unknown) => isRecord(value) && Date.parse(String(own(value, 'expiresAt'))) > clock.now();
+
   return {
-    rememberGrant(grantId: string, facts: PendingGrantFacts): void {
-      const lives = (value: unknown) => isRecord(value) && Date.parse(String(own(value, 'expiresAt'))) > clock.now();
-      keep(PENDING_GRANTS_KEY, grantId, facts, lives);
+    rememberGrant: (grantId: string, facts: PendingGrantFacts): void => keep(PENDING_GRANTS_KEY, grantId, facts, lives),
+    /** Those of a package, in one step. */
+    rememberGrants(grants: ReadonlyMap<string, PendingGrantFacts>): void {
+      const held = Object.entries(mapAt(PENDING_GRANTS_KEY)).filter(([, value]) => lives(value));
+      store.set(PENDING_GRANTS_KEY, { ...Object.fromEntries(held), ...Object.fromEntries(grants) });
     },
     /** Core no longer accepts this device: none of its grants will be used. */
     forgetGrants: (): void => store.set(PENDING_GRANTS_KEY, {}),
@@ -148,14 +156,18 @@ export function createLandedCopies({
       if (!isRecord(stored)) return null;
       const ofPackage = packageId(own(stored, 'packageId'));
       const relativePath = nativePackageRelativePath(own(stored, 'relativePath'));
+      const artifactId = versionId(own(stored, 'artifactId'));
       const artifactVersionId = versionId(own(stored, 'artifactVersionId'));
       const destination = destinationOf(own(stored, 'destination'));
+      const deliveryUrl = own(stored, 'deliveryUrl');
       return {
         fileName: String(own(stored, 'fileName') ?? ''),
         contentDigest: String(own(stored, 'contentDigest') ?? ''),
         byteLength: Number(own(stored, 'byteLength')),
         expiresAt: String(own(stored, 'expiresAt') ?? ''),
+        ...(typeof deliveryUrl === 'string' && { deliveryUrl }),
         ...(ofPackage !== undefined && relativePath !== null && { packageId: ofPackage, relativePath }),
+        ...(artifactId !== undefined && { artifactId }),
         ...(artifactVersionId !== undefined && { artifactVersionId }),
         ...(destination && { destination }),
         ...(own(stored, 'openAfter') === true && { openAfter: true }),
@@ -202,20 +214,4 @@ export function createLandedCopies({
       return null;
     },
   };
-}
-
-/** Read piece by piece: a saved file may be large. Null when there is none to read. */
-async function digestOfFile(path: string): Promise<string | null> {
-  const opened = await openRegular(path);
-  if (opened.state !== 'found') return null;
-  const { file } = opened;
-  try {
-    const hash = createHash('sha256');
-    for await (const piece of file.createReadStream({ autoClose: false })) hash.update(piece as Buffer);
-    return hash.digest('hex');
-  } catch {
-    return null;
-  } finally {
-    await file.close().catch(() => {});
-  }
 }

@@ -13,10 +13,12 @@ import {
 } from '../../core-contracts/browser/actionRecords.ts';
 import { openDesktopAccount } from '../account/account.wiring.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
+import { contextKey } from '../account/session/ownerGuard.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
 import { openDesktopPermissions } from '../approvals/permissions.wiring.ts';
+import { openDesktopArtifacts } from '../artifacts/artifacts.wiring.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
 import { openDesktopDocuments } from '../attachments/requests/documents.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
@@ -267,6 +269,14 @@ export class IPCManager {
     },
     send: this.sendToRenderer,
   });
+  readonly #artifacts = openDesktopArtifacts({
+    store: this.store,
+    device: this.#device.actions,
+    contextKey: () => contextKey(this.#account.productContext.currentProductContext()),
+    sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
+    requestPoll: this.#polling.accelerate,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -324,6 +334,7 @@ export class IPCManager {
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
       desktop: this.#desktop,
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
+      artifacts: this.#artifacts,
     },
     { gate: trustedIpcMain, log },
   );
@@ -335,6 +346,7 @@ export class IPCManager {
     this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
     this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));
+    this.onSessionEnded(this.#artifacts.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
     this.#runner.services.hostRequests.serve(LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND, this.#browser.executor.handle);
     this.#runner.intake.on({

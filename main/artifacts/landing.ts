@@ -1,0 +1,121 @@
+/** How a delivered file comes to lie in a folder: whole and verified, over nothing that the person did not give up. */
+import { createHash, randomBytes } from 'node:crypto';
+import fs from 'node:fs/promises';
+import { join } from 'node:path';
+import type { SaveTrouble } from '../../window-contract/requests/artifactNative.ts';
+import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import type { HeldFolder } from '../shared/files/heldFolder.ts';
+import { openRegular } from '../shared/files/readRegular.ts';
+import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
+
+export type FileContent = Uint8Array | AsyncIterable<Uint8Array>;
+
+export interface DeliveredFile {
+  bytes: FileContent;
+  contentDigest: string;
+  leaseId: string;
+  /** Right before it gets its name. Throws when it may not land after all. */
+  beforeLanding?(): void;
+  /** The same file may have landed before, and only its receipt was lost: then it is not written a second time. */
+  isRepeated?: boolean;
+}
+
+/** A file as it was at one moment. */
+export interface FileMark {
+  ino: bigint;
+  size: bigint;
+  mtimeNs: bigint;
+  mode: number;
+}
+
+export async function markOf(path: string): Promise<FileMark | null> {
+  const stats = await fs.lstat(path, { bigint: true }).catch(() => null);
+  if (!stats?.isFile()) return null;
+  const { ino, size, mtimeNs, mode } = stats;
+  return { ino, size, mtimeNs, mode: Number(mode) & 0o666 };
+}
+
+const isSame = (left: FileMark | null, right: FileMark) =>
+  left !== null && left.ino === right.ino && left.size === right.size && left.mtimeNs === right.mtimeNs;
+
+const TROUBLES: Readonly<Record<string, SaveTrouble>> = {
+  ENOSPC: 'disk_full',
+  EDQUOT: 'disk_full',
+  EACCES: 'not_writable',
+  EPERM: 'not_writable',
+  EROFS: 'not_writable',
+  ENOENT: 'folder_gone',
+  ENOTDIR: 'folder_gone',
+};
+
+export const writeFailed = (message: string, cause?: unknown): NativeArtifactError => {
+  const code = cause instanceof Error && 'code' in cause ? String(cause.code) : '';
+  const trouble = TROUBLES[code];
+  return new NativeArtifactError('native_artifact_write_failed', message, { detail: trouble ? { trouble } : null });
+};
+
+/** The digest of a file, read piece by piece: it may be large. Null when there is none to read. */
+export async function digestOfFile(path: string): Promise<string | null> {
+  const opened = await openRegular(path);
+  if (opened.state !== 'found') return null;
+  const { file } = opened;
+  try {
+    const hash = createHash('sha256');
+    for await (const piece of file.createReadStream({ autoClose: false })) hash.update(piece as Buffer);
+    return hash.digest('hex');
+  } catch {
+    return null;
+  } finally {
+    await file.close().catch(() => {});
+  }
+}
+
+async function landedBefore(folder: HeldFolder, names: Iterable<string>, digest: string): Promise<string | null> {
+  for (const name of names) {
+    const path = await folder.at(name);
+    if (!(await fs.lstat(path).catch(() => null))) return null;
+    if ((await digestOfFile(path)) === digest) return name;
+  }
+  return null;
+}
+
+/**
+ * Gives the file the first free name of `names`. With `over` it takes the place of the file which the person chose to
+ * replace, as long as that is still the one they saw. Answers null when no name was free; on any failure nothing stays.
+ */
+export async function land(
+  folder: HeldFolder,
+  names: () => Iterable<string>,
+  file: DeliveredFile,
+  over: { name: string; mark: FileMark } | null = null,
+): Promise<{ path: string; fileName: string; byteLength: number } | null> {
+  const lease = file.leaseId.slice(-12).replace(/[^A-Za-z0-9_-]/g, '_');
+  const staged = await stage(folder, file.bytes, {
+    name: `.veskbrell-${lease}-${randomBytes(4).toString('hex')}.partial`,
+    ...(over && { mode: over.mark.mode }),
+  });
+  const { sha256, byteLength } = staged;
+  try {
+    if (sha256 !== file.contentDigest) {
+      throw new NativeArtifactError('native_artifact_digest_mismatch', 'Written file failed integrity verification.');
+    }
+    let fileName = file.isRepeated ? await landedBefore(folder, names(), sha256) : null;
+    const isThere = fileName !== null;
+    file.beforeLanding?.();
+    if (isThere) await discard(folder, staged);
+    else if (over && isSame(await markOf(await folder.at(over.name)), over.mark)) {
+      await replace(folder, staged, over.name);
+      fileName = over.name;
+    } else fileName = await claim(folder, staged, names());
+    if (fileName === null) {
+      await discard(folder, staged);
+      return null;
+    }
+    // The folder may have got another name meanwhile, and the file went along.
+    const path = await fs.realpath(await folder.at(fileName)).catch(() => join(folder.path, fileName));
+    return { path, fileName, byteLength };
+  } catch (error) {
+    await discard(folder, staged);
+    throw error;
+  }
+}

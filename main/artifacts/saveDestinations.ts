@@ -1,0 +1,81 @@
+/** Places that the person chose in the system's box. The window holds only a token for each. */
+import { randomBytes } from 'node:crypto';
+import { basename, dirname, join, resolve } from 'node:path';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { numbered } from '../shared/files/fileNames.ts';
+import { holdFolder } from '../shared/files/heldFolder.ts';
+import { safeArtifactFileName } from './artifactNames.ts';
+import { type DeliveredFile, type FileMark, land, markOf, writeFailed } from './landing.ts';
+
+export const CHOSEN_DESTINATION_TTL_MS = 600_000;
+
+export interface ChosenFile {
+  path: string;
+  /** The file that stood there when the person chose it: they agreed to its end, and to that of no other. */
+  replaces: FileMark | null;
+}
+
+/** The path, or null when the person closed the box. */
+export type ShowSaveDialog = (options: { title: string; defaultPath: string }) => Promise<string | null>;
+
+export interface SaveDestinationsOptions {
+  showSaveDialog: ShowSaveDialog;
+  downloadsDir: string;
+  displayPathOf(path: string): string;
+  clock?: Clock;
+}
+
+export function createSaveDestinations(options: SaveDestinationsOptions) {
+  const { showSaveDialog, downloadsDir, displayPathOf, clock = systemClock } = options;
+  const chosen = new Map<string, ChosenFile & { expiresAt: number }>();
+
+  async function ask(fileName: string, title = 'Save artifact as'): Promise<ChosenFile | null> {
+    const answer = await showSaveDialog({ title, defaultPath: join(downloadsDir, fileName) });
+    if (!answer) return null;
+    const path = resolve(answer);
+    return { path, replaces: await markOf(path) };
+  }
+
+  return {
+    ask,
+    async chooseSaveDestination({ fileName }: { fileName?: unknown }) {
+      const last = typeof fileName === 'string' ? (fileName.split(/[/\\]/).at(-1) ?? '') : '';
+      const place = await ask(safeArtifactFileName(last));
+      if (!place) return null;
+      for (const [token, { expiresAt }] of chosen) if (expiresAt <= clock.now()) chosen.delete(token);
+      const token = randomBytes(16).toString('hex');
+      chosen.set(token, { ...place, expiresAt: clock.now() + CHOSEN_DESTINATION_TTL_MS });
+      return { token, displayPath: displayPathOf(place.path) };
+    },
+
+    /** Each token counts once. Null when none was given. */
+    takeChosenDestination(token: unknown): ChosenFile | null {
+      if (token === undefined || token === null || token === '') return null;
+      const place = typeof token === 'string' ? chosen.get(token) : undefined;
+      if (typeof token === 'string') chosen.delete(token);
+      if (place && place.expiresAt > clock.now()) return place;
+      throw new NativeArtifactError('native_artifact_save_destination_expired', 'Choose where to save again.');
+    },
+    forget: () => chosen.clear(),
+  };
+}
+export type SaveDestinations = ReturnType<typeof createSaveDestinations>;
+
+/** Writes to the chosen path, or beside it when something else stands there by now. */
+export async function writeChosenFile({ path, replaces }: ChosenFile, file: DeliveredFile) {
+  try {
+    const folder = await holdFolder(dirname(path));
+    try {
+      const name = basename(path);
+      const landed = await land(folder, () => numbered(name), file, replaces && { name, mark: replaces });
+      if (landed) return landed;
+    } finally {
+      await folder.close();
+    }
+  } catch (error) {
+    if (error instanceof NativeArtifactError) throw error;
+    throw writeFailed((error instanceof Error && error.message) || 'Write failed.', error);
+  }
+  throw writeFailed('No free file name was left in the folder.');
+}
