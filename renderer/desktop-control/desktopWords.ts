@@ -26,6 +26,12 @@ export const desktopWords = {
     en: 'This was changed elsewhere meanwhile. Have a look at how it is now.',
   },
 
+  inUse: { zh: 'VeskBrell 正在使用这台电脑', en: 'VeskBrell is using this computer' },
+  waitsForYou: {
+    zh: '交还后，或你停手一分钟后继续',
+    en: 'It goes on when you hand back, or rest for a minute',
+  },
+
   question: { zh: '允许 Vesk 使用这台电脑？', en: 'Let VeskBrell use this computer?' },
   questionAbout: {
     zh: 'Vesk 会看到屏幕、点击和输入，直到你收回。',

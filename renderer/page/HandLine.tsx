@@ -8,14 +8,15 @@ import type { Hand } from './slots.ts';
 const WHO = { assistant: 'handAssistant', person: 'handPerson', waits: 'handWaits' } as const;
 
 /** Says who has the hand, and changes it: over a view, and above the message field for the desktop. */
-export function HandLine({ hand: { who, doing, takeOver, handBack, stop, end } }: { hand: Hand }) {
+export function HandLine({ hand: { who, says, doing, takeOver, handBack, stop, end } }: { hand: Hand }) {
   const t = useWords(frameWords);
   const say = useText();
+  const title = says ? say(says) : t[WHO[who]];
   return (
-    <section className="HandLine" data-turn={who !== 'assistant' || undefined} aria-label={t[WHO[who]]}>
+    <section className="HandLine" data-turn={who !== 'assistant' || undefined} aria-label={title}>
       <PointerIcon />
       <p>
-        <b>{t[WHO[who]]}</b>
+        <b>{title}</b>
         {say(doing) && <span>{say(doing)}</span>}
       </p>
       {stop && (

@@ -50,6 +50,8 @@ export interface View {
 export interface Hand {
   /** `waits`: for a decision or an entry of the person. */
   who: 'assistant' | 'person' | 'waits';
+  /** In place of the words for a view, which speak of what lies below them. */
+  says?: Text;
   doing: Text;
   takeOver?(): void;
   handBack?(): void;
@@ -85,7 +87,8 @@ export interface AskChoice {
 /** Goes on beside the answer: `now.put(one)`, `now.drop(id)`. Several fold into one line. */
 export interface Now {
   id: string;
-  chat: string;
+  /** Null stands in every chat. */
+  chat: string | null;
   words: Text;
   progress?: readonly [done: number, of: number];
   /** Somebody uses the desktop: a bar of its own, since there is no view over which it could lie. */

@@ -1,4 +1,5 @@
 /** What there is to look at: each scene is a made-up main process, and what a person does before the picture is taken. */
+import { IDLE_OVERLAY } from '../../window-contract/requests/desktopControl.ts';
 import type { SystemInfo } from '../../window-contract/requests/window.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
@@ -47,6 +48,7 @@ export const everyday = (language: Language): FakeAnswers => ({
   'contextMenu:popup': () => null,
   'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
   'view:place': () => ({ success: true }),
+  'desktopControlOverlay:getState': () => IDLE_OVERLAY,
   'desktopControlGrant:status': () => ({ feature: 'unknown', grant: null, promptDue: false }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],

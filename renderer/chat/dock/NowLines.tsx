@@ -15,7 +15,7 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
   const { t } = useSpeech();
   const list = useStore(now, held => held.list);
   const [isOpen, setOpen] = useState(false);
-  const own = list.filter(({ chat }) => chat === conversationId);
+  const own = list.filter(({ chat }) => chat === null || chat === conversationId);
   const hands = own.flatMap(({ id, hand }) => (hand ? [{ id, hand }] : []));
   const lines = own.filter(({ hand }) => !hand);
   return (

@@ -17,7 +17,20 @@ const settings = (grant: Partial<DesktopControlGrantV1>, more: FakeAnswers = {})
   answers: language => ({ ...terminalScenes['permissions']!.answers!(language), ...status(grant), ...more }),
 });
 
+const inChat = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } };
+const atWork = (takenOver: boolean): Scene => ({
+  kept: inChat,
+  answers: language => ({
+    'desktopControlOverlay:getState': () => ({
+      ...{ active: true, visible: !takenOver, takenOver, since: 0, capability: 'desktop.click' },
+      ...(language === 'zh' ? { app: '备忘录', action: '点击' } : { app: 'Notes', action: 'clicking' }),
+    }),
+  }),
+});
+
 export const desktopScenes: Readonly<Record<string, Scene>> = {
+  'computer-in-use': atWork(false),
+  'computer-taken-over': atWork(true),
   'computer-granted': settings({
     ...{ state: 'granted', grantedAt: '2026-03-02T09:00:00Z', grantedFrom: 'device_local', version: 1 },
   }),
