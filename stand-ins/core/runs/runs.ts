@@ -36,7 +36,8 @@ interface Playing {
   cancel: Cancel | null;
   /** It stands still until the user's computer has reported. */
   isOnDevice?: boolean;
-  report?: Answer;
+  /** They may be faster than the script. */
+  reports: Answer[];
 }
 /** Hears each event and frame, and null when the run is over. */
 type Hear = (frame: object | null) => void;
@@ -212,7 +213,8 @@ export function openRuns(of: {
     keep(run);
     if (step && 'onDevice' in step) {
       playing.isOnDevice = true;
-      if (playing.report) goOn(playing, playing.report);
+      const report = playing.reports.shift();
+      if (report) goOn(playing, report);
       return;
     }
     schedule(playing, step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond);
@@ -247,7 +249,7 @@ export function openRuns(of: {
       const { value } = steps.next(answer);
       answer = value && ('wait' in value || 'onDevice' in value) ? answers.shift() : undefined;
     }
-    const playing: Playing = { run, steps, answer, cancel: null };
+    const playing: Playing = { run, steps, answer, cancel: null, reports: [] };
     underWay.set(run.run.runId, playing);
     schedule(playing, 0);
   }
@@ -337,9 +339,9 @@ export function openRuns(of: {
     reported(runId: string, words: string) {
       const playing = underWay.get(runId);
       if (!playing) return;
-      // It may be faster than the script.
-      playing.report = { resolution: 'answered', with: words };
-      if (playing.isOnDevice) goOn(playing, playing.report);
+      const report: Answer = { resolution: 'answered', with: words };
+      if (playing.isOnDevice) goOn(playing, report);
+      else playing.reports.push(report);
     },
     follow(runId: string, hear: Hear): Cancel {
       const all = followers.get(runId) ?? new Set();

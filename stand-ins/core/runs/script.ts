@@ -215,11 +215,16 @@ export function* ask(
 export const SCREENSHOT_SIZE = { width: 960, height: 600 };
 
 /** A screenshot of what a run just did, as it reports it. */
-export const screenshotStep = (turn: Turn, name: string, purpose: string) =>
+export const screenshotStep = (
+  turn: Turn,
+  name: string,
+  purpose: string,
+  attachmentId = turn.id('device_attachment', name),
+) =>
   step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
     purpose,
     screenshot: {
-      attachmentId: turn.id('device_attachment', name),
+      attachmentId,
       ...{ source: 'desktop_control', mimeType: 'image/png', ...SCREENSHOT_SIZE },
       ...{ capturedAt: turn.now(), maskApplied: true, hasThumbnail: true },
     },
