@@ -10,7 +10,6 @@ import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
 import { openConversations } from './chat/conversations.ts';
 import { openCommands } from './commands/commands.ts';
-import { openControlSteps } from './desktop-control/controlSteps.ts';
 import { openDesktopGrants } from './desktop-control/grants.ts';
 import { openApprovalKeys } from './device-node/approvalKeys.ts';
 import { openDeviceQueue } from './device-node/deviceQueue.ts';
@@ -56,7 +55,6 @@ export function openCore(of: {
     admin: openAdmin({ records, clock, accounts }),
     devices,
     desktopGrants: openDesktopGrants({ records, clock }),
-    controlSteps: openControlSteps(),
     deviceQueue: openDeviceQueue({ records, clock }),
     approvals,
     commands,

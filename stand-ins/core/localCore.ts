@@ -20,7 +20,6 @@ import { statusLineHandlers } from './chat/statusLine.ts';
 import { commandHandlers } from './commands/commands.ts';
 import { componentHandlers } from './components/componentHandlers.ts';
 import { openCore } from './core.ts';
-import { controlStepHandlers } from './desktop-control/controlSteps.ts';
 import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
@@ -71,7 +70,6 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceHandlers,
     deviceTaskHandlers,
     desktopGrantHandlers,
-    controlStepHandlers,
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
@@ -123,7 +121,6 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     connectors: core.connectors,
     watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
-    controlSteps: core.controlSteps,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {
       const session = accounts.byToken(token);

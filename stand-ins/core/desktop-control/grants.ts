@@ -11,7 +11,6 @@ import type { Device } from '../device-node/devices.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
 import { iso } from '../server/accounts.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
-import { createBell } from '../server/longPoll.ts';
 import type { Records } from '../server/records.ts';
 
 type Place = Pick<Device, 'deviceId' | 'userId'>;
@@ -19,7 +18,6 @@ type Change = Partial<Pick<DesktopControlGrantV1, 'state' | 'sensitiveStepsAsk'>
 
 export function openDesktopGrants({ records, clock }: { records: Records; clock: Clock }) {
   const grants = records.listed<DesktopControlGrantV1>('desktop-control-grants');
-  const bell = createBell(clock);
   const keyOf = ({ deviceId, userId }: Place) => `${userId} ${deviceId}`;
 
   const of = (place: Place): DesktopControlGrantV1 =>
@@ -34,13 +32,6 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
 
   return {
     of,
-    /** What the person says to a run that wants to use the computer: at once where they allow it, else their next word. */
-    async decided(place: Place, gone: AbortSignal): Promise<DesktopControlGrantV1['state'] | null> {
-      const { state, version } = of(place);
-      if (state === 'granted') return state;
-      const look = () => (of(place).version > version ? of(place).state : null);
-      return bell.waitFor(look, Number.POSITIVE_INFINITY, gone);
-    },
     /** `from`: on the computer itself, or by its owner from another device. */
     change(place: Place, { state, sensitiveStepsAsk }: Change, from: 'device_local' | 'remote_owner' = 'device_local') {
       const held = of(place);
@@ -53,7 +44,6 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
         ...{ version: held.version + 1, updatedAt: now },
       };
       grants.put(keyOf(place), next);
-      bell.ring();
       return next;
     },
   };

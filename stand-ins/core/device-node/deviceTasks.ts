@@ -125,9 +125,8 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
     },
 
     /** The oldest work for a device that can do it, leased; held open until there is some. */
-    claim(deviceId: string, can: unknown[] | (() => unknown[]), waitMs: number, gone: AbortSignal) {
+    claim(deviceId: string, capabilities: unknown[], waitMs: number, gone: AbortSignal) {
       const lease = () => {
-        const capabilities = typeof can === 'function' ? can() : can;
         const found = shelf.all().find(one => {
           const { lifecycle, capability } = one.task;
           return one.deviceId === deviceId && lifecycle === 'queued' && capabilities.includes(capability);
@@ -155,12 +154,6 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
     },
     renew: (work: Work) => put({ ...work, lease: { ...work.lease!, expiresAt: clock.now() + LEASE_MS } }).task,
     complete: (work: Work, evidence: unknown) => move(work, { lifecycle: 'completed' }, { lease: null, evidence }).task,
-    /** Nobody needs it any more: its lease no longer counts. */
-    withdraw(taskId: string, failureCode: string) {
-      const work = shelf.get(taskId);
-      if (work && work.task.lifecycle !== 'completed')
-        move(work, { lifecycle: 'failed', failureCode }, { lease: null });
-    },
     fail: (work: Work, failureCode: string) => move(work, { lifecycle: 'failed', failureCode }, { lease: null }).task,
   };
 }

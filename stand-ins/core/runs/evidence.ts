@@ -34,8 +34,7 @@ function drawn(ref: string, scale: number): Buffer {
   return encodePng({ width, height, data });
 }
 
-/** Those that a computer really took are kept with the steps. */
-export function createRunEvidence(taken: ReadonlyMap<string, { mimeType: string; bytes: Buffer }>) {
+export function createRunEvidence() {
   const clearedAt = new Map<string, string>();
   return {
     list(run: Run): Reply {
@@ -48,13 +47,9 @@ export function createRunEvidence(taken: ReadonlyMap<string, { mimeType: string;
       if (!keptBy(run).some(kept => kept.ref === ref))
         return refuse(404, 'evidence_not_found', 'There is no such picture.');
       if (clearedAt.has(run.run.runId)) return refuse(410, 'evidence_cleared', 'This picture was cleared.');
-      const picture = taken.get(ref);
-      const bytes = picture?.bytes ?? drawn(ref, variant === 'thumbnail' ? 3 : 1);
+      const bytes = drawn(ref, variant === 'thumbnail' ? 3 : 1);
       const digest = createHash('sha256').update(bytes).digest('hex');
-      return new Reply(200, bytes, {
-        'content-type': picture?.mimeType ?? 'image/png',
-        'x-vesk-evidence-sha256': digest,
-      });
+      return new Reply(200, bytes, { 'content-type': 'image/png', 'x-vesk-evidence-sha256': digest });
     },
     clear(run: Run, now: string): Reply {
       const { runId } = run.run;

@@ -12,7 +12,6 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
-import { actOnDevice } from '../desktop-control/controlSteps.ts';
 import { browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
@@ -39,7 +38,7 @@ export function runHandlers(core: Core) {
     return { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) };
   }
 
-  const evidence = createRunEvidence(core.controlSteps.attachments);
+  const evidence = createRunEvidence();
   const served = serve(runRoutes, accounts.signedIn, {
     create({ account, body }) {
       const asked = readCreateRequest(body);
@@ -71,7 +70,6 @@ export function runHandlers(core: Core) {
       const run = runs.start(asked, userId);
       if (run.script === 'browse') browseOnDevice(core, asked, userId);
       else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
-      else if (run.script === 'computer') void actOnDevice(core, asked, userId);
       else if (run.script === 'phone') writeFromPhone(core, asked, userId);
       else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });

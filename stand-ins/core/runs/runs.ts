@@ -36,8 +36,7 @@ interface Playing {
   cancel: Cancel | null;
   /** It stands still until the user's computer has reported. */
   isOnDevice?: boolean;
-  /** They may be faster than the script. */
-  reports: Answer[];
+  report?: Answer;
 }
 /** Hears each event and frame, and null when the run is over. */
 type Hear = (frame: object | null) => void;
@@ -213,8 +212,7 @@ export function openRuns(of: {
     keep(run);
     if (step && 'onDevice' in step) {
       playing.isOnDevice = true;
-      const report = playing.reports.shift();
-      if (report) goOn(playing, report);
+      if (playing.report) goOn(playing, playing.report);
       return;
     }
     schedule(playing, step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond);
@@ -249,7 +247,7 @@ export function openRuns(of: {
       const { value } = steps.next(answer);
       answer = value && ('wait' in value || 'onDevice' in value) ? answers.shift() : undefined;
     }
-    const playing: Playing = { run, steps, answer, cancel: null, reports: [] };
+    const playing: Playing = { run, steps, answer, cancel: null };
     underWay.set(run.run.runId, playing);
     schedule(playing, 0);
   }
@@ -339,9 +337,9 @@ export function openRuns(of: {
     reported(runId: string, words: string) {
       const playing = underWay.get(runId);
       if (!playing) return;
-      const report: Answer = { resolution: 'answered', with: words };
-      if (playing.isOnDevice) goOn(playing, report);
-      else playing.reports.push(report);
+      // It may be faster than the script.
+      playing.report = { resolution: 'answered', with: words };
+      if (playing.isOnDevice) goOn(playing, playing.report);
     },
     follow(runId: string, hear: Hear): Cancel {
       const all = followers.get(runId) ?? new Set();

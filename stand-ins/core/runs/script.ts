@@ -215,16 +215,11 @@ export function* ask(
 export const SCREENSHOT_SIZE = { width: 960, height: 600 };
 
 /** A screenshot of what a run just did, as it reports it. */
-export const screenshotStep = (
-  turn: Turn,
-  name: string,
-  purpose: string,
-  attachmentId = turn.id('device_attachment', name),
-) =>
+export const screenshotStep = (turn: Turn, name: string, purpose: string) =>
   step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
     purpose,
     screenshot: {
-      attachmentId,
+      attachmentId: turn.id('device_attachment', name),
       ...{ source: 'desktop_control', mimeType: 'image/png', ...SCREENSHOT_SIZE },
       ...{ capturedAt: turn.now(), maskApplied: true, hasThumbnail: true },
     },

@@ -1,5 +1,4 @@
 import { components } from '../components/componentScript.ts';
-import { computer } from '../desktop-control/computerScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
@@ -62,14 +61,6 @@ export const SCRIPTS = {
     script: terminal,
   },
   desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
-  computer: {
-    zh: '电脑',
-    about: {
-      en: 'steps on this computer, such as /computer notify Hello, info, windows, wait ferry, menu File > New, or `ls`',
-      zh: '在这台电脑上操作，例如 /computer notify 你好、info、windows、wait 渡轮、menu File > New 或 `ls`',
-    },
-    script: computer,
-  },
   components: {
     zh: '组件',
     about: {
