@@ -1,4 +1,5 @@
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
+import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
 import './ArtifactCard.css';
 import { fileSize } from './state/figures.ts';
@@ -33,6 +34,7 @@ export function ArtifactCard({ artifact }: { artifact: PresentedAssistantArtifac
       <div>
         <p className="ArtifactCard-title">{title}</p>
         <p className="ArtifactCard-facts">{facts.filter(Boolean).join(' · ')}</p>
+        <ArtifactActions artifact={artifact} />
       </div>
     </section>
   );

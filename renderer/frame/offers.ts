@@ -4,6 +4,7 @@ import { offers as account } from '../account/offers.ts';
 import { offers as plan } from '../account/plan/offers.ts';
 import { offers as usage } from '../account/usage/offers.ts';
 import { offers as admin } from '../admin/offers.ts';
+import { offers as artifacts } from '../artifacts/offers.ts';
 import { offers as attachments } from '../attachments/offers.ts';
 import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
@@ -23,6 +24,7 @@ offer([
   chat,
   tasks,
   projects,
+  artifacts,
   terminal,
   settings,
   runner,

@@ -1,4 +1,5 @@
 import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
+import { SavedResults } from '../artifacts/SavedResults.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { ChevronRightIcon, FolderIcon } from '../design/icons.tsx';
 import { Answered } from '../page/Answered.tsx';
@@ -48,6 +49,7 @@ export default function ProjectsPage({ at }: { at: string | null }) {
         }
       </Answered>
       <NewFolders />
+      <SavedResults />
     </PlacePage>
   );
 }

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { WhereSaved } from '../artifacts/WhereSaved.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Select, type SelectOption } from '../design/Select.tsx';
 import { Switch } from '../design/Switch.tsx';
@@ -34,6 +35,7 @@ export function GeneralPage() {
         />
         <SwitchRow name="notificationsEnabled" label={t.notifications} about={t.notificationsAbout} />
       </Card>
+      <WhereSaved />
     </>
   );
 }

@@ -1,0 +1,41 @@
+import { fileSize } from '../chat/state/figures.ts';
+import { FileIcon } from '../design/icons.tsx';
+import type { ViewProps } from '../page/slots.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { ArtifactActions } from './ArtifactActions.tsx';
+import './ArtifactView.css';
+import { artifactWords } from './artifactWords.ts';
+import { previewHostOf } from './previewHosts.ts';
+import { shownArtifactOf } from './shownArtifact.ts';
+
+/** Something that the assistant made: how it looks, where a preview can show that, and its files. */
+export default function ArtifactView({ of, chat }: ViewProps) {
+  const t = useWords(artifactWords);
+  const language = useLanguage();
+  const artifact = shownArtifactOf(of);
+  if (!artifact) return null;
+  const host = previewHostOf(artifact);
+  return (
+    <div className="ArtifactView">
+      {host && (
+        <div className="ArtifactView-preview">
+          <host.Body key={artifact.artifactVersionId} artifact={artifact} chat={chat} />
+        </div>
+      )}
+      <header>
+        <h2>{artifact.title}</h2>
+        <ArtifactActions artifact={artifact} isInView />
+        {!host && <p>{t.noPreview}</p>}
+      </header>
+      <ul aria-label={t.files}>
+        {artifact.files.map(({ filePath, byteLength }) => (
+          <li key={filePath}>
+            <FileIcon />
+            <span>{filePath}</span>
+            <small>{fileSize(byteLength, { language })}</small>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}

@@ -1,0 +1,43 @@
+import type { NativeArtifactCommand } from '../../window-contract/requests/artifactNative.ts';
+import type { Refusal } from '../state/bridge.ts';
+import type { Spoken } from '../words/useWords.ts';
+import type { artifactWords } from './artifactWords.ts';
+import type { OnItsWay } from './shelf.ts';
+
+/** The person ended it: there is nothing to tell. */
+const BY_PERSON = new Set([
+  'native_artifact_cancelled_by_user',
+  'native_artifact_save_cancelled',
+  'native_artifact_session_ended',
+  'native_dialog_cancelled',
+]);
+const UNREACHABLE = new Set(['core_unreachable', 'core_request_aborted', 'native_review_unavailable']);
+
+/** Why something was not saved, in words; null when it was, or when the person ended it. */
+export function failureOf({ command, refusal }: OnItsWay, t: Spoken<typeof artifactWords>) {
+  if (refusal) return BY_PERSON.has(refusal.code ?? '') ? null : told(refusal, t);
+  if (!command || !['failed', 'expired', 'cancelled'].includes(command.phase)) return null;
+  if (BY_PERSON.has(command.failureCode ?? '')) return null;
+  const { done, total } = command.files;
+  const some = total > 1 && done > 0 ? `${t.someMissing(done, total)} ` : '';
+  const { text, code } = told(
+    { success: false, ...(command.failureCode && { code: command.failureCode }) },
+    t,
+    command,
+  );
+  return { text: some + text, code };
+}
+
+function told({ code = '', error }: Refusal, t: Spoken<typeof artifactWords>, command?: NativeArtifactCommand) {
+  const known = (text: string) => ({ text, code: null });
+  if (command?.trouble === 'disk_full') return known(t.diskFull);
+  if (command?.trouble === 'not_writable') return known(t.notWritable);
+  if (command?.trouble === 'folder_gone') return known(t.folderGone);
+  if (code === 'native_artifact_package_too_large') return known(t.tooLarge);
+  if (code === 'native_artifact_open_failed') return known(t.noOpener);
+  if (code === 'artifact_deliver_project_folder') return known(t.inProject);
+  if (code === 'native_artifact_saved_copy_missing') return known(t.gone);
+  if (UNREACHABLE.has(code)) return known(t.unreachable);
+  // Core's own sentence, where there is one.
+  return { text: error ?? t.notSaved, code: code || null };
+}

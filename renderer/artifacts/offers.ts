@@ -1,0 +1,17 @@
+import { lazy } from 'react';
+import { FileIcon } from '../design/icons.tsx';
+import type { Offers } from '../page/slots.ts';
+import { artifactWords } from './artifactWords.ts';
+import { shownArtifactOf } from './shownArtifact.ts';
+
+export const offers: Offers = {
+  views: [
+    {
+      kind: 'artifact',
+      icon: FileIcon,
+      wish: 560,
+      title: ref => shownArtifactOf(ref)?.title || artifactWords.artifact,
+      Body: lazy(() => import('./ArtifactView.tsx')),
+    },
+  ],
+};
