@@ -38,5 +38,6 @@ export const desktopWords = {
     en: 'It sees the screen, clicks and types, until you take it back.',
   },
   allow: { zh: '允许', en: 'Allow' },
+  dontAllow: { zh: '不允许', en: 'Don’t allow' },
   notNow: { zh: '暂不', en: 'Not now' },
 } as const;

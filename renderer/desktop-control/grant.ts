@@ -4,6 +4,7 @@ import { asks } from '../page/asks.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
+import { desktopRuns } from './desktopRuns.ts';
 import { desktopWords } from './desktopWords.ts';
 
 const UNKNOWN: ControlGrantStatus = { feature: 'unknown', grant: null, promptDue: false };
@@ -13,7 +14,19 @@ export const grant = createStore<ControlGrantStatus>(UNKNOWN);
 
 function take(status: ControlGrantStatus) {
   grant.set(status);
-  if (status.promptDue) askOnce();
+  show();
+}
+
+/** Runs to which the person has said no. */
+const declined = new Set<string>();
+
+/** In the chat whose run waits for it; before there is one it stands in Tasks, once. */
+function show() {
+  const { feature, grant: held, promptDue } = grant.get();
+  const isMissing = feature === 'on' && held !== null && held.state !== 'granted';
+  const [, chat] = (isMissing && [...desktopRuns.get()].find(([runId]) => !declined.has(runId))) || [];
+  if (chat !== undefined) askIn(chat);
+  else if (promptDue) askIn(null);
   else asks.drop(QUESTION);
 }
 
@@ -26,35 +39,40 @@ export async function changeGrant(change: ControlGrantChange): Promise<ControlGr
 }
 export const CONFLICT = 'desktop_control_grant_version_conflict';
 
-function askOnce() {
+function askIn(chat: string | null) {
+  const asked = asks.get().list.find(({ id }) => id === QUESTION);
   // Told again, it keeps its place.
-  if (asks.get().list.some(({ id }) => id === QUESTION)) return;
+  if (asked && asked.chat === chat) return;
+  const decide = (state: 'granted' | 'revoked') => async () => {
+    const runs = state === 'revoked' ? [...desktopRuns.get().keys()] : [];
+    for (const runId of runs) declined.add(runId);
+    const done = await changeGrant({ state });
+    if (!isRefusal(done)) return null;
+    for (const runId of runs) declined.delete(runId);
+    return done;
+  };
   asks.put({
-    ...{ id: QUESTION, chat: null, since: Date.now() },
+    ...{ id: QUESTION, chat, since: Date.now() },
     question: desktopWords.question,
     about: desktopWords.questionAbout,
     choices: [
-      {
-        verb: desktopWords.allow,
-        kind: 'primary',
-        async run() {
-          const done = await changeGrant({ state: 'granted' });
-          return isRefusal(done) ? done : null;
-        },
-      },
-      {
-        verb: desktopWords.notNow,
-        async run() {
-          const status = await ask(api.desktopControlGrant.dismiss());
-          if (isRefusal(status)) return status;
-          take(status);
-          return null;
-        },
-      },
+      { verb: desktopWords.allow, kind: 'primary', run: decide('granted') },
+      // The run has to hear of a no. Without one there is nothing to decline yet.
+      chat === null
+        ? { verb: desktopWords.notNow, run: dismiss }
+        : { verb: desktopWords.dontAllow, run: decide('revoked') },
     ],
   });
 }
 
+async function dismiss(): Promise<Refusal | null> {
+  const status = await ask(api.desktopControlGrant.dismiss());
+  if (isRefusal(status)) return status;
+  take(status);
+  return null;
+}
+
+desktopRuns.subscribe(show);
 api.desktopControlGrant.onChanged(take);
 
 session.onIdentity(({ phase, identity }) => {

@@ -1,24 +1,24 @@
 /** Who has the desktop in hand, on the message field of every chat: the person can take it over from wherever they are. */
-import { ASSISTANT_RUN_DESKTOP_STEP_PHASE } from '../../core-contracts/run-step-facts/desktopControl.ts';
 import { type DesktopOverlayState, IDLE_OVERLAY } from '../../window-contract/requests/desktopControl.ts';
 import { now } from '../page/asks.ts';
 import type { Hand } from '../page/slots.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
+import { desktopRuns, stopDesktopRuns } from './desktopRuns.ts';
 import { desktopWords } from './desktopWords.ts';
 
 const HAND = 'desktop-hand';
 
 let state: DesktopOverlayState = IDLE_OVERLAY;
-/** The runs that work on a desktop, with their chats. */
-const runs = new Map<string, string>();
 
+/** It stops at once, and not only when Core hears of it. */
 async function stop() {
-  await Promise.all([...runs].map(([, chat]) => ask(api.chat.cancel(chat, 'stop'))));
+  await ask(api.desktopControlOverlay.takeover());
+  await stopDesktopRuns();
 }
 
 function handOf({ takenOver, app, action }: DesktopOverlayState): Hand {
-  const stops = runs.size > 0 && { [takenOver ? 'end' : 'stop']: () => void stop() };
+  const stops = desktopRuns.get().size > 0 && { [takenOver ? 'end' : 'stop']: () => void stop() };
   if (takenOver) {
     const handBack = () => void ask(api.desktopControlOverlay.resume());
     return { who: 'person', doing: desktopWords.waitsForYou, handBack, ...stops };
@@ -45,17 +45,9 @@ function take(told: DesktopOverlayState) {
 
 api.desktopControlOverlay.onState(take);
 
-api.on('runtime:run', ({ sessionId, runId, run }) => {
-  const [had, isOver] = [runs.size, !run.pending];
-  if (isOver) runs.delete(runId);
-  else if (run.events.some(({ payload }) => payload['phase'] === ASSISTANT_RUN_DESKTOP_STEP_PHASE)) {
-    runs.set(runId, sessionId);
-  }
-  if (runs.size !== had) show();
-});
+desktopRuns.subscribe(show);
 
 session.onIdentity(({ phase }) => {
-  runs.clear();
   take(IDLE_OVERLAY);
   if (phase !== 'signedIn') return;
   void ask(api.desktopControlOverlay.getState()).then(told => {
