@@ -2,8 +2,8 @@ import type { SandboxFailure } from '../shared/window/mainWindowSandboxMonitor.t
 
 const STYLE = `
   :root { color-scheme: light dark; font: 15px/1.6 system-ui, sans-serif; }
-  body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: Canvas; color: CanvasText; }
-  main { max-width: 34rem; padding: 2rem; }
+  body { margin: 0; min-height: 100vh; display: grid; place-items: center; background: Canvas; color: CanvasText; -webkit-app-region: drag; }
+  main { max-width: 34rem; padding: 2rem; -webkit-app-region: no-drag; }
   h1 { font-size: 1.3rem; line-height: 1.3; }
   small { opacity: 0.7; }
 `;

@@ -12,6 +12,13 @@ import { keepWindowBounds, MAIN_WINDOW_BOUNDS_KEY, MAIN_WINDOW_MIN_SIZE, opening
 
 const log = logger.of('window');
 
+/** The system's buttons lie over the page's first row, in its middle. The page is told how much room they take. */
+const NO_TITLE_BAR = {
+  titleBarStyle: 'hidden',
+  titleBarOverlay: { height: 48 },
+  trafficLightPosition: { x: 16, y: 17 },
+} as const;
+
 export interface MainWindowOptions {
   store: { get(key: string): unknown; set(key: string, value: unknown): void };
   /** The script that runs before the page's own. */
@@ -37,6 +44,7 @@ export function createMainWindow(options: MainWindowOptions): CreatedMainWindow 
     minWidth: MAIN_WINDOW_MIN_SIZE.width,
     minHeight: MAIN_WINDOW_MIN_SIZE.height,
     title: 'VeskBrell',
+    ...(process.platform === 'darwin' ? NO_TITLE_BAR : {}),
     backgroundColor: readWindowBackgroundColor(store, nativeTheme.shouldUseDarkColors),
     webPreferences: enforceSandboxedWebPreferences(
       {
