@@ -1,3 +1,4 @@
+import { Suspense } from 'react';
 import { IconButton } from '../../design/IconButton.tsx';
 import { PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
@@ -32,7 +33,9 @@ export function Chips({ chatId }: { chatId: string }) {
   return (
     <div className="Composer-chips">
       {kinds.map(({ id, Chips: Own }) => (
-        <Own key={id} chat={chatId} />
+        <Suspense key={id}>
+          <Own chat={chatId} />
+        </Suspense>
       ))}
     </div>
   );
@@ -41,7 +44,7 @@ export function Chips({ chatId }: { chatId: string }) {
 /** What is said under the field. */
 export function Notes({ chatId }: { chatId: string }) {
   const kinds = useOffered().attachments.filter(isOffered);
-  return kinds.map(({ id, Note }) => Note && <Note key={id} chat={chatId} />);
+  return kinds.map(({ id, Note }) => <Suspense key={id}>{Note && <Note chat={chatId} />}</Suspense>);
 }
 
 /** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useState } from 'react';
+import { type ReactNode, type RefObject, Suspense, useEffect, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, ShieldIcon } from '../../design/icons.tsx';
@@ -78,7 +78,8 @@ function AskCard({ ask, onDecided, children }: AskCardProps) {
       </div>
       <div className="Ask-body">
         {about && <p>{say(about)}</p>}
-        {Fields && <Fields ask={ask} />}
+        {/* One that still loads takes neither the page away nor the focus. */}
+        <Suspense>{Fields && <Fields ask={ask} />}</Suspense>
       </div>
       {(choices.length > 0 || view) && (
         <div className="Ask-actions">
