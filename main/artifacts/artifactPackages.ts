@@ -157,7 +157,7 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
     }
   }
 
-  /** Takes one file in. With the last one it answers where the whole lies. */
+  /** Takes one file in. Answers where a ZIP lies with the last one, and where a folder does with the first one, too. */
   async function writePackageFile(
     of: NativeArtifactPackage,
     relativePath: string,
@@ -174,11 +174,9 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
       if ('folder' in place) await writeIntoFolder(place.folder, path, file);
       else await collect(of, path, file);
       of.arrived.add(key);
-      if (of.arrived.size < of.total) return null;
-      if ('zip' in place) return await writeZip(of, place.zip, file);
-      const whole = await whereNow(place.folder);
-      await close(of);
-      return { path: whole, digest: null };
+      const isWhole = of.arrived.size >= of.total;
+      if ('zip' in place) return isWhole ? await writeZip(of, place.zip, file) : null;
+      return isWhole || of.arrived.size === 1 ? { path: await whereNow(place.folder), digest: null } : null;
     } catch (error) {
       // A ZIP without one of its files is none.
       if ('zip' in place) end(of, error as NativeArtifactError);

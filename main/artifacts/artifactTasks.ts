@@ -134,7 +134,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
     return { path, kind: 'file', digest: grant.contentDigest };
   }
 
-  /** Null while further files of the package are to come. */
+  /** Null while there is nothing new to show of the package. */
   async function intoPackage({ grant, fetch }: Job): Promise<Written | null> {
     const found = packages.get(grant.packageId ?? '');
     if (!found) {
@@ -172,7 +172,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
       const { artifactId, artifactVersionId } = grant;
       const saved =
         written && artifactId && artifactVersionId
-          ? results.add(taskId, { artifactId, artifactVersionId, ...written })
+          ? results.add(grant.packageId ?? taskId, { artifactId, artifactVersionId, ...written })
           : null;
       const evidence = {
         outcomeCode: opens ? 'artifact_native_opened' : 'artifact_native_saved',
