@@ -49,7 +49,10 @@ async function pickFile(title: string, extensions: string[]): Promise<string | n
 /** A release carries the helper that runs as root beside its other programs. */
 const openAdministrator = () =>
   new PrivilegedCommandHost({
-    helperPath: app.isPackaged ? join(process.resourcesPath, 'privileged-helper') : null, // assumed
+    // Beside the companion.
+    helperPath: process.resourcesPath ? join(process.resourcesPath, 'bin', 'veskbrell-privileged-helper') : null,
+    // Only there is a Dock.
+    platform: 'darwin',
     prefersChinese,
   });
 
@@ -81,7 +84,7 @@ export function openDesktopLocalRunner({ sessionSignal, ...hub }: DesktopLocalRu
       setTrayLine: line => setTrayLine('local-runner', line),
       confirmer: createNativeApprovalConfirmer({ person: personAsked, locale, sessionSignal }),
       confirmHeldDeletion: createHeldDeletionConfirmer(personAsked, locale),
-      ...(process.platform === 'darwin' && { administrator: openAdministrator() }),
+      ...(app.dock && { administrator: openAdministrator() }),
       pickFolder,
       pickFile,
       openExternal: url => shell.openExternal(url),

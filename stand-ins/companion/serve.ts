@@ -6,6 +6,7 @@ import { rmSync } from 'node:fs';
 import { createServer, type Socket } from 'node:net';
 import { parsedJson } from '../../shared/json.ts';
 import { LineFramer } from '../../shared/lineFramer.ts';
+import { answerAsAdministrator } from './administrator.ts';
 import type { PlayedDesktop } from './desktop/desktop.ts';
 import { MAC_TOOLS } from './macTools.ts';
 import { answerRequest, COMPANION_FEATURES, type CompanionMethod, needs, recordOf } from './requests.ts';
@@ -37,7 +38,11 @@ export interface ServedDesktop {
 /** Where the companion finds the desktop of the process that started it. */
 export const socketOf = (pid: number) => `/tmp/played-desktop-${pid}.sock`;
 
-export async function serveDesktop(desktop: PlayedDesktop): Promise<ServedDesktop> {
+export async function serveDesktop(
+  desktop: PlayedDesktop,
+  /** The person at the prompt for an administrator. */
+  authenticates: (prompt: string) => Promise<boolean> = async () => false,
+): Promise<ServedDesktop> {
   const path = socketOf(process.pid);
   const companions = new Map<Socket, number>();
   const served: ServedDesktop = { desktop, switches: {}, asked: [], endCompanion, close };
@@ -70,6 +75,11 @@ export async function serveDesktop(desktop: PlayedDesktop): Promise<ServedDeskto
     }
   }
 
+  async function answerTool(tool: string, args: readonly string[]) {
+    const administrator = tool === '/usr/bin/osascript' && (await answerAsAdministrator(args, authenticates));
+    return administrator || (MAC_TOOLS[tool]?.(desktop, args) ?? { code: 127, stdout: '' });
+  }
+
   const server = createServer(socket => {
     const lines = new LineFramer();
     let isCompanion = false;
@@ -82,10 +92,7 @@ export async function serveDesktop(desktop: PlayedDesktop): Promise<ServedDeskto
           const { companion, tool, args } = recordOf(parsedJson(line));
           isCompanion = companion !== undefined;
           if (isCompanion) companions.set(socket, Number(companion));
-          else
-            socket.end(
-              JSON.stringify(MAC_TOOLS[String(tool)]?.(desktop, (args as string[]) ?? []) ?? { code: 127, stdout: '' }),
-            );
+          else void answerTool(String(tool), (args as string[]) ?? []).then(told => socket.end(JSON.stringify(told)));
         }
       }
     });

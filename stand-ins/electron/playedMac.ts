@@ -14,6 +14,7 @@ import { type ServedDesktop, serveDesktop } from '../companion/serve.ts';
 import type { BrowserWindow } from './browserWindow.ts';
 import { clickBy, typeText } from './page/input.ts';
 import { clipboard } from './surfaces/clipboard.ts';
+import { dialog } from './surfaces/dialog.ts';
 import { changeSettings, onSettingsChange, settings } from './surfaces/settings.ts';
 import { WindowPage } from './views/windowPage.ts';
 import { windows } from './windows.ts';
@@ -49,9 +50,15 @@ export async function playMac(): Promise<void> {
   });
   windows.onFocus(() => desktop.activate(null));
   onSettingsChange(() => Object.assign(desktop.cursor, settings.cursor));
-  played = await serveDesktop(desktop);
+  played = await serveDesktop(desktop, authenticates);
   process.once('exit', () => played?.close());
   playTools();
+}
+
+/** The system's own prompt. */
+async function authenticates(prompt: string): Promise<boolean> {
+  const box = { message: prompt, buttons: ['Cancel', 'OK'], defaultId: 1, cancelId: 0 };
+  return (await dialog.showMessageBox(box)).response === 1;
 }
 
 const shownWindows = () => windows.stacked().filter(window => window.takesClicks);

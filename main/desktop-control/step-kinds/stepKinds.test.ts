@@ -1,8 +1,13 @@
 import assert from 'node:assert/strict';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { boundDesk } from '../../runner/testing/boundDesk.ts';
+import { PrivilegedCommandHost } from '../../shared/platform/privilegedCommandHost.ts';
+import { administratorPrompt, writePrivilegedHelper } from '../../shared/platform/testing/administratorPrompt.ts';
 import { desktopAppScriptRunnerError, parseDesktopAppScriptParams } from './appScriptParams.ts';
 import { createDesktopAppScriptExtension } from './appScriptStep.ts';
 import { parseDesktopCommandParams } from './commandParams.ts';
@@ -163,6 +168,25 @@ test('a command runs in the Runner or not at all', async t => {
   await assert.rejects(execute(command('ls'), {}, holdOf()), fails('desktop_command_runner_unavailable'));
   const bare = createDesktopCommandExtension({ rootIdForProject: () => null });
   await assert.rejects(bare.execute(command('ls'), {}, holdOf()), fails('desktop_command_unisolated_disabled'));
+});
+
+test('a command with an administrator’s rights asks the person, once', async t => {
+  const folder = mkdtempSync(join(tmpdir(), 'administrator-'));
+  t.after(() => rmSync(folder, { recursive: true, force: true }));
+  const helperPath = join(folder, 'helper');
+  writePrivilegedHelper(helperPath);
+  const { prompts, spawn } = administratorPrompt(prompt => (prompt.includes('date') ? 'cancels' : 'authenticates'));
+  const administrator = new PrivilegedCommandHost({
+    ...{ helperPath, platform: 'darwin', spawn, folder, rootFolder: folder },
+  });
+  const { services } = await boundDesk(t, { administrator });
+  const { execute } = createDesktopCommandExtension({
+    runnerExecute: services.runHostCommand,
+    ...{ rootIdForProject: () => null, asksForAdministrator: () => true },
+  });
+  const done = (await execute(command('sudo echo done'), {}, holdOf())) as { command: JsonRecord };
+  assert.deepEqual([done.command['exitCode'], done.command['stdoutTail'], prompts.length], [0, 'done\n', 1]);
+  await assert.rejects(execute(command('sudo date'), {}, holdOf()), fails('desktop_command_runner_refused'));
 });
 
 test('a command that may have run is never called refused', () => {

@@ -49,7 +49,9 @@ test('only what was named reaches the command runner', () => {
 });
 
 test('a command that the Runner can not run as asked is not run elsewhere', async t => {
-  const { services, bind, runner } = await boundDesk(t, { switches: { without: ['process.run.home_access.v1'] } });
+  const { services, bind, runner } = await boundDesk(t, {
+    switches: { without: ['process.run.home_access.v1', 'process.run.privileged.v1'] },
+  });
   const { rootId } = await bind({ 'a.txt': 'one' });
   const step = { argv: ['cat', 'a.txt'], purpose: 'desktop_step' };
   const answer = (await services.runHostCommand({ ...step, rootId })) as { stdout: string };

@@ -10,6 +10,7 @@ import { journalOf, put } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { type FileBatch, heldOf, newId } from './held.ts';
+import { runAsAdministrator } from './privileged.ts';
 
 /** So many deletions at once are put back and asked about. */
 const BULK_DELETION = 5;
@@ -170,6 +171,7 @@ function openCommands(runner: Runner) {
     async run(params: JsonRecord, runId = newId('local_cmd')): Promise<JsonRecord> {
       const { argv, rootId, cwd, homeCwd, writable } = params;
       if (!Array.isArray(argv) || argv.length === 0) throw new Refusal('process_request_invalid');
+      if (params['privilegedChatCommands'] === true) return runAsAdministrator(runner, params);
       const command = argv.join(' ');
       if (rootId === undefined) return start(argv, join(homedir(), String(homeCwd ?? '')), runId, params);
 
@@ -218,6 +220,7 @@ export const commandMethods: Subject = runner => {
     'process.run.home_access.v1',
     'process.run.home_scope.v1',
     'process.run.network.v1',
+    'process.run.privileged.v1',
   );
   return {
     'process.run': params => commands.run(params),

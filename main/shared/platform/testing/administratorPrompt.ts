@@ -1,7 +1,8 @@
 /** Plays the system's prompt for an administrator, and the helper that then works with their rights: here with our own. */
 import assert from 'node:assert/strict';
 import { type SpawnOptions, spawn, type spawn as startProcess } from 'node:child_process';
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs';
+import { resolve } from 'node:path';
 
 const STATEMENT = /^do shell script (".*") with administrator privileges with prompt (".*")$/s;
 
@@ -19,37 +20,10 @@ export function administratorPrompt(decide: (prompt: string) => 'authenticates' 
   return { prompts, spawn: start };
 }
 
-/** Runs the one command of its request, watches for the cancel marker, and prints one record. */
+const HELPER = resolve(import.meta.dirname, '../../../../stand-ins/companion/bin/veskbrell-privileged-helper');
+
+/** The one of the played desktop, which finds this test's Node. */
 export function writePrivilegedHelper(path: string): void {
-  writeFileSync(path, `#!${process.execPath}\n${HELPER}`);
+  writeFileSync(path, readFileSync(HELPER, 'utf8').replace('/usr/bin/env node', process.execPath));
   chmodSync(path, 0o755);
 }
-
-const HELPER = `
-const { existsSync, readFileSync, writeFileSync } = require('node:fs');
-const { spawn } = require('node:child_process');
-const { constants } = require('node:os');
-const [request, folder] = process.argv.slice(2);
-const { argv, cwd, timeoutMs } = JSON.parse(readFileSync(request, 'utf8'));
-const isCancelled = () => existsSync(folder + '/cancel');
-const say = record => console.log(JSON.stringify(record));
-if (isCancelled()) say({ ok: false });
-else {
-  writeFileSync(folder + '/running', '', { flag: 'wx', mode: 0o600 });
-  const child = spawn(argv[0], argv.slice(1), { cwd });
-  const output = { stdout: '', stderr: '' };
-  for (const name of ['stdout', 'stderr']) child[name].on('data', chunk => (output[name] += chunk));
-  let [cancelled, timedOut] = [false, false];
-  const watch = setInterval(() => {
-    if (isCancelled()) cancelled = child.kill();
-  }, 10);
-  const limit = setTimeout(() => (timedOut = child.kill()), timeoutMs);
-  child.on('close', (exitCode, signal) => {
-    clearInterval(watch);
-    clearTimeout(limit);
-    const { stdout, stderr } = output;
-    const [stdoutBytes, stderrBytes] = [stdout, stderr].map(text => Buffer.byteLength(text));
-    say({ ok: true, exitCode, signal: signal && constants.signals[signal], ...output, stdoutBytes, stderrBytes, cancelled, timedOut });
-  });
-}
-`;
