@@ -78,7 +78,7 @@ test('the Runner gets just the credentials that a connector names, and never wha
   next.forgetServer('notes');
   assert.equal(await desk.open().onServerState(desk.report), null);
 
-  const elsewhere = { kind: 'runner`, deviceId: `device_node_${`b'.repeat(32)}` };
+  const elsewhere = { kind: 'runner', deviceId: `device_node_${'b'.repeat(32)}` };
   assert.deepEqual(await next.enableServer({ ...config, executionSite: elsewhere }), {
     ...{ ok: false, code: 'mcp_server_not_on_this_device' },
   });
@@ -113,11 +113,11 @@ test('each credential has an outcome of its own', async () => {
 });
 
 /** As configuration files name a variable. */
-const named = (variable: string) => `\$$variable`;
+const named = (variable: string) => `$\{${variable}}`;
 
 test('credentials of other programs are found where these keep them', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'import-'));
-  const root = `local_root_$'c'.repeat(32)`;
+  const root = `local_root_${'c'.repeat(32)}`;
   const server = { env: { KEY: 'of-file', NAMED: named('KEY') }, headers: { 'X-Key': 'of-header' } };
   writeFileSync(join(folder, '.mcp.json'), JSON.stringify({ mcpServers: { notes: server } }));
   writeFileSync(
@@ -137,7 +137,7 @@ test('credentials of other programs are found where these keep them', async () =
       return ref.endsWith('refused') ? { ok: false, code: 'credential_refused' } : { ok: true, code: null };
     },
   };
-  const project = { format: 'claude_mcp_json`, label: `$named('root'):.mcp.json`, serverName: `notes', bindingId: root };
+  const project = { format: 'claude_mcp_json', label: `${root}:.mcp.json`, serverName: 'notes', bindingId: root };
   const local = { format: 'claude_user_json', label: '~/.claude.json', serverName: 'notes', claudeScope: 'local' };
   const task = (changed: object) => ({
     ...{ endpointId: `mcp_runtime_${'d'.repeat(32)}`, ref: 'cred:keychain:a', store: 'keychain' },
