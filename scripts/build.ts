@@ -32,7 +32,7 @@ export async function buildDist(): Promise<void> {
   }
 }
 
-/** Fills a new folder with `main`, `contracts`, `window-bridge`, `renderer` and `terminal-view`. */
+/** Fills a new folder with `main`, `contracts`, `mcp-oauth`, `window-bridge`, `renderer` and `terminal-view`. */
 export async function buildApplication(out: string): Promise<void> {
   const common: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
   const into = (folder: string, file: string, format: 'es' | 'cjs'): NonNullable<InlineConfig['build']> => ({
@@ -58,6 +58,12 @@ export async function buildApplication(out: string): Promise<void> {
         ...into('contracts', 'contracts.cjs', 'cjs'),
         ssr: join(root, 'core-contracts', 'domains', 'contracts.ts'),
       },
+    }),
+    // Most people never sign in to a connector, so its client is no part of the start.
+    build({
+      ...common,
+      ssr: { noExternal: true },
+      build: { ...into('mcp-oauth', 'mcpOAuth.cjs', 'cjs'), ssr: join(root, 'main', 'mcp', 'oauth', 'library.ts') },
     }),
     // The sandbox loads a single script, so each is built alone: together they would share a chunk.
     ...bridgeEntries().map(name =>

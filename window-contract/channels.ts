@@ -7,6 +7,7 @@ import { artifactNativeEvents, artifactNativeRequests } from './requests/artifac
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
+import { connectorSignInEvents, connectorSignInRequests } from './requests/connectorSignIn.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
 import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
@@ -40,6 +41,7 @@ export const windowChannels = {
   ...runnerRequests,
   ...runnerRunRequests,
   ...deviceMcpRequests,
+  ...connectorSignInRequests,
   ...kernelCatalogRequests,
   ...projectFolderRequests,
   ...projectRequests,
@@ -59,6 +61,7 @@ export const groupEvents = {
   ...runnerEvents,
   ...runnerRunEvents,
   ...deviceMcpEvents,
+  ...connectorSignInEvents,
   ...projectEvents,
   ...browserEvents,
   ...terminalEvents,

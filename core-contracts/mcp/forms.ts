@@ -21,6 +21,9 @@ export const headerName = like(/^[A-Za-z0-9-]{1,128}$/);
 export const MCP_OAUTH_START_REASONS = ['first', 'reauth', 'step_up', 'switch_account'] as const;
 export type McpOAuthStartReason = (typeof MCP_OAUTH_START_REASONS)[number];
 
+/** How long a person may take in the browser to sign in. */
+export const MCP_OAUTH_FLOW_TTL_MS = 600_000;
+
 /** Whether a host, as an address parser gives it, names this computer, a private network or the link it hangs on. */
 export function mcpHostIsLocal(host: string): boolean {
   const name = host.replace(/^\[/, '').replace(/\]$/, '').toLowerCase();

@@ -15,6 +15,9 @@ export interface SecretGrantRequest {
 
 /** Of a token that a person signed in for. */
 export const MCP_OAUTH_GRANT_ENV_NAME = 'MCP_OAUTH_TOKEN';
+/** With this the Runner asks for a new token, once a connector has refused the one that it has. */
+export const MCP_OAUTH_HOST_REQUEST_KIND = 'mcp.oauthRefresh';
+export const MCP_OAUTH_HOST_FEATURE = 'mcp.oauth_refresh.v1';
 
 const MAX_NAME = 128;
 const KEPT = 100;

@@ -25,5 +25,7 @@ export const LOCAL_RUNNER_CONTROL_ROUTES = routes('gateway', {
   runtimeSpecs: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/runtime-specs' },
   settings: { methods: ['GET', 'PUT'], path: '/v2/device-nodes/desktop/runner/settings' },
   mcpImportScan: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/mcp/import-scan' },
+  /** Who is signed in to the connectors of this computer, without any token. */
+  mcpOAuthState: { methods: ['POST'], path: '/v2/device-nodes/desktop/runner/mcp/oauth-state' },
   folderAutoCreates: { methods: ['GET'], path: '/v2/device-nodes/desktop/runner/folder-auto-creates' },
 }); // assumed: the beginnings of the paths

@@ -327,7 +327,7 @@ export class IPCManager {
       }),
       permissions: openDesktopPermissions({ store: this.store, userToken: this.#userToken }),
       projectFolders: this.#projectFolders,
-      catalog: openDesktopCatalog({ userToken: this.#userToken }),
+      catalog: openDesktopCatalog({ userToken: this.#userToken, oauthOpener: this.#deviceMcp.cloudSignIn }),
       projects: { ...this.#projects, guard: this.#runner.guard },
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
@@ -348,6 +348,7 @@ export class IPCManager {
     this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));
     this.onSessionEnded(this.#artifacts.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
+    this.#lifetime.onIdentityTransition(this.#deviceMcp.identityChanged);
     this.#runner.services.hostRequests.serve(LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND, this.#browser.executor.handle);
     this.#runner.intake.on({
       'agent.run.finished': ({ runId }, { isHistory }) =>

@@ -122,7 +122,10 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     coreApprovalKey: install => approvalKey.handoffKeyFor(install),
     readToken: readRunnerTokenFile,
     appVersion: platform.appVersion,
-    hostFeatures: platform.administrator && platform.platform === 'darwin' ? [VPN_DAEMON_HOST_FEATURE] : [],
+    hostFeatures: () => [
+      ...(platform.administrator && platform.platform === 'darwin' ? [VPN_DAEMON_HOST_FEATURE] : []),
+      ...services.hostRequests.features(),
+    ],
     deviceId: hub.deviceId,
     intake,
     answer: (...asked) => services.requests.answer(...asked),

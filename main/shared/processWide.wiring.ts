@@ -74,6 +74,9 @@ export function followLanguageOf(store: { get(key: string): unknown }): void {
 
 export const prefersChinese = () => menuPrefersChinese(storedLanguage(), app.getPreferredSystemLanguages());
 
+/** Where there is a Dock, the desktop is that of macOS. */
+export const desktopSystem = (): NodeJS.Platform => (app.dock ? 'darwin' : process.platform);
+
 export const nativeBoxes = createNativeBoxes({
   dialog,
   isAppWindow: candidate => candidate instanceof BrowserWindow,

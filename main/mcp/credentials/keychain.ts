@@ -45,6 +45,8 @@ export interface DeviceKeychain {
 
 export interface SecurityCliKeychainOptions {
   platform?: NodeJS.Platform;
+  /** Where no credential may be kept. */
+  isOff?: boolean;
   /** Another program that takes the same commands. */
   tool?: string;
   /** A person may be asked to unlock it. */
@@ -54,11 +56,12 @@ export interface SecurityCliKeychainOptions {
 
 export function createSecurityCliKeychain({
   platform = process.platform,
+  isOff = false,
   tool = TOOL,
   timeoutMs = 30_000,
   run = runTool,
 }: SecurityCliKeychainOptions = {}): DeviceKeychain {
-  const available = () => platform === 'darwin';
+  const available = () => !isOff && platform === 'darwin';
   const call = (args: readonly string[], input = '') =>
     run(tool, args, { timeoutMs, maxOutputBytes: MAX_OUTPUT, input });
 

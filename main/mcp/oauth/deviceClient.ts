@@ -3,7 +3,7 @@
  * credential happens in turn, so that neither an older token nor one that was given up comes back over a newer one.
  */
 import { createHash } from 'node:crypto';
-import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
+import { MCP_OAUTH_FLOW_TTL_MS, type McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
 import { MCP_OAUTH_CREDENTIAL_REF, parseKernelMcpOAuthRef } from '../../../core-contracts/mcp/oauthRefs.ts';
 import { nullable, or, orNull, type Read, readable, record, to } from '../../../shared/reading/read.ts';
 import { any, count, oneOf, text, time } from '../../../shared/reading/values.ts';
@@ -30,7 +30,7 @@ import {
 } from './flow.ts';
 import { createMcpOAuthDeviceGuard, type GuardOptions } from './guard.ts';
 import { createMcpOAuthHttp, type McpOAuthHttpOptions } from './http.ts';
-import { MCP_OAUTH_FLOW_TTL_MS, type McpOAuthLoopback, startMcpOAuthLoopback } from './loopback.ts';
+import { type McpOAuthLoopback, startMcpOAuthLoopback } from './loopback.ts';
 import { mcpOAuthExchangeCode, mcpOAuthRefresh, mcpOAuthRevoke, type RemoteRevocation } from './tokens.ts';
 
 /** A token that ends sooner is exchanged before anybody gets it. */

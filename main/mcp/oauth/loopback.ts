@@ -1,9 +1,8 @@
 /** Takes the browser back from one sign-in. It hears on this computer alone, and ends with the first answer. */
 import http from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { MCP_OAUTH_FLOW_TTL_MS } from '../../../core-contracts/mcp/forms.ts';
 
-/** How long a person may take in the browser. */
-export const MCP_OAUTH_FLOW_TTL_MS = 600_000;
 export const MCP_OAUTH_LOOPBACK_PATH = '/oauth/callback';
 
 const NAMES = ['code', 'state', 'iss', 'error', 'error_description'] as const;
@@ -82,6 +81,8 @@ export function startMcpOAuthLoopback({
   return new Promise((resolve, reject) => {
     server.once('error', reject).listen(0, '127.0.0.1', () => {
       ({ port } = server.address() as AddressInfo);
+      // Nobody waits at quit for a person in the browser.
+      server.unref();
       timer = setTimeout(() => finish(null), Math.max(1, timeoutMs)).unref();
       resolve(
         Object.freeze({

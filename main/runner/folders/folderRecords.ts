@@ -135,6 +135,11 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       return record && summary(record);
     },
     /** For the main process alone. */
+    /** The folder itself, for the account that bound it. */
+    rootPathOf(rootId: string): string | null {
+      const record = hostRecord(rootId);
+      return record && isOwn(record) ? absoluteRootOf(record.displayPath) : null;
+    },
     rootPathForProject: (projectId: string | null) => absoluteRootOf(ofProject(projectId)?.displayPath ?? null),
     projectFolderWritable(projectId: string | null): boolean {
       const record = ofProject(projectId);

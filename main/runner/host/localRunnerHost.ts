@@ -51,7 +51,7 @@ export interface LocalRunnerHostOptions {
   readToken(dataDir: string): string | null;
   appVersion: string;
   /** What this computer can answer the Runner beside what all can. */
-  hostFeatures?: readonly string[];
+  hostFeatures?(): readonly string[];
   deviceId(): string;
   intake: RunnerEventIntake;
   /** Answers what the Runner asks. */
@@ -375,9 +375,10 @@ export class LocalRunnerHost implements RunnerLink {
   }
 
   #proof(install: LocalRunnerInstall) {
-    const { pairing, appVersion, hostFeatures = [], readToken } = this.#options;
+    const { pairing, appVersion, readToken } = this.#options;
     return {
-      ...{ installMode: install.mode, pairing, appVersion, hostFeatures, timeoutMs: this.#timings.healthTimeoutMs },
+      ...{ installMode: install.mode, pairing, appVersion, timeoutMs: this.#timings.healthTimeoutMs },
+      hostFeatures: this.#options.hostFeatures?.() ?? [],
       readToken: () => this.#paths && readToken(this.#paths.dataDir),
     };
   }

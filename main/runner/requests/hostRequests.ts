@@ -41,6 +41,7 @@ const browserRequestId = like(/^[A-Za-z0-9_.:@-]{1,512}$/);
 export function createHostRequests(options: HostRequestsOptions) {
   const { link, records, ownerKey, emit, isStopping, log } = options;
   const served = new Map<string, HostRequestAnswer>();
+  const brought: (() => readonly string[])[] = [];
   let others: HostRequestAnswer | null = null;
   const startBindingReattach = createBindingReattach({ ...options, link });
   const isCurrent = (connection: RunnerConnection) => !connection.rpc.closed && link.current() === connection;
@@ -120,10 +121,12 @@ export function createHostRequests(options: HostRequestsOptions) {
       if (!answer || !isCurrent(connection)) return;
       await connection.rpc.request('host.response', answer, { timeoutMs: options.healthTimeoutMs }).catch(() => {});
     },
-    /** One service for each kind. */
-    serve(kind: string, answer: HostRequestAnswer): void {
+    /** One service for each kind. The Runner hears at the next connection which further features these bring. */
+    serve(kind: string, answer: HostRequestAnswer, features?: () => readonly string[]): void {
       served.set(kind, answer);
+      if (features) brought.push(features);
     },
+    features: (): string[] => brought.flatMap(features => features()),
     /** Gets all that nobody else answers. */
     serveOthers(answer: HostRequestAnswer): void {
       others = answer;

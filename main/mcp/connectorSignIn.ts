@@ -1,0 +1,74 @@
+/** What the window asks about credentials of this computer's connectors, and what the Runner asks about their tokens. */
+import { mcpServerId } from '../../core-contracts/mcp/forms.ts';
+import { isMcpOAuthKeychainItem } from '../../core-contracts/mcp/oauthRefs.ts';
+import { hostRequestIdOf } from '../../core-contracts/runner/hostRequest.ts';
+import { exact, ifReads } from '../../shared/reading/read.ts';
+import { any, is } from '../../shared/reading/values.ts';
+import { hostError } from '../runner/connection/hostError.ts';
+import { call } from '../runner/connection/operation.ts';
+import type { HostRequestAnswer } from '../runner/requests/hostRequests.ts';
+import { withoutEvent } from '../shared/window/requestRegistrar.ts';
+import type { DeviceMcpCredentialRegistrar } from './credentials/credentialRegistrar.ts';
+import { type ImportCredentialDeps, storeDeviceMcpImportCredentials } from './credentials/importCredentials.ts';
+import type { DeviceKeychain } from './credentials/keychain.ts';
+import type { DeviceMcpOAuthHost } from './deviceOAuthHost.ts';
+
+/** By hand and by import go only credentials that a person has: what a sign-in left is written by the sign-in alone. */
+export const keychainForPeople = (keychain: DeviceKeychain): Pick<DeviceKeychain, 'available' | 'write'> => ({
+  available: keychain.available,
+  async write(reference, value) {
+    if (isMcpOAuthKeychainItem(reference)) throw hostError('keychain_reference_invalid');
+    await keychain.write(reference, value);
+  },
+});
+
+export interface ConnectorSignInOptions {
+  oauth: DeviceMcpOAuthHost;
+  registrar: DeviceMcpCredentialRegistrar;
+  keychain: Pick<DeviceKeychain, 'available' | 'write'>;
+  importFrom: Omit<ImportCredentialDeps, 'keychainWrite'>;
+  isStopping(): boolean;
+}
+
+const readRefreshRequest = exact({
+  requestId: any,
+  kind: is('mcp.oauthRefresh'),
+  args: exact({ serverId: ifReads(any), credentialRef: ifReads(any) }),
+});
+
+export function openConnectorSignIn({ oauth, registrar, keychain, importFrom, isStopping }: ConnectorSignInOptions) {
+  /** Never answers a token: the Runner gets that as a grant. */
+  const answerMcpOAuthRefresh: HostRequestAnswer = async params => {
+    const requestId = hostRequestIdOf(params);
+    if (requestId === null) return null;
+    const asked = readRefreshRequest(params);
+    if (!asked) return { requestId, ok: false, code: 'app_invalid_input' };
+    if (!oauth.available() || isStopping()) return { requestId, ok: false, code: 'app_source_unavailable' };
+    return { requestId, ok: true, result: await oauth.handleRefreshRequest(asked.args) };
+  };
+
+  return {
+    answerMcpOAuthRefresh,
+    handlers: withoutEvent({
+      'localRunner:mcpOAuthAuthorize': (serverId: string, reason: string) =>
+        oauth.authorize(serverId, reason || 'first'),
+      'localRunner:mcpOAuthCancel': (serverId: string) => oauth.cancel(serverId),
+      'localRunner:mcpOAuthRevoke': (credentialRef: string) => oauth.revoke(credentialRef),
+      'localRunner:deviceMcpOAuthStatus': () =>
+        call(() => {
+          oauth.reportSoon();
+          return oauth.status();
+        }, 'device_mcp_oauth_failed'),
+      'localRunner:enableDeviceMcpCredentials': (config: unknown) => registrar.enableServer(config),
+      'localRunner:forgetDeviceMcpCredentials'(serverId: string) {
+        if (mcpServerId(serverId) !== undefined) registrar.forgetServer(serverId);
+        return { ok: true as const };
+      },
+      'localRunner:storeMcpImportCredentials': (tasks: unknown) =>
+        call(async () => {
+          const keychainWrite = keychain.available() ? keychain.write : null;
+          return { results: await storeDeviceMcpImportCredentials(tasks, { ...importFrom, keychainWrite }) };
+        }, 'mcp_import_credentials_failed'),
+    }),
+  };
+}
