@@ -4,6 +4,7 @@ import { own } from '../../shared/reading/read.ts';
 import { cut, object } from '../../shared/reading/values.ts';
 import { hostError } from '../runner/connection/hostError.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
+import type { CredentialPut } from './credentials/importCredentials.ts';
 
 export interface CoreMcpConfigsOptions {
   coreUrl: string;
@@ -11,13 +12,6 @@ export interface CoreMcpConfigsOptions {
   /** Empty while nobody is signed in. */
   userToken(): string;
   timeoutMs: number;
-}
-
-export interface CredentialPut {
-  ok: boolean;
-  code: string | null;
-  /** Core did not answer. */
-  unreachable?: true;
 }
 
 const MAX_CONFIGS = 256;

@@ -14,7 +14,6 @@ import { isReasonCode } from '../../../shared/jsonRpc.ts';
 import { or, orNull, own, type Read, readable, record, variants, where } from '../../../shared/reading/read.ts';
 import { id, is, like, object, oneOf, text } from '../../../shared/reading/values.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
-import type { CredentialPut } from '../coreMcpConfigs.ts';
 
 const MAX_TASKS = 64;
 /** On one line. */
@@ -69,6 +68,13 @@ export interface ImportCredentialResult {
     | 'core_unavailable'
     | 'core_refused';
   code?: string;
+}
+
+export interface CredentialPut {
+  ok: boolean;
+  code: string | null;
+  /** Core did not answer. */
+  unreachable?: true;
 }
 
 export interface ImportCredentialDeps {
