@@ -14,6 +14,7 @@ export {
   newAssistantArtifactFactConflicts,
 } from './assistantArtifactFactConflicts.ts';
 export * from './assistantArtifactProjectPlacement.ts';
+export * from './assistantArtifactSideFacts.ts';
 export {
   type AssistantArtifactState,
   AssistantArtifactStateConflictError,

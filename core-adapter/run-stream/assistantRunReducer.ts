@@ -1,6 +1,12 @@
 /** The one way into the state of a conversation's runs. It throws for what the state cannot take in, and changes nothing then. */
 import { sameJson } from '../../shared/json.ts';
-import { mergeAssistantArtifactBffSnapshot } from '../artifacts/runArtifacts.ts';
+import {
+  mergeAssistantArtifactBffSnapshot,
+  mergeAssistantArtifactConversion,
+  mergeAssistantArtifactPreviewDescriptor,
+  mergeAssistantArtifactRepairReceipt,
+  mergeAssistantIWorkNativeDocument,
+} from '../artifacts/runArtifacts.ts';
 import type { AssistantRunTextSegment } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { AssistantRunEvent } from '../fact-forms/observation.ts';
 import { withKept } from '../fact-forms/stateMaps.ts';
@@ -24,6 +30,11 @@ export type AssistantRunAction =
   | ({ type: 'runResponse' } & RunResponse)
   | { type: 'eventsPage' | 'hydrateResponse' | 'historyResponse'; body: unknown }
   | { type: 'artifactSnapshotResponse'; artifactId: string; artifactVersionId: string; body: unknown }
+  /** What the BFF answers about a version, beside the version itself. */
+  | ({ body: unknown; artifactId: string; artifactVersionId: string } & (
+      | { type: 'artifactPreviewResponse' | 'artifactRepairResponse' | 'artifactIWorkNativeResponse' }
+      | { type: 'artifactConversionResponse'; conversionId?: string }
+    ))
   /** A line to a run's stream is open. `mode` is how it brings the reply's text. */
   | { type: 'streamStart'; runId: string; mode: string }
   | { type: 'streamFrame'; frame: RunStreamFrame }
@@ -42,6 +53,14 @@ export function reduceAssistantRunStateOnce(state: AssistantRunState, action: As
       return applyHistoryResponse(state, action.body);
     case 'artifactSnapshotResponse':
       return withArtifacts(state, held => mergeAssistantArtifactBffSnapshot(held, action.body));
+    case 'artifactPreviewResponse':
+      return withArtifacts(state, held => mergeAssistantArtifactPreviewDescriptor(held, action.body, action));
+    case 'artifactConversionResponse':
+      return withArtifacts(state, held => mergeAssistantArtifactConversion(held, action.body, action));
+    case 'artifactIWorkNativeResponse':
+      return withArtifacts(state, held => mergeAssistantIWorkNativeDocument(held, action.body, action));
+    case 'artifactRepairResponse':
+      return withArtifacts(state, held => mergeAssistantArtifactRepairReceipt(held, action.body, action));
     case 'streamStart':
       return applyStreamStart(state, action.runId, action.mode);
     case 'streamFrame': {
