@@ -54,3 +54,14 @@ test('why a sign-in failed', () => {
   assert.deepEqual(read({ code: 'a', detail }), { ...none, code: 'a', ...detail });
   assert.equal(read({ code: 'Mcp' }), null);
 });
+
+test('what Core is asked leaves out what is not said', () => {
+  const start = oauth.buildKernelMcpOAuthStart;
+  assert.deepEqual(start({ serverId: 'notes', projectId: null }), { serverId: 'notes' });
+  assert.equal(start({ serverId: 'notes', reason: 'refresh' }), null);
+  const client = (changed: object) =>
+    oauth.buildKernelMcpOAuthManualClient({ issuer: 'https://a.example', clientId: 'c', ...changed });
+  assert.deepEqual(client({ clientSecret: '' }), { issuer: 'https://a.example', clientId: 'c' });
+  assert.equal(client({ issuer: 'https://me:x@a.example' }), null);
+  assert.equal(client({ clientId: 'a\tb' }), null);
+});

@@ -1,5 +1,7 @@
 /** What Core tells of sign-ins to connectors: those that it does itself for the cloud, and those that it asks this computer for. */
 import { mcpDeviceId, mcpOAuthFlowId, mcpServerId } from '../../core-contracts/mcp/forms.ts';
+import { kernelMcpBodies } from '../../core-contracts/mcp/kernelBodies.ts';
+import { mcpOAuthRoutes as routes } from '../../core-contracts/mcp/kernelRoutes.ts';
 import { parseKernelMcpOAuthRef } from '../../core-contracts/mcp/oauthRefs.ts';
 import { exact, isRecord, list, nullable, orNull, own, type Read, record, where } from '../../shared/reading/read.ts';
 import { code, https, id, int, is, like, text, time } from '../../shared/reading/values.ts';
@@ -99,3 +101,26 @@ export function readKernelMcpOAuthFailure(body: unknown): KernelMcpOAuthFailure 
   const details = [own(body, 'detail'), own(error, 'details')].find(isRecord) ?? {};
   return failure === undefined ? null : { code: failure, ...failureDetail(details)! };
 }
+
+/** Without what is not given. */
+const given = (values: object) =>
+  Object.fromEntries(Object.entries(values).filter(([, value]) => (value ?? '') !== ''));
+
+export const buildKernelMcpOAuthStart = (options: { serverId: string; projectId?: string | null; reason?: string }) =>
+  kernelMcpBodies.start.POST(given(options)) ?? null;
+export const buildKernelMcpOAuthDeviceAuthorize = (options: { serverId: string; reason?: string }) =>
+  kernelMcpBodies.deviceAuthorize.POST(given(options)) ?? null;
+/** How a person has registered this application by hand. */
+export const buildKernelMcpOAuthManualClient = (options: { issuer: string; clientId: string; clientSecret?: string }) =>
+  kernelMcpBodies.client.PUT(given(options)) ?? null;
+
+export const kernelMcpOAuthPaths = Object.freeze({
+  start: () => routes.start.path(),
+  flow: (mcpFlowId: string) => routes.flow.pathOrNull({ mcpFlowId }),
+  cancelFlow: (mcpFlowId: string) => routes.cancelFlow.pathOrNull({ mcpFlowId }),
+  serverState: (mcpServerId: string) => routes.serverState.pathOrNull({ mcpServerId }),
+  revokeCredential: (mcpCoreOAuthRef: string) => routes.revokeCredential.pathOrNull({ mcpCoreOAuthRef }),
+  client: () => routes.client.path(),
+  deviceAuthorize: () => routes.deviceAuthorize.path(),
+  deviceRequest: (mcpDeviceRequestId: string) => routes.deviceRequest.pathOrNull({ mcpDeviceRequestId }),
+});

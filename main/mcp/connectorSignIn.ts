@@ -14,11 +14,15 @@ import type { DeviceKeychain } from './credentials/keychain.ts';
 import type { DeviceMcpOAuthHost } from './deviceOAuthHost.ts';
 
 /** By hand and by import go only credentials that a person has: what a sign-in left is written by the sign-in alone. */
-export const keychainForPeople = (keychain: DeviceKeychain): Pick<DeviceKeychain, 'available' | 'write'> => ({
+export const keychainForPeople = (
+  keychain: DeviceKeychain,
+  stored: (reference: string) => Promise<void>,
+): Pick<DeviceKeychain, 'available' | 'write'> => ({
   available: keychain.available,
   async write(reference, value) {
     if (isMcpOAuthKeychainItem(reference)) throw hostError('keychain_reference_invalid');
     await keychain.write(reference, value);
+    void stored(reference).catch(() => {});
   },
 });
 

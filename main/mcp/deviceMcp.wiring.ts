@@ -61,7 +61,7 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
     windowActivity: () => windowActivityOf(mainWindow()),
     changed: () => hub.emit('localRunner:mcpOAuthChanged', {}),
   });
-  const typed = keychainForPeople(keychain);
+  const typed = keychainForPeople(keychain, reference => registrar.valueStored(reference));
   const signIn = openConnectorSignIn({
     ...{ oauth, registrar, keychain: typed, isStopping: () => host.isStopping },
     importFrom: {

@@ -179,6 +179,13 @@ export class DeviceMcpCredentialRegistrar {
     return this.#register(serverId);
   }
 
+  /** A value is another one now: whoever uses it gets it. */
+  async valueStored(credentialRef: string): Promise<void> {
+    for (const { serverId, credentials } of this.#servers.values()) {
+      if (credentials.some(one => one.credentialRef === credentialRef)) await this.#register(serverId);
+    }
+  }
+
   forgetServer(serverId: string): void {
     if (this.#servers.has(serverId)) {
       this.#forget(serverId);

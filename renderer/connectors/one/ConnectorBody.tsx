@@ -24,6 +24,7 @@ import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { placeOf } from '../catalog/placeOf.ts';
 import '../catalog/List.css';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
+import { SignIn } from '../signing/SignIn.tsx';
 import './ConnectorBody.css';
 import { Keys } from './Keys.tsx';
 import { Log } from './Log.tsx';
@@ -45,7 +46,6 @@ export function ConnectorBody({ of }: ViewProps) {
 }
 
 function One({ connector }: { connector: Connector }) {
-  const t = useWords(connectorsWords);
   const { serverId, name, entry, server } = connector;
   const turn = turnOf(connector);
   const address = server?.url ?? entry?.config.url;
@@ -59,7 +59,7 @@ function One({ connector }: { connector: Connector }) {
           <p>{address && URL.canParse(address) ? new URL(address).host : launch?.command}</p>
         </div>
       </header>
-      {turn === 'signIn' && <Notice kind="warning">{t.signInAgain}</Notice>}
+      <SignIn connector={connector} />
       {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
       {entry && <Keys entry={entry} />}
       {server && entry?.lifecycle !== 'disabled' && <Tools server={server} />}

@@ -1,0 +1,270 @@
+import { useEffect, useState } from 'react';
+import {
+  buildKernelMcpOAuthDeviceAuthorize,
+  buildKernelMcpOAuthStart,
+  type McpOAuthStartV1,
+  kernelMcpOAuthPaths as paths,
+  readKernelMcpOAuthFlowStatus,
+  readKernelMcpOAuthStart,
+} from '../../../core-adapter/mcp/oauthRecords.ts';
+import { own } from '../../../shared/reading/read.ts';
+import { object } from '../../../shared/reading/values.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import {
+  askKernel,
+  type Connector,
+  changed,
+  lookAtConnectors,
+  readKernel,
+  turnOf,
+  useThisComputer,
+} from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { cancelSignIn, lookAtSignIns, plain, signIn, signOut, useSignIns } from './signIns.ts';
+import { signWords } from './signWords.ts';
+
+/** Who is signed in to a connector, and the way in and out. Nothing stands here for one that asks nobody. */
+export function SignIn({ connector }: { connector: Connector }) {
+  const t = useWords(connectorsWords);
+  const thisComputer = useThisComputer();
+  const { entry, server } = connector;
+  const { transport, executionSite: site } = entry?.config ?? server ?? {};
+  const isAsked = turnOf(connector) === 'signIn';
+  const lacksKey = server?.state?.detail.reason === 'keychain_credential_missing';
+  if (transport === 'stdio' || lacksKey) return isAsked ? <Notice kind="warning">{t.needsKey}</Notice> : null;
+  if (site?.kind === 'cloud_isolated') return <InCloud connector={connector} isAsked={isAsked} />;
+  if (site?.deviceId === thisComputer) return <Here connector={connector} isAsked={isAsked} />;
+  return isAsked ? <Elsewhere serverId={connector.serverId} /> : null;
+}
+
+interface PlaceProps {
+  connector: Connector;
+  /** The connector has refused the last call for want of a sign-in. */
+  isAsked: boolean;
+}
+
+const hostOf = (address: string) => URL.parse(address)?.host ?? address;
+const WHY = { oauth_denied: 'denied', expired: 'tooLate' } as const;
+
+function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
+  const t = useWords(signWords);
+  const status = useSignIns();
+  const signing = useAction(signIn);
+  const cancelling = useAction(cancelSignIn);
+  useEffect(() => void lookAtSignIns(), []);
+  if (!status) return null;
+  if (!status.available) return isAsked ? <Notice kind="warning">{t.noKeychain}</Notice> : null;
+  if (status.unreadable) {
+    const again = (
+      <Button size="small" onClick={() => void lookAtSignIns()}>
+        {t.lookAgain}
+      </Button>
+    );
+    return (
+      <Notice kind="warning" action={again}>
+        {t.locked}
+      </Notice>
+    );
+  }
+  const flow = status.flows.find(one => one.serverId === serverId);
+  if (flow?.phase === 'authorizing') {
+    const cancel = (
+      <Button size="small" busy={cancelling.isBusy} onClick={() => void cancelling.run(serverId)}>
+        {t.cancel}
+      </Button>
+    );
+    return <Notice action={cancel}>{t.inBrowser}</Notice>;
+  }
+  const accounts = status.states.filter(one => one.serverId === serverId);
+  const isActive = accounts.some(one => one.status === 'active');
+  // What was last heard of the connector may be older than the sign-in.
+  const isNewer = flow?.phase === 'completed' && (flow.finishedAt ?? '') > (server?.state?.updatedAt ?? '');
+  const isNeeded = (isAsked && !(isActive && isNewer)) || (accounts.length > 0 && !isActive);
+  const needsMore = (server?.state?.detail.requiredScopes.length ?? 0) > 0;
+  const begin = (reason: Parameters<typeof signIn>[1]) => void signing.run(serverId, reason);
+  return (
+    <section>
+      {isNeeded && (
+        <Notice
+          kind="warning"
+          action={
+            <Button
+              kind="primary"
+              size="small"
+              busy={signing.isBusy}
+              onClick={() => begin(accounts.length === 0 ? 'first' : needsMore ? 'step_up' : 'reauth')}
+            >
+              {t.signIn}
+            </Button>
+          }
+        >
+          {accounts.length > 0 ? t.signInAgain : t.signInFirst}
+        </Notice>
+      )}
+      {flow?.phase === 'failed' && (
+        <Notice code={flow.code}>{t[WHY[flow.code as keyof typeof WHY] ?? 'notDone']}</Notice>
+      )}
+      <Refused refusal={signing.refusal}>{t.notBegun}</Refused>
+      {accounts.map(account => (
+        <Account key={account.credentialRef} account={account} />
+      ))}
+      {isActive && (
+        <div className="ConnectorBody-buttons">
+          <Button kind="quiet" size="small" busy={signing.isBusy} onClick={() => begin('switch_account')}>
+            {t.otherAccount}
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}
+
+function Account({ account: { issuer, credentialRef, status } }: { account: McpOAuthSignedIn }) {
+  const t = useWords(signWords);
+  const leaving = useAction(signOut);
+  const host = hostOf(issuer);
+  return (
+    <>
+      <div className="ConnectorBody-line">
+        <span>{status === 'active' ? t.signedIn(host) : t.ended(host)}</span>
+        <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(credentialRef)}>
+          {t.signOut}
+        </Button>
+      </div>
+      <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
+    </>
+  );
+}
+
+const FOLLOW_EVERY_MS = 2_000;
+
+/** Core signs people in to what runs there. The page only names the sign-in, never its address. */
+function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
+  const t = useWords(signWords);
+  const [flow, setFlow] = useState<McpOAuthStartV1 | null>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [outcome, setOutcome] = useState<string | null>(null);
+  const oauth = server?.state?.detail.oauthDetail;
+  const ref = oauth?.credentialRef ?? null;
+
+  const starting = useAction(async () => {
+    setOutcome(null);
+    const body = buildKernelMcpOAuthStart({ serverId, reason: ref === null ? 'first' : 'reauth' });
+    const start = await part(askKernel(paths.start(), 'POST', body), ({ payload }) =>
+      readKernelMcpOAuthStart(own(object(payload) ?? {}, 'start')),
+    );
+    if (!isRefusal(start)) setFlow(start);
+    return start;
+  });
+  const opening = useAction(async (flowId: string) => {
+    const opened = await plain(api.kernelMcp.openOAuthAuthorization(flowId));
+    if (!isRefusal(opened)) setOpen(true);
+    return opened;
+  });
+  const cancelling = useAction(async (flowId: string) => {
+    setFlow(null);
+    setOpen(false);
+    return askKernel(paths.cancelFlow(flowId), 'POST', {});
+  });
+  const leaving = useAction((credentialRef: string) =>
+    changed(askKernel(paths.revokeCredential(credentialRef), 'POST', {})),
+  );
+
+  useEffect(() => {
+    if (!flow || !isOpen) return;
+    const timer = setInterval(async () => {
+      const told = await readKernel(
+        paths.flow(flow.flowId),
+        payload => readKernelMcpOAuthFlowStatus(own(object(payload) ?? {}, 'flow')), // assumed
+      );
+      const ended = isRefusal(told) ? null : told.outcome;
+      const isLate = Date.parse(flow.expiresAt) < Date.now();
+      if (ended === null && !isLate) return;
+      setFlow(null);
+      setOpen(false);
+      setOutcome(ended ?? 'expired');
+      void lookAtConnectors();
+    }, FOLLOW_EVERY_MS);
+    return () => clearInterval(timer);
+  }, [flow, isOpen]);
+
+  if (flow) {
+    const { authorizationHost, mcpServerHost, scopes } = flow.display;
+    return (
+      <section>
+        <p>
+          {isOpen ? t.inBrowser : t.about(authorizationHost, mcpServerHost)}
+          {!isOpen && scopes.length > 0 && <small>{t.scopes(scopes.join(', '))}</small>}
+        </p>
+        <Refused refusal={opening.refusal}>{t.notBegun}</Refused>
+        <div className="ConnectorBody-buttons">
+          <Button
+            kind={isOpen ? 'quiet' : 'primary'}
+            size="small"
+            busy={opening.isBusy}
+            onClick={() => void opening.run(flow.flowId)}
+          >
+            {isOpen ? t.openAgain : t.continue}
+          </Button>
+          <Button size="small" onClick={() => void cancelling.run(flow.flowId)}>
+            {t.cancel}
+          </Button>
+        </div>
+      </section>
+    );
+  }
+  const isSignedIn = ref !== null && !isAsked;
+  if (!isAsked && !isSignedIn) return null;
+  return (
+    <section>
+      {isAsked ? (
+        <Notice
+          kind="warning"
+          action={
+            <Button kind="primary" size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+              {t.signIn}
+            </Button>
+          }
+        >
+          {ref === null ? t.signInFirst : t.signInAgain}
+        </Notice>
+      ) : (
+        <div className="ConnectorBody-line">
+          <span>{t.signedIn(hostOf(oauth?.issuer ?? ''))}</span>
+          <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(ref!)}>
+            {t.signOut}
+          </Button>
+        </div>
+      )}
+      {outcome !== null && !['completed', 'cancelled'].includes(outcome) && <Notice code={outcome}>{t.notDone}</Notice>}
+      <Refused refusal={starting.refusal}>{t.notBegun}</Refused>
+      <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
+    </section>
+  );
+}
+
+function Elsewhere({ serverId }: { serverId: string }) {
+  const t = useWords(signWords);
+  const asking = useAction(() =>
+    askKernel(paths.deviceAuthorize(), 'POST', buildKernelMcpOAuthDeviceAuthorize({ serverId })),
+  );
+  const button = (
+    <Button size="small" busy={asking.isBusy} onClick={() => void asking.run()}>
+      {t.askThere}
+    </Button>
+  );
+  return (
+    <>
+      <Notice kind="warning" action={!asking.answer && button}>
+        {asking.answer ? t.askedThere : t.elsewhere}
+      </Notice>
+      <Refused refusal={asking.refusal}>{t.notBegun}</Refused>
+    </>
+  );
+}

@@ -1,0 +1,63 @@
+/** Who is signed in to the connectors of this computer. No token ever comes here. */
+import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/connectorSignIn.ts';
+import { done } from '../../page/operation.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore, useStore } from '../../state/createStore.ts';
+import { connectorCatalog, lookAtConnectors } from '../catalog/catalog.ts';
+
+const held = createStore<{ status: DeviceMcpOAuthStatus | null }>({ status: null });
+
+export async function lookAtSignIns(): Promise<void> {
+  const status = await ask(done(api.localRunner.deviceMcpOAuthStatus()));
+  if (!isRefusal(status)) held.set({ status });
+}
+
+export const useSignIns = (): DeviceMcpOAuthStatus | null => useStore(held, ({ status }) => status);
+
+api.localRunner.onMcpOAuthChanged(async () => {
+  const wasUnderWay = isUnderWay();
+  await lookAtSignIns();
+  // Core may know by now that the connector can be used.
+  if (wasUnderWay && !isUnderWay()) void lookAtConnectors();
+});
+const isUnderWay = () => held.get().status?.flows.some(({ phase }) => phase === 'authorizing') ?? false;
+
+/** What a request answers that says itself whether it was done. */
+export async function plain<Given extends { ok: true }>(
+  request: Promise<Given | { ok: false; code: string }>,
+): Promise<Given | Refusal> {
+  const answer = await request;
+  return answer.ok ? answer : { success: false, code: answer.code };
+}
+
+export const signIn = (serverId: string, reason: 'first' | 'reauth' | 'step_up' | 'switch_account') =>
+  plain(api.localRunner.mcpOAuthAuthorize(serverId, reason));
+export const cancelSignIn = (serverId: string) => plain(api.localRunner.mcpOAuthCancel(serverId));
+export const signOut = (credentialRef: string) => plain(api.localRunner.mcpOAuthRevoke(credentialRef));
+
+/** Connectors of this computer whose keys the Runner was given, by the configuration that named them. */
+const handed = new Map<string, string>();
+
+/** The Runner can't read the keychain. It gets the keys of each connector that is on, and of no other. */
+connectorCatalog.subscribe(() => {
+  const { answer } = connectorCatalog.get();
+  if (!answer) return;
+  const on = new Map(
+    answer.list.flatMap(({ entry }) =>
+      entry?.lifecycle === 'active' && entry.config.executionSite.kind === 'runner'
+        ? [[entry.config.serverId, entry.config] as const]
+        : [],
+    ),
+  );
+  for (const serverId of handed.keys()) {
+    if (on.has(serverId)) continue;
+    handed.delete(serverId);
+    void ask(api.localRunner.forgetDeviceMcpCredentials(serverId));
+  }
+  for (const [serverId, config] of on) {
+    const names = JSON.stringify([config.configDigest, config.launch?.envRefs, config.headerRefs]);
+    if (handed.get(serverId) === names || !names.includes('cred:keychain:')) continue;
+    handed.set(serverId, names);
+    void ask(api.localRunner.enableDeviceMcpCredentials(config));
+  }
+});
