@@ -32,6 +32,7 @@ import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
+import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopProjects } from '../projects/projects.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
@@ -340,6 +341,14 @@ export class IPCManager {
   );
 
   constructor() {
+    this.#device.actions.attachTaskHandler(
+      createProjectFileSaveHandler({
+        rootFor: this.#projects.folders.rootFor,
+        runnerFilesFor: this.#runner.services.files.projectFilesForProject,
+        ledger: this.#projects.folders,
+        log,
+      }),
+    );
     retireDesktopLegacyGateway(this.store);
     this.#secrets.migrateStoredSecrets();
     this.onSessionEnded(this.#runner.services.sessionEnded);

@@ -17,6 +17,7 @@ import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openConnectors } from './mcp/connectors.ts';
+import { openFolderSaves } from './projects/folderSaves.ts';
 import { openProjectCommands } from './projects/projectCommands.ts';
 import { openProjectPreviews } from './projects/projectPreviews.ts';
 import { openProjects } from './projects/projects.ts';
@@ -45,6 +46,7 @@ export function openCore(of: {
   const commands = openCommands();
   const projects = openProjects({ records, clock });
   const deviceTasks = openDeviceTasks({ records, clock });
+  openFolderSaves({ projects, devices, deviceTasks });
   return {
     clock,
     log,

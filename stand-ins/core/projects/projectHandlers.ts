@@ -5,6 +5,7 @@ import type { Core } from '../core.ts';
 import type { DeviceFolder } from '../runner/folders.ts';
 import { type Account, type AskedByUser, hex } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
+import { checkpointForFolder } from './folderSaves.ts';
 import { contentOf, type ProjectCommand } from './projectCommands.ts';
 import { NOTHING, type Project, sha256, told } from './projects.ts';
 
@@ -52,7 +53,7 @@ export function projectHandlers(core: Core) {
       fileVersions: versions.map(its),
       changesets: changesets.map(its),
       ...{ operations: [], reviews: [], ...projectPreviews.of(projectId) },
-      checkpoints: checkpoints.map(its),
+      checkpoints: checkpoints.map(one => its(checkpointForFolder(project, one))),
       events: events.map(its),
       ...(folder && {
         origin: {

@@ -85,6 +85,7 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
   /** By digest, in base64. */
   const contents = records.single<string>('project-contents');
   const now = () => iso(clock.now());
+  const heard = new Set<(project: Project) => void>();
 
   function happened(project: Project, type: string): Project {
     const seq = (project.events.at(-1)?.seq ?? 0) + 1;
@@ -128,11 +129,16 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
       ...{ checkpointId: hex('workspace_checkpoint'), changesetId, ordinal: project.checkpoints.length + 1 },
       ...{ manifestDigest: sha256(JSON.stringify(entries)), entries, createdAt: now() },
     };
-    return happened({ ...next, checkpoints: [...project.checkpoints, checkpoint] }, 'checkpoint.committed');
+    const committed = happened({ ...next, checkpoints: [...project.checkpoints, checkpoint] }, 'checkpoint.committed');
+    const isChangedHere = committed.folder && changes.some(({ source }) => source.domain !== 'local_folder');
+    if (isChangedHere) for (const hear of heard) hear(committed);
+    return committed;
   }
 
   return {
     commit,
+    /** A project that came from a folder was changed by something else than that folder. */
+    onChangedHere: (hear: (project: Project) => void) => void heard.add(hear),
     happened,
     active,
     versionOf,

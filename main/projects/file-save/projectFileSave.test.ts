@@ -1,0 +1,218 @@
+import assert from 'node:assert/strict';
+import { createHash } from 'node:crypto';
+import fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { type TestContext, test } from 'node:test';
+import { silentLog } from '../../../shared/log.ts';
+import type { SelfWrite } from '../folder-import/folderWatch.ts';
+import type { WriteBack } from '../folder-import/localFolderProjects.ts';
+import { createProjectFileSaveHandler } from './projectFileSave.ts';
+import type { RunnerProjectFiles } from './runnerFileSave.ts';
+
+const hex = (prefix: string, of: string) => `${prefix}_${sha256(of).slice(0, 32)}`;
+const sha256 = (content: string) => createHash('sha256').update(content).digest('hex');
+const projectId = hex('workspace_project', 'p');
+const checkpointId = hex('workspace_checkpoint', 'c');
+
+/** `[what Core last knew, what it is now]`: null where there is or was no file. */
+type Change = readonly [before: string | null, after: string | null, more?: object];
+
+function project(t: TestContext, files: Record<string, string>) {
+  const root = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'save-')));
+  t.after(() => fs.rmSync(root, { recursive: true, force: true }));
+  const folder = join(root, 'garden');
+  fs.mkdirSync(folder);
+  for (const [path, content] of Object.entries(files)) {
+    fs.mkdirSync(join(folder, path, '..'), { recursive: true });
+    fs.writeFileSync(join(folder, path), content);
+  }
+  const noted: SelfWrite[] = [];
+  const held = { writeBack: null as WriteBack | null, runner: null as RunnerProjectFiles | null };
+  const handler = createProjectFileSaveHandler({
+    rootFor: () => folder,
+    runnerFilesFor: () => held.runner,
+    ledger: {
+      lastWriteBack: () => held.writeBack,
+      noteSelfWrites: writes => void noted.push(...writes),
+      recordWriteBack(_projectId, { written: _, ...writeBack }) {
+        held.writeBack = writeBack;
+      },
+    },
+    log: silentLog,
+  });
+
+  async function save(changes: Record<string, Change>, atCheckpoint: (time: number) => void = () => {}) {
+    const contents = new Map<string, string>();
+    const entries = Object.entries(changes).map(([relativePath, [before, after, more]]) => {
+      const previousDigest = before === null ? null : sha256(before);
+      if (after === null) return { relativePath, action: 'delete', previousDigest, ...more };
+      const fileVersionId = hex('workspace_file_version', relativePath + after);
+      contents.set(fileVersionId, after);
+      const fileId = hex('workspace_file', relativePath);
+      return { relativePath, fileId, fileVersionId, contentDigest: sha256(after), previousDigest, ...more };
+    });
+    const lease = { taskId: 't', leaseId: 'l', leaseToken: 's', generation: 1, fence: 1 };
+    let times = 0;
+    const { counts } = await handler.execute(
+      { task: { projectId, checkpointId }, lease, args: {} },
+      {
+        checkpoint: () => atCheckpoint(++times),
+        async coreGet(path) {
+          if (path.endsWith('/hydrate')) return { hydrate: { checkpoints: [{ checkpointId, entries }] } };
+          const fileVersionId = new URL(path, 'https://core').searchParams.get('fileVersionId')!;
+          const text = contents.get(fileVersionId)!;
+          const data = Buffer.from(text).toString('base64');
+          return { content: { encoding: 'base64', data, fileVersionId, contentDigest: sha256(text) } };
+        },
+      },
+    );
+    return Object.fromEntries(Object.entries(counts as object).filter(([, count]) => count > 0));
+  }
+  const read = (path: string) => fs.readFileSync(join(folder, path), 'utf8');
+  const all = () => fs.readdirSync(folder, { recursive: true }).map(String).sort();
+  return { root, folder, noted, held, save, read, all };
+}
+
+test('a state of the project lands in its folder, and no edit of the person is lost', async t => {
+  const long = `${'花'.repeat(80)}.md`;
+  const of = project(t, {
+    ...{ 'a.md': 'a1', 'mine.md': 'my edit', 'gone.md': 'g1', 'kept.md': 'changed', 'same.md': 's2' },
+    ...{ 'cafe\u0301.md': 'c1', 'run.sh': '#!1' },
+  });
+  fs.chmodSync(join(of.folder, 'run.sh'), 0o755);
+  const changes: Record<string, Change> = {
+    ...{ 'a.md': ['a1', 'a2'], 'mine.md': ['m1', 'm2'], 'gone.md': ['g1', null], 'kept.md': ['k1', null] },
+    ...{ 'same.md': ['s1', 's2'], 'new/deep/n.md': [null, 'n'], [long]: [null, 'long'], 'away.md': ['x', null] },
+    ...{ 'caf\u00e9.md': ['c1', 'c2'], 'run.sh': ['#!1', '#!2'] },
+  };
+  assert.deepEqual(await of.save(changes), {
+    created: 2,
+    updated: 3,
+    unchanged: 1,
+    deleted: 1,
+    absent: 1,
+    conflict: 2,
+  });
+  assert.deepEqual(of.all(), [
+    ...['a.md', 'cafe\u0301.md', 'kept.md', 'mine.md', 'new', 'new/deep', 'new/deep/n.md', 'run.sh', 'same.md', long],
+  ]);
+  assert.deepEqual(['a.md', 'mine.md', 'cafe\u0301.md'].map(of.read), ['a2', 'my edit', 'c2']);
+  assert.equal(fs.statSync(join(of.folder, 'run.sh')).mode & 0o777, 0o755);
+  assert.deepEqual(
+    of.noted.filter(one => one.digest === 'folder').map(one => one.absolutePath),
+    [join(of.folder, 'new'), join(of.folder, 'new/deep')],
+  );
+  // The next one knows what this one wrote.
+  assert.equal(of.held.writeBack?.digests['a.md'], sha256('a2'));
+  assert.equal(of.held.writeBack?.digests['mine.md'], sha256('m1'));
+});
+
+test('what the person does while it saves stays', async t => {
+  const of = project(t, { 'a.md': 'a1', 'b.md': 'b1', 'c.md': 'c1' });
+  const edit = (time: number) => {
+    if (time !== 2) return;
+    fs.writeFileSync(join(of.folder, 'a.md'), 'edited now');
+    fs.writeFileSync(join(of.folder, 'b.md'), 'this, too');
+    fs.writeFileSync(join(of.folder, 'new.md'), 'mine');
+  };
+  const changes: Record<string, Change> = {
+    ...{ 'a.md': ['a1', 'a2'], 'b.md': ['b1', null], 'c.md': ['c1', 'c2'], 'new.md': [null, 'n'] },
+  };
+  assert.deepEqual(await of.save(changes, edit), { updated: 1, conflict: 3 });
+  assert.deepEqual(['a.md', 'b.md', 'c.md', 'new.md'].map(of.read), ['edited now', 'this, too', 'c2', 'mine']);
+  assert.equal(of.all().length, 4, 'nothing half-written is left');
+
+  const stop = (time: number) => {
+    if (time === 2) throw Object.assign(new Error('x'), { code: 'desktop_task_context_changed' });
+  };
+  await assert.rejects(of.save({ 'c.md': ['c2', 'c3'], 'd.md': [null, 'd'] }, stop), { code: /context_changed/ });
+  assert.deepEqual([of.read('c.md'), of.all().length], ['c2', 4]);
+});
+
+test('nothing is written outside the folder, nor anything false', async t => {
+  const of = project(t, { 'a.md': 'a1' });
+  fs.symlinkSync(of.root, join(of.folder, 'out'));
+  fs.symlinkSync(join(of.root, 'x'), join(of.folder, 'link.md'));
+  const refused: [Record<string, Change>, string][] = [
+    [{ '../x': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ '/etc/x': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ '.git/hooks/x': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ '.env': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ '.a.vesk-save-0123456789ab.tmp': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ 'out/x': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ 'link.md': [null, 'x'] }, 'desktop_project_path_rejected'],
+    [{ 'b.md': [null, 'x', { byteLength: 2 }] }, 'desktop_project_write_failed'],
+    [{ 'b.md': [null, 'x', { byteLength: -1 }] }, 'desktop_project_write_failed'],
+    [{ 'b.md': [null, 'x', { contentDigest: sha256('y') }] }, 'desktop_project_write_failed'],
+    [{ 'b.md': [null, 'x', { action: 'move' }] }, 'desktop_project_write_failed'],
+  ];
+  for (const [change, code] of refused) {
+    await assert.rejects(of.save({ 'a.md': ['a1', 'a2'], ...change }), { code }, JSON.stringify(change));
+  }
+  assert.deepEqual([of.read('a.md'), fs.readdirSync(of.root)], ['a1', ['garden']]);
+  fs.renameSync(of.folder, join(of.root, 'moved'));
+  await assert.rejects(of.save({}), { code: 'desktop_project_root_unbound' });
+  fs.symlinkSync(join(of.root, 'moved'), of.folder);
+  await assert.rejects(of.save({}), { message: 'The project folder moved since it was imported.' });
+});
+
+test('a folder that the Local Runner has is written by the Runner alone', async t => {
+  const of = project(t, { 'a.md': 'on the disk' });
+  const files = new Map([
+    ['a.md', 'a1'],
+    ['busy.md', 'b1'],
+    ['old.md', 'o1'],
+  ]);
+  let refusal: string | null = null;
+  let deletes = false;
+  const failure = (code: string) => ({ ok: false as const, code });
+  of.held.runner = {
+    rootEvidence: 'root:1',
+    unavailable: () => null,
+    async read(path) {
+      const text = files.get(path);
+      return text === undefined
+        ? failure('file_not_found')
+        : { ok: true, value: { revision: sha256(text), size: text.length } };
+    },
+    async write(path, base64, expectedRevision) {
+      if (refusal) return failure(refusal);
+      const now = files.get(path);
+      if (path === 'busy.md' || (now === undefined ? null : sha256(now)) !== expectedRevision) {
+        return failure('revision_conflict');
+      }
+      files.set(path, Buffer.from(base64, 'base64').toString());
+      return { ok: true, value: { revision: sha256(files.get(path)!) } };
+    },
+    canDelete: () => deletes,
+    async remove(path, previousRevision) {
+      files.delete(path);
+      return { ok: true, value: { previousRevision } };
+    },
+  } as RunnerProjectFiles;
+  const changes: Record<string, Change> = {
+    ...{ 'a.md': ['a1', 'a2'], 'busy.md': ['b1', 'b2'], 'new.md': [null, 'n'], 'old.md': ['o1', null] },
+  };
+  assert.deepEqual(await of.save(changes), { created: 1, updated: 1, conflict: 2 });
+  deletes = true;
+  assert.deepEqual(await of.save({ 'old.md': ['o1', null] }), { deleted: 1 });
+  assert.deepEqual(
+    [...files],
+    [
+      ['a.md', 'a2'],
+      ['busy.md', 'b1'],
+      ['new.md', 'n'],
+    ],
+  );
+  assert.equal(of.read('a.md'), 'on the disk');
+  for (const [code, told] of [
+    ['fs_binding_busy', 'desktop_project_runner_files_busy'],
+    ['policy_denied', 'desktop_project_runner_files_policy_denied'],
+    ['path_denied', 'desktop_project_path_rejected'],
+    ['Other', 'desktop_project_write_failed'],
+  ] as const) {
+    refusal = code;
+    await assert.rejects(of.save({ 'a.md': ['a2', 'a3'] }), { code: told });
+  }
+});

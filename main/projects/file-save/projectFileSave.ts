@@ -1,0 +1,216 @@
+/**
+ * Writes a state of a project, as Core committed it, into the folder that the person bound to it on this computer. What
+ * they have edited there since stays as it is, and is told as a conflict.
+ */
+import { createHash, randomBytes } from 'node:crypto';
+import fs from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
+import type { Log } from '../../../shared/log.ts';
+import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
+import { numbered } from '../../shared/files/fileNames.ts';
+import { type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
+import { claim, discard, replace, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
+import type { SelfWrite } from '../folder-import/folderWatch.ts';
+import type { LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
+import { type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts';
+import { DesktopProjectSaveError } from './saveFailures.ts';
+import {
+  DESKTOP_PROJECT_SAVE_LIMITS,
+  fetchProjectFileContent,
+  type ProjectFileSaveEntry,
+  resolveProjectFileSaveManifest,
+} from './saveManifest.ts';
+import {
+  decideProjectFileAction,
+  ensureDirectories,
+  inspectProjectTarget,
+  type ProjectFileDecision,
+  type ProjectTarget,
+  resolveProjectRoot,
+} from './saveTarget.ts';
+
+export const PROJECT_FILE_SAVE = 'project.file.save';
+const ROOT_EVIDENCE_LABEL = 'vesk-project-file-save-root-v1'; // assumed
+
+export interface ProjectFileSaveDeps {
+  /** The folder that was imported for the project on this computer. */
+  rootFor(projectId: string): string | null;
+  /** For a project whose folder the Local Runner has: nothing is written there past it. */
+  runnerFilesFor(projectId: string): RunnerProjectFiles | null;
+  ledger: Pick<LocalFolderProjects, 'lastWriteBack' | 'recordWriteBack' | 'noteSelfWrites'>;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+interface Planned {
+  entry: ProjectFileSaveEntry;
+  target: ProjectTarget;
+  action: ProjectFileDecision;
+  content: Uint8Array | null;
+}
+interface Done {
+  entry: ProjectFileSaveEntry;
+  action: ProjectFileDecision;
+  bytes: number;
+}
+
+const sha256 = (content: string | Uint8Array) => createHash('sha256').update(content).digest('hex');
+const failed = (message: string) => new DesktopProjectSaveError('writeFailed', message);
+
+/** A name beside the target's, as long as the disk takes it. */
+function stagedName(name: string): string {
+  const end = `.vesk-save-${randomBytes(6).toString('hex')}.tmp`;
+  const [fitted] = numbered(name, { last: 1, maxBytes: 254 - end.length });
+  return `.${fitted}${end}`;
+}
+
+async function saveOnDisk(
+  root: string,
+  entries: readonly ProjectFileSaveEntry[],
+  of: {
+    fetchContent: Parameters<typeof saveThroughRunner>[2]['fetchContent'];
+    checkpoint(): void;
+    note(writes: SelfWrite[]): void;
+  },
+): Promise<{ done: Done[]; written: SelfWrite[] }> {
+  const planned: Planned[] = [];
+  for (const entry of entries) {
+    const target = await inspectProjectTarget(root, entry.path);
+    planned.push({ entry, target, action: decideProjectFileAction(entry, target.local), content: null });
+  }
+  for (const one of planned) {
+    const { entry, action } = one;
+    const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
+    if (isWritten) one.content = await of.fetchContent(entry);
+  }
+  of.checkpoint();
+  // A batch of edits may be counted in the middle of this: none of it is the person's.
+  of.note(
+    planned.flatMap(({ target, content, action }): SelfWrite[] => {
+      const { absolutePath, missingDirectories } = target;
+      if (content) {
+        const folders = missingDirectories.map(path => ({ absolutePath: path, digest: 'folder' as const }));
+        return [...folders, { absolutePath, digest: sha256(content) }];
+      }
+      return action === 'deleted' ? [{ absolutePath, digest: null }] : [];
+    }),
+  );
+
+  const held = new Map<string, HeldFolder>();
+  const staged = new Map<Planned, StagedFile>();
+  const folderOf = async ({ target }: Planned) => {
+    const path = dirname(target.absolutePath);
+    const found = held.get(path);
+    if (found) return found;
+    const names = path === root ? [] : path.slice(root.length + 1).split(/[/\\]/);
+    const folder = await holdFolder(root, names);
+    held.set(path, folder);
+    return folder;
+  };
+  try {
+    for (const one of planned) {
+      if (!one.content) continue;
+      await ensureDirectories(root, one.target.missingDirectories);
+      const mode = one.target.local?.mode ?? 0o644;
+      const name = stagedName(basename(one.target.absolutePath));
+      staged.set(one, await stage(await folderOf(one), one.content, { name, mode }));
+      one.content = null;
+    }
+    of.checkpoint();
+    const done: Done[] = [];
+    const written: SelfWrite[] = [];
+    for (const one of planned) {
+      const { entry, target } = one;
+      const file = staged.get(one);
+      const action = file || one.action === 'deleted' ? await move(root, one, file, await folderOf(one)) : one.action;
+      if (file) staged.delete(one);
+      done.push({ entry, action, bytes: file?.byteLength ?? target.local?.bytes ?? 0 });
+      if (action === 'created' || action === 'updated')
+        written.push({ absolutePath: target.absolutePath, digest: file!.sha256 });
+      if (action === 'deleted') written.push({ absolutePath: target.absolutePath, digest: null });
+    }
+    return { done, written };
+  } finally {
+    for (const [one, file] of staged) await discard(await folderOf(one), file).catch(() => {});
+    for (const folder of held.values()) await folder.close().catch(() => {});
+  }
+}
+
+/** Looks once more right before: an edit of the last moment stays. */
+async function move(
+  root: string,
+  { entry, action }: Planned,
+  file: StagedFile | undefined,
+  folder: HeldFolder,
+): Promise<ProjectFileDecision> {
+  const now = await inspectProjectTarget(root, entry.path);
+  const name = basename(now.absolutePath);
+  const decided = decideProjectFileAction(entry, now.local);
+  if (!file) {
+    if (decided === 'deleted') await fs.rm(await folder.at(name));
+    return decided;
+  }
+  if (decided === 'created' && action === 'created') {
+    if ((await claim(folder, file, [name])) !== null) return 'created';
+  } else if (decided === 'updated') {
+    await replace(folder, file, name);
+    return 'updated';
+  }
+  await discard(folder, file);
+  return decided === 'unchanged' ? 'unchanged' : 'conflict';
+}
+
+export async function saveProjectCheckpoint(
+  { task, lease }: Pick<DeviceWork, 'task' | 'lease'>,
+  deps: ProjectFileSaveDeps & DeviceTaskContext,
+) {
+  const { coreGet, checkpoint, ledger, rootFor, runnerFilesFor } = deps;
+  const { projectId, checkpointId, entries } = await resolveProjectFileSaveManifest(task, {
+    coreGet,
+    lastWriteBack: ledger.lastWriteBack,
+  });
+  const fetchContent = (entry: Parameters<typeof fetchProjectFileContent>[1]) =>
+    fetchProjectFileContent(projectId, entry, coreGet);
+  const runner = runnerFilesFor(projectId);
+  let done: Done[];
+  let written: SelfWrite[] = [];
+  let place: string;
+  if (runner) {
+    place = runner.rootEvidence;
+    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint });
+  } else {
+    const root = await resolveProjectRoot(rootFor(projectId));
+    place = root;
+    try {
+      const of = { fetchContent, checkpoint, note: ledger.noteSelfWrites };
+      ({ done, written } = await saveOnDisk(root, entries, of));
+    } catch (error) {
+      // Errors of the system name places.
+      if (error instanceof Error && 'syscall' in error) throw failed('A project file could not be written.');
+      throw error;
+    }
+  }
+
+  // What the person kept is not what Core knows: their next edit is told from what was there before.
+  const before = ledger.lastWriteBack(projectId)?.digests ?? {};
+  const digests: Record<string, string> = {};
+  for (const { entry, action } of done) {
+    const known = action === 'conflict' ? (entry.previousDigest ?? before[entry.path]) : null;
+    if (known) digests[entry.path] = known;
+    else if (entry.action === 'write' && action !== 'conflict') digests[entry.path] = entry.contentDigest;
+  }
+  ledger.recordWriteBack(projectId, { checkpointId, digests, written });
+
+  const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };
+  for (const { action } of done) counts[action]++;
+  const files = done
+    .slice(0, DESKTOP_PROJECT_SAVE_LIMITS.receiptFiles)
+    .map(({ entry, action, bytes }) => ({ path: entry.path, bytes, action }));
+  const rootDigest = sha256([ROOT_EVIDENCE_LABEL, lease.taskId, place].join(':'));
+  return { outcomeCode: 'project_files_saved', checkpointId, counts, files, rootDigest };
+}
+
+export const createProjectFileSaveHandler = (deps: ProjectFileSaveDeps): DeviceTaskHandler => ({
+  capability: PROJECT_FILE_SAVE,
+  available: () => true,
+  execute: async (work, context) => ({ ...(await saveProjectCheckpoint(work, { ...deps, ...context })) }),
+});

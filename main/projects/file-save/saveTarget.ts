@@ -1,0 +1,102 @@
+/** What stands in a folder where a file is to go. The person's own edits are never written over. */
+import type { Dirent, Stats } from 'node:fs';
+import fs from 'node:fs/promises';
+import { isAbsolute, join, sep } from 'node:path';
+import { streamSha256 } from '../folder-import/folderSnapshot.ts';
+import { DesktopProjectSaveError } from './saveFailures.ts';
+import { DESKTOP_PROJECT_SAVE_LIMITS, type ProjectFileSaveEntry } from './saveManifest.ts';
+
+export interface ProjectTarget {
+  absolutePath: string;
+  /** Folders above it that are not there yet, the outermost first. */
+  missingDirectories: string[];
+  /** The digest is empty for a file that is too large to be compared. */
+  local: { digest: string; mode: number; bytes: number } | null;
+}
+export type ProjectFileDecision = 'created' | 'updated' | 'unchanged' | 'deleted' | 'absent' | 'conflict';
+
+const COMPARED_BYTES = 4 * DESKTOP_PROJECT_SAVE_LIMITS.fileBytes;
+const rejected = (message: string) => new DesktopProjectSaveError('pathRejected', message);
+const unbound = (message: string) => new DesktopProjectSaveError('rootUnbound', message);
+const LEAVES = 'Path leaves the project folder.';
+const BAD_FOLDER = 'A folder on the path is a link or a file.';
+
+export async function resolveProjectRoot(root: string | null): Promise<string> {
+  if (root === null || !isAbsolute(root)) throw unbound('This project has no local folder on this desktop.');
+  const real = await fs.realpath(root).catch(() => null);
+  const stats = real === null ? null : await fs.lstat(real).catch(() => null);
+  if (real === null || !stats?.isDirectory()) {
+    throw unbound('The project folder is not available on this desktop.');
+  }
+  if (real !== root) throw unbound('The project folder moved since it was imported.');
+  return real;
+}
+
+const isInside = (root: string, path: string) => path === root || path.startsWith(root + sep);
+
+/** Null when nothing is there. */
+async function look(path: string, message: string): Promise<Stats | null> {
+  try {
+    return await fs.lstat(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null;
+    throw new DesktopProjectSaveError('writeFailed', message);
+  }
+}
+
+/** The name on the disk: its letters may be composed in another way there than Core writes them. */
+async function nameOnDisk(folder: string, name: string): Promise<string> {
+  if (/^[\u0020-\u007e]*$/.test(name) || (await fs.lstat(join(folder, name)).catch(() => null))) return name;
+  const entries = await fs.readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+  return entries.find(entry => entry.name.normalize('NFC') === name.normalize('NFC'))?.name ?? name;
+}
+
+export async function inspectProjectTarget(root: string, relativePath: string): Promise<ProjectTarget> {
+  const names = relativePath.split('/');
+  const last = names.pop()!;
+  const missingDirectories: string[] = [];
+  let folder = root;
+  for (const name of names) {
+    const isMissing = missingDirectories.length > 0;
+    folder = join(folder, isMissing ? name : await nameOnDisk(folder, name));
+    const stats = isMissing ? null : await look(folder, 'A project folder could not be read.');
+    if (!stats) missingDirectories.push(folder);
+    else if (!stats.isDirectory()) throw rejected(BAD_FOLDER);
+  }
+  const isThere = missingDirectories.length === 0;
+  const absolutePath = join(folder, isThere ? await nameOnDisk(folder, last) : last);
+  if (!isInside(root, absolutePath)) throw rejected(LEAVES);
+  if (!isThere) return { absolutePath, missingDirectories, local: null };
+  const real = await fs.realpath(folder).catch(() => null);
+  if (real === null) throw new DesktopProjectSaveError('writeFailed', 'A project folder could not be read.');
+  if (!isInside(root, real)) throw rejected(LEAVES);
+  const stats = await look(absolutePath, 'A project file could not be read.');
+  if (!stats) return { absolutePath, missingDirectories, local: null };
+  if (!stats.isFile()) throw rejected('The target is a link or a folder.');
+  const { size: bytes } = stats;
+  const read = bytes > COMPARED_BYTES ? { sha256: '' } : await streamSha256(absolutePath).catch(() => null);
+  if (!read) throw new DesktopProjectSaveError('writeFailed', 'A project file could not be read.');
+  return { absolutePath, missingDirectories, local: { digest: read.sha256, mode: stats.mode & 0o7777, bytes } };
+}
+
+export function decideProjectFileAction(
+  entry: ProjectFileSaveEntry,
+  local: { digest: string } | null,
+): ProjectFileDecision {
+  const isKnown = local !== null && entry.previousDigest !== null && local.digest === entry.previousDigest;
+  if (entry.action === 'delete') return local === null ? 'absent' : isKnown ? 'deleted' : 'conflict';
+  if (local === null) return 'created';
+  if (local.digest === entry.contentDigest) return 'unchanged';
+  return isKnown ? 'updated' : 'conflict';
+}
+
+/** Makes the missing folders, and looks at each again: a link may have been put there meanwhile. */
+export async function ensureDirectories(root: string, missing: readonly string[]): Promise<void> {
+  for (const path of missing) {
+    await fs.mkdir(path, 0o755).catch((error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EEXIST') throw error;
+    });
+    const [stats, real] = [await fs.lstat(path), await fs.realpath(path)];
+    if (!stats.isDirectory() || !isInside(root, real)) throw rejected(BAD_FOLDER);
+  }
+}
