@@ -1,9 +1,12 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 test('a document from the chat is saved, opened, shown and found again after a new start', async () => {
   await using desk = await setUpDesk();
@@ -34,4 +37,31 @@ test('a document from the chat is saved, opened, shown and found again after a n
   await using after = await desk.start();
   await after.page.click({ role: 'button', name: 'Projects' });
   await after.page.waitForText(name);
+});
+
+test('what changes in a project at Core comes back into its folder on this computer', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const garden = join(desk.folder, 'garden');
+  mkdirSync(garden);
+  writeFileSync(join(garden, 'beds.md'), 'Beans');
+  writeFileSync(join(garden, 'tools.md'), 'Spade');
+  await electron.answerOpenDialog([garden]);
+  const made = await page.evaluate(() => veskBrell.project.createFromFolder());
+  assert.ok(made.success && 'project' in made);
+  const [project] = desk.core.projects.all().filter(one => one.projectId === made.project.id);
+  assert.ok(project);
+
+  writeFileSync(join(garden, 'tools.md'), 'Spade and fork');
+  const source = { domain: 'assistant', runId: null, conversationId: null, artifactId: null, artifactVersionId: null };
+  const change = (relativePath: string, text: string) => ({ relativePath, content: Buffer.from(text), source });
+  desk.core.projects.commit(project, [change('beds.md', 'Beans and peas'), change('tools.md', 'Rake')]);
+  const [save] = desk.core.deviceTasks.all();
+  const { task, evidence } = await desk.core.deviceTasks.settled(save!.task.taskId);
+  assert.deepEqual([task.capability, task.lifecycle], ['project.file.save', 'completed']);
+  assert.equal((evidence as { counts: { conflict: number } }).counts.conflict, 1);
+  const read = (name: string) => readFileSync(join(garden, name), 'utf8');
+  assert.deepEqual([read('beds.md'), read('tools.md')], ['Beans and peas', 'Spade and fork']);
 });

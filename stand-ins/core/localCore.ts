@@ -112,6 +112,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     approvals,
     approvalKeys,
     artifacts: core.artifacts,
+    projects: core.projects,
     conversations,
     deviceQueue,
     devices,
