@@ -15,6 +15,7 @@ import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts
 import { documentRequests } from './requests/documents.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { permissionRequests } from './requests/permissions.ts';
+import { previewRequests } from './requests/previews.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
 import { projectEvents, projectRequests } from './requests/projects.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
@@ -35,6 +36,7 @@ export const windowChannels = {
   ...coreReadRequests,
   ...accountRequests,
   ...viewRequests,
+  ...previewRequests,
   ...runnerHostRequests,
   ...taskRequests,
   ...deviceQueueRequests,

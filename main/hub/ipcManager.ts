@@ -31,6 +31,8 @@ import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAt
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
+import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
+import { openLocalSandboxes } from '../previews/local/localSandboxes.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
 import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
@@ -278,6 +280,11 @@ export class IPCManager {
     requestPoll: this.#polling.accelerate,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #sandboxes = openLocalSandboxes({
+    signedIn: () => this.#userToken() !== '',
+    landed: this.#artifacts.localBytes.persistedDeliverableBytes,
+    delivered: this.#artifacts.localBytes.fetchSelfContainedDeliverable,
+  });
   readonly #preferences = openDesktopPreferences({ store: this.store, sendToRenderer: this.sendToRenderer });
   readonly #clearData = openDesktopClearData({
     session: this.#account.session,
@@ -336,6 +343,7 @@ export class IPCManager {
       desktop: this.#desktop,
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
       artifacts: this.#artifacts,
+      sandboxes: this.#sandboxes,
     },
     { gate: trustedIpcMain, log },
   );
@@ -368,6 +376,7 @@ export class IPCManager {
     this.onSessionEnded(this.#terminal.sessionEnded);
     this.onSessionEnded(this.#projects.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#projects.identityChanged);
+    this.#lifetime.onIdentityTransition(this.#sandboxes.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();
@@ -377,7 +386,8 @@ export class IPCManager {
   }
 
   /** Called once, before the window's pages load. */
-  init(mainWindow: HubWindow): void {
+  init(mainWindow: HubWindow, { localSandboxes }: { localSandboxes: LocalArtifactMounts }): void {
+    this.#sandboxes.serveFrom(localSandboxes);
     this.#mainWindow = mainWindow;
     this.#services.start(mainWindow);
     log.info('IPC Manager initialized');

@@ -1,6 +1,8 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
+import { localSandboxFrameAncestors } from '../previews/local/localArtifactCsp.ts';
+import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
 import { partitionOf } from '../shared/platform/partition.ts';
 import {
@@ -31,7 +33,10 @@ import { armSessionExit, SESSION_EXIT_FILE } from './sessionExit.ts';
 /** What the shell needs of the hub that it makes. */
 export interface Hub extends DeepLinkReceiver {
   readonly store: { get(key: string): unknown; set(key: string, value: unknown): void };
-  init(window: BrowserWindow, options: { isTrustedRendererUrl(url: string): boolean }): void;
+  init(
+    window: BrowserWindow,
+    options: { isTrustedRendererUrl(url: string): boolean; localSandboxes: LocalArtifactMounts },
+  ): void;
   sendToRenderer(channel: string, data?: unknown): void;
   /** Resolves when the window's page has handed over what it holds. */
   letPageFinish(): Promise<void>;
@@ -149,7 +154,12 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
 
     const devOrigin = devRendererOrigin(process.env, app.isPackaged);
     const isTrustedRendererUrl = rendererUrlTrust(devOrigin);
+    const localSandboxes = new LocalArtifactMounts({
+      kinds: ['sandbox'],
+      frameAncestors: localSandboxFrameAncestors(devOrigin),
+    });
     setUpMainPartition(partitionOf(session.defaultSession), {
+      localSandboxes: localSandboxes.handle,
       pages: builtInPages(join(builtFolder, 'renderer')),
       isPackaged: app.isPackaged,
       devOrigin,
@@ -185,7 +195,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
     });
     isPageUp = page.isUp;
     setMainWindow({ window, sandbox: page.sandbox });
-    to.init(window, { isTrustedRendererUrl });
+    to.init(window, { isTrustedRendererUrl, localSandboxes });
     page.load();
     if (!app.isPackaged && process.env['VESKBRELL_OPEN_DEVTOOLS'] === '1') {
       window.webContents.openDevTools({ mode: 'detach' });

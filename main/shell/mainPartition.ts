@@ -1,4 +1,5 @@
-import type { Partition } from '../shared/platform/partition.ts';
+import { LOCAL_ARTIFACT_SCHEME } from '../previews/local/localArtifactMounts.ts';
+import type { Partition, SchemeHandler } from '../shared/platform/partition.ts';
 import { createPageFiles, type PageSource } from '../updates/pageFiles.ts';
 import { desktopRendererCsp, withPolicyHeader } from './contentSecurityPolicy.ts';
 import { configurePermissionHandlers, type PermissionOptions } from './permissionHandlers.ts';
@@ -8,13 +9,16 @@ export interface MainPartitionOptions extends PermissionOptions {
   isPackaged: boolean;
   /** The development server, when the pages come from there. */
   devOrigin: string | null;
+  /** Parts of answers, which the pages frame. */
+  localSandboxes: SchemeHandler;
 }
 
 /** Everything that the main window's session needs before its first page loads. */
 export function setUpMainPartition(partition: Partition, options: MainPartitionOptions): void {
-  const { pages, isPackaged, devOrigin } = options;
+  const { pages, isPackaged, devOrigin, localSandboxes } = options;
   const policy = desktopRendererCsp(isPackaged, [], devOrigin);
   partition.serve('app', createPageFiles({ source: pages, policy }));
+  partition.serve(LOCAL_ARTIFACT_SCHEME, localSandboxes);
   partition.changeHeaders(({ resourceType }, headers) =>
     resourceType === 'mainFrame' ? withPolicyHeader(headers, policy) : headers,
   );

@@ -83,6 +83,7 @@ test('the main window gets its policy and only the permissions of its own page',
   const partition = partitionOf(fake);
   setUpMainPartition(partition, {
     pages: async name => new TextEncoder().encode(name),
+    localSandboxes: () => new Response(),
     isPackaged: true,
     devOrigin: null,
     mainPage: () => page,
