@@ -4,6 +4,7 @@
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
 import { artifactNativeEvents, artifactNativeRequests } from './requests/artifactNative.ts';
+import { agentTaskRequests } from './requests/agentTasks.ts';
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
@@ -39,6 +40,7 @@ export const windowChannels = {
   ...previewRequests,
   ...runnerHostRequests,
   ...taskRequests,
+  ...agentTaskRequests,
   ...deviceQueueRequests,
   ...runnerRequests,
   ...runnerRunRequests,

@@ -9,9 +9,11 @@ import type { RunStatusLine } from '../core-adapter/run-stream/frames/statusLine
 import type { AssistantRunStepProgress } from '../core-adapter/run-stream/frames/stepProgress.ts';
 import type { PresentedAssistantRun } from '../core-adapter/run-stream/presentMessage.ts';
 import type { AssistantRunTurnLiveUpdate } from '../core-adapter/run-stream/turnLiveUpdates.ts';
+import type { TaskNotificationItem } from '../core-adapter/tasks/agentTaskContracts.ts';
 import type { AssistantRunStatus, AssistantRunTerminalEventType } from '../core-contracts/assistant-run/values.ts';
 import type { Difference } from '../shared/difference.ts';
 import type { AuthUpdate } from './requests/account.ts';
+import type { AgentTaskUpdate, NotificationsSnapshot } from './requests/agentTasks.ts';
 import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from './requests/deviceQueue.ts';
@@ -56,6 +58,11 @@ export interface EventPayloads {
   /** What the main process could not read of a run, while forwarding is switched on. */
   'developer:timelineDiagnostic': TimelineDiagnostic;
   'app:menuCommand': { command: MenuCommand };
+
+  'chat:agentTask': AgentTaskUpdate;
+  'notifications:updated': NotificationsSnapshot;
+  /** Of a notification that was clicked. */
+  'notifications:activate': Pick<TaskNotificationItem, 'id' | 'category' | 'conversationId' | 'runId' | 'taskId'>;
 
   'deviceQueue:summary': DeviceQueueSummary;
   'deviceQueue:releasable': DeviceQueueReleasable;

@@ -141,6 +141,7 @@ export class IPCManager {
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
     documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
+    observeRunEvent: (sessionId, event) => this.#tasks.observeRunEvent(sessionId, event),
   });
 
   readonly #files = openDesktopAttachments({
@@ -265,6 +266,10 @@ export class IPCManager {
     deviceId: () => this.#device.holder.identity.deviceId,
     signer: this.#device.signer,
     placementRequest: this.#device.sessionPlacement,
+    bffRequest: this.#userRequests.bffUserJsonRequest,
+    runFacts: this.#chat.agentTaskRunFacts,
+    sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
+    isSignedIn: () => this.#userToken() !== '' && this.#account.productContext.currentProductContext() !== null,
     onSessionRevoked: revocation => this.#account.handlePushedRevocation(this.#userToken(), revocation),
     remoteTaskStartAllowed: async () => {
       const settings = await this.#runner.services.getRemoteSettings();
@@ -380,8 +385,7 @@ export class IPCManager {
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();
-      // Whoever signs in is known once this is over.
-      queueMicrotask(this.#tasks.nudgeDeviceQueue);
+      this.#tasks.ownerChanged();
     });
   }
 

@@ -5,8 +5,17 @@ import { type AskedWindow, windowActivityOf } from '../device-node/polling/idleP
 import type { Notifications } from '../shared/native/notifications.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
+import { createDesktopTaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
 
-type Events = Pick<EventPayloads, 'deviceQueue:summary' | 'deviceQueue:releasable' | 'deviceQueue:open'>;
+type Events = Pick<
+  EventPayloads,
+  | 'deviceQueue:summary'
+  | 'deviceQueue:releasable'
+  | 'deviceQueue:open'
+  | 'chat:agentTask'
+  | 'notifications:updated'
+  | 'notifications:activate'
+>;
 
 type OfQueue =
   | 'chat'
@@ -22,7 +31,9 @@ type OfQueue =
   | 'language'
   | 'clock';
 
-export interface TasksOptions extends Pick<DeviceQueueOptions, OfQueue> {
+type OfBridges = 'bffRequest' | 'runFacts' | 'sendGatedApproval' | 'isSignedIn';
+
+export interface TasksOptions extends Pick<DeviceQueueOptions, OfQueue>, Pick<TaskBridgesOptions, OfBridges> {
   settings: Pick<KeyValueStore, 'get'>;
   chatStore: DeviceQueueOptions['store'];
   send<Channel extends keyof Events>(channel: Channel, payload: Events[Channel]): void;
@@ -44,12 +55,33 @@ export function openTasks(options: TasksOptions) {
     },
   });
 
+  const bridges = createDesktopTaskBridges({
+    ...{ ...options, notificationsEnabled, isForeground, send, log },
+    windowActivity: () => windowActivityOf(window()),
+    showSystemNotification: (words, onClick) => notifications.show(words, onClick),
+  });
+
   return {
-    handlers: { ...queue.handlers },
+    handlers: { ...queue.handlers, ...bridges.handlers },
+    observeRunEvent: bridges.observeRunEvent,
+    ownerChanged(): void {
+      bridges.clearOwner();
+      // Whoever signs in is known once this is over.
+      queueMicrotask(() => {
+        bridges.wake();
+        queue.nudge();
+      });
+    },
     nudgeDeviceQueue: queue.nudge,
     remoteStartAccepted: queue.claimRemoteStart,
     remoteSettingsChanged: queue.forgetAutoSend,
-    start: queue.start,
-    stop: queue.stop,
+    start(): void {
+      queue.start();
+      bridges.startPolling();
+    },
+    stop(): void {
+      queue.stop();
+      bridges.stopPolling();
+    },
   };
 }

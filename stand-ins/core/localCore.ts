@@ -36,6 +36,7 @@ import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
+import { agentTaskHandlers } from './tasks/agentTasks.ts';
 import { remoteControlHandlers } from './tasks/phone.ts';
 
 export interface LocalCoreOptions {
@@ -94,6 +95,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     connectorHandlers,
     registryHandlers,
     remoteControlHandlers,
+    agentTaskHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),

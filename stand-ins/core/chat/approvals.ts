@@ -25,7 +25,7 @@ interface Approval {
 }
 
 /** What a test or a run asks the person; the rest of the review follows from it. */
-export type AskedApproval = Partial<Omit<ApprovalReviewV1, 'type' | 'id' | 'fullParamsDigest' | 'binding'>> & {
+export type AskedApproval = Partial<Omit<ApprovalReviewV1, 'type' | 'fullParamsDigest' | 'binding'>> & {
   /** Also decides how high the risk is. */
   policyVersion?: string;
 };

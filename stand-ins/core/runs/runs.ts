@@ -282,6 +282,14 @@ export function openRuns(of: {
       run.componentStates = [...others, state];
       settle(run);
     },
+    /** The newest runs of somebody, the newest first. */
+    of: (userId: string, max = 100): Run[] =>
+      index
+        .all()
+        .filter(one => one.key.startsWith(`${userId} `))
+        .slice(-max)
+        .reverse()
+        .flatMap(one => runs.get(one.runId) ?? []),
     /** Whether anybody has a run of this id. */
     has: (runId: string) => index.get(runId) !== undefined,
     ofKey(userId: string, key: string): Run | null {

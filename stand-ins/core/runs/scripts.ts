@@ -3,6 +3,7 @@ import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
+import { budget, decision } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
@@ -74,6 +75,16 @@ export const SCRIPTS = {
     zh: '任务',
     about: { en: 'a task that an agent works on in steps', zh: '助手分步完成的任务' },
     script: task,
+  },
+  budget: {
+    zh: '预算',
+    about: { en: 'a task that uses up its budget', zh: '预算用完的任务' },
+    script: budget,
+  },
+  decision: {
+    zh: '确认',
+    about: { en: 'a task with a step that needs your leave', zh: '有一步需要你同意的任务' },
+    script: decision,
   },
   phone: {
     zh: '手机',

@@ -26,7 +26,7 @@ const LIST = 'trip/packing.md';
 const CHECK = { command: 'grep -c "^- " trip/packing.md', cwd: '.', expectExit: 0 };
 
 /** What reports the steps of one task. */
-function taskOf(turn: Turn) {
+export function taskOf(turn: Turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
   const titles = [
     say('Read the notes of the last trip', '阅读上次旅行的笔记'),
@@ -50,7 +50,7 @@ function taskOf(turn: Turn) {
   });
 
   /** One attempt of a step, from its start to the fact that ends it. */
-  function* attempt(ordinal: number, number: number, work: Steps, end: { failed?: JsonRecord } = {}): Steps {
+  function* attempt(ordinal: number, number: number, work: Steps | null, end: { failed?: JsonRecord } = {}): Steps {
     const stepKey = `execute.${ordinal}`;
     const ref = { stepKey, kind: 'execute', ordinal, attempt: number, title: titles[ordinal - 1] };
     yield fact('agent.step.started', 'started', { step: ref, plan: plan(ordinal - 1) });
@@ -59,7 +59,7 @@ function taskOf(turn: Turn) {
       ...{ elapsedMs: 400, outputBytes: 0, progressSeq: ordinal * 10 + number, updatedAt: turn.now() },
     });
     yield { pauseMs: 800 };
-    yield* work;
+    if (work) yield* work;
     const cost = { durationMs: 1_200, costMicroUsd: 900 };
     if (end.failed) {
       yield fact('agent.step.failed', 'failed', { step: ref, plan: plan(ordinal - 1), ...cost, ...end.failed });

@@ -1,0 +1,68 @@
+/** Core's answers about tasks as pages get them, and the decisions as Core takes them. */
+import { isNativeApprovalSignature } from '../../core-contracts/approvals/approvalReviewContract.ts';
+import { isRecord, type JsonRecord, optional, orNull, own, record } from '../../shared/reading/read.ts';
+import { bool, digest, int, oneOf } from '../../shared/reading/values.ts';
+import type { AgentTaskFailure, ConfirmationAnswer } from '../../window-contract/requests/agentTasks.ts';
+
+/** Never throws: without an answer the status is 0. */
+export type TaskRequest = (
+  path: string,
+  init?: { method?: string; body?: unknown; headers?: Readonly<Record<string, string>> },
+) => Promise<TaskAnswer>;
+export interface TaskAnswer {
+  ok: boolean;
+  status: number;
+  payload: unknown;
+  retryAfter: string | null;
+}
+
+const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
+/** A member of a member; undefined where there is none. */
+export const nested = (value: unknown, ...keys: string[]): unknown =>
+  keys.reduce<unknown>((held, key) => (isRecord(held) ? own(held, key) : undefined), value);
+
+export function agentTaskErrorFields({ payload, status }: TaskAnswer, fallback: string): AgentTaskFailure {
+  const error = text(nested(payload, 'message')) ?? text(nested(payload, 'error', 'message'));
+  const least =
+    nested(payload, 'details', 'minimumExtensionCredits') ??
+    nested(payload, 'error', 'details', 'minimumExtensionCredits');
+  const minimumExtensionCredits = int(1)(least);
+  return {
+    ...{ success: false, status },
+    code: text(nested(payload, 'code')) ?? text(nested(payload, 'error', 'code')) ?? fallback,
+    ...(error !== undefined && { error }),
+    ...(minimumExtensionCredits !== undefined && { minimumExtensionCredits }),
+  };
+}
+
+const confirmation = orNull(
+  record({
+    decision: oneOf(['approve', 'reject']),
+    riskAcknowledged: optional(bool),
+    rememberTarget: optional(bool),
+    reviewDigest: optional(digest),
+  }),
+);
+/** Just what Core takes of a decision; null for one that breaks a rule. */
+export function confirmationBody(input: JsonRecord): JsonRecord | null {
+  const read = confirmation(input);
+  if (!read) return null;
+  const { decision, riskAcknowledged, rememberTarget, reviewDigest } = read;
+  const isApproval = decision === 'approve';
+  const nativeApproval = own(input, 'nativeApproval');
+  return {
+    decision,
+    ...(riskAcknowledged && { riskAcknowledged }),
+    ...(isApproval && rememberTarget && { rememberTarget }),
+    ...(isApproval && reviewDigest !== undefined && { reviewDigest }),
+    ...(isApproval && isNativeApprovalSignature(nativeApproval) && { nativeApproval }),
+  };
+}
+export const refusedConfirmation = (status: number, error: string): ConfirmationAnswer => ({
+  ...{ success: false, status, payload: null, error },
+});
+export function confirmationAnswer({ ok, status, payload }: TaskAnswer): ConfirmationAnswer {
+  if (ok) return { success: true, status, payload };
+  const { error, code } = agentTaskErrorFields({ ok, status, payload, retryAfter: null }, '');
+  return { success: false, status, payload, error: error ?? (code || `Vesk returned HTTP ${status || 0}.`) };
+}

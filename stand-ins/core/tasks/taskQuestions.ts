@@ -1,0 +1,56 @@
+/** Tasks that stop for the person: their budget is used up, or a step needs their leave. */
+
+import { ask, opening, reply, type Script } from '../runs/script.ts';
+import { taskOf } from '../runs/taskScripts.ts';
+
+export const TASK_CREDITS = 20;
+
+export const budget: Script = function* (turn) {
+  const { fact, attempt, say } = taskOf(turn);
+  const limit = { limitCredits: TASK_CREDITS, spentCredits: TASK_CREDITS };
+  yield* opening(turn);
+  yield fact('agent.task.started', 'started', {
+    ...{ planId: 'plan-1', stepCount: 3, budget: { ...limit, spentCredits: 0 } },
+  });
+  yield* attempt(1, 1, null);
+  yield fact('agent.task.budget_confirmation_required', 'waiting', { budget: limit });
+  const { with: answer = 'cancel' } = yield* ask(turn, 'budget_confirmation', {
+    en: 'The budget of this task is used up.',
+    zh: '这项任务的预算已用完。',
+  });
+  const credits = Number(answer);
+  if (!credits) {
+    yield fact('agent.task.finished', 'completed', { state: 'cancelled', terminalCode: 'user_stopped', budget: limit });
+    return yield* reply(say('The task is stopped. The notes are read.', '任务已停止。笔记已经读完。'));
+  }
+  const more = { ...limit, limitCredits: TASK_CREDITS + credits };
+  yield fact('agent.task.budget_extended', 'completed', { budget: more });
+  yield* attempt(2, 1, null);
+  yield* attempt(3, 1, null);
+  yield fact('agent.task.finished', 'completed', { state: 'succeeded', budget: more });
+  yield* reply(say('The packing list is written.', '行李清单已写好。'));
+};
+
+export const decision: Script = function* (turn) {
+  const { fact, attempt, say } = taskOf(turn);
+  yield* opening(turn);
+  yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 2 });
+  yield* attempt(1, 1, null);
+  const toolCallId = turn.id('agent_tool_call', 'send');
+  yield* attempt(2, 1, null, {
+    failed: {
+      failureCode: 'confirmation_required',
+      confirmation: { toolCallId, kind: null, toolStepId: null, confirmationId: null },
+    },
+  });
+  const { with: answer } = yield* ask(turn, 'tool_confirmation', {
+    en: 'A step of this task needs your leave.',
+    zh: '这项任务的一步需要你同意。',
+  });
+  const isAllowed = answer === 'approve';
+  if (isAllowed) yield* attempt(2, 2, null);
+  yield fact('agent.task.finished', 'completed', { state: isAllowed ? 'succeeded' : 'cancelled' });
+  yield* reply(
+    isAllowed ? say('The message is sent.', '消息已发送。') : say('Nothing was sent.', '没有发送任何内容。'),
+  );
+};

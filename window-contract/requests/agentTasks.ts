@@ -1,0 +1,94 @@
+/** Long tasks of agents and what they ask, and what the person is reminded of. */
+import type { AssistantAgentTaskView } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
+import type {
+  AgentTaskList,
+  AgentTaskListGroup,
+  CrossChatConfirmation,
+  CrossChatRule,
+  LongTaskEscalation,
+  TaskNotificationItem,
+} from '../../core-adapter/tasks/agentTaskContracts.ts';
+import { orNull } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { request, unread } from './request.ts';
+
+export interface AgentTaskUpdate {
+  sessionId: string;
+  runId: string;
+  /** Of the answer in which the card stands. */
+  messageId?: string;
+  agentTask: AssistantAgentTaskView;
+}
+export interface AgentTaskFailure {
+  success: false;
+  code: string;
+  status?: number;
+  error?: string;
+  /** The least that Core adds to the budget. */
+  minimumExtensionCredits?: number;
+}
+export type AgentTaskAnswer = { success: true; agentTask: AssistantAgentTaskView } | AgentTaskFailure;
+export type AgentTaskListAnswer =
+  | ({ success: true; available: true } & AgentTaskList)
+  | { success: false; available: boolean; code: string; status?: number; error?: string };
+export interface AgentTaskListQuery {
+  groups?: readonly AgentTaskListGroup[];
+  limit?: number;
+  cursor?: string;
+}
+export type ConfirmationAnswer =
+  | { success: true; status: number; payload: unknown }
+  | { success: false; status: number; payload: unknown; error: string };
+export interface ConfirmationDecision {
+  decision: 'approve' | 'reject';
+  riskAcknowledged?: boolean;
+  rememberTarget?: boolean;
+  /** Of the review that the person saw. */
+  reviewDigest?: string;
+}
+export type CrossChatAnswer<Item> = { success: true; items: Item[] } | AgentTaskFailure;
+
+export interface NotificationsSnapshot {
+  /** Null until Core has answered; false where it keeps no reminders. */
+  coreAvailable: boolean | null;
+  unread: number;
+  items: TaskNotificationItem[];
+}
+export type NotificationsAnswer = { success: boolean; code?: string; snapshot: NotificationsSnapshot };
+
+const id = orNull(text(512));
+
+export const agentTaskRequests = {
+  'agentTasks:load': request<[sessionId: string, runId: string], AssistantAgentTaskView | null>()(id, id),
+  'agentTasks:extendBudget': request<[sessionId: string, runId: string, credits: number], AgentTaskAnswer>()(
+    id,
+    id,
+    unread,
+  ),
+  'agentTasks:cancelTask': request<[sessionId: string, runId: string], AgentTaskAnswer>()(id, id),
+  'agentTasks:lookupTask': request<[taskId: string], AgentTaskAnswer>()(id),
+  'agentTasks:list': request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(unread),
+  'agentTasks:confirm': request<
+    [taskId: string, toolCallId: string, decision: ConfirmationDecision],
+    ConfirmationAnswer
+  >()(id, id, unread),
+  'agentTasks:crossChatConfirmations': request<
+    [query?: { conversationId?: string; state?: 'pending' | 'all'; limit?: number }],
+    CrossChatAnswer<CrossChatConfirmation>
+  >()(unread),
+  'agentTasks:decideCrossChat': request<[confirmationId: string, decision: ConfirmationDecision], ConfirmationAnswer>()(
+    id,
+    unread,
+  ),
+  'agentTasks:crossChatRules': request<[], CrossChatAnswer<CrossChatRule>>()(),
+  'agentTasks:deleteCrossChatRule': request<[ruleId: string], ConfirmationAnswer>()(id),
+
+  'notifications:getState': request<[], NotificationsSnapshot>()(),
+  'notifications:refresh': request<[], NotificationsSnapshot>()(),
+  'notifications:markRead': request<[id: string], NotificationsAnswer>()(id),
+  'notifications:markAllRead': request<[], NotificationsAnswer>()(),
+  /** A long task is stuck, or has nearly used up its budget. True when the person is reminded now. */
+  'notifications:raiseLocal': request<[about: LongTaskEscalation], boolean>()(unread),
+  /** It goes on: the same may remind again. */
+  'notifications:rearmLocal': request<[about: LongTaskEscalation], boolean>()(unread),
+};
