@@ -3,8 +3,8 @@
  * has; its handlers go to `registerRequests`. Nothing else names it.
  */
 import { accountEvents, accountRequests, authGroup } from './requests/account.ts';
-import { artifactNativeEvents, artifactNativeRequests } from './requests/artifactNative.ts';
 import { agentTaskRequests } from './requests/agentTasks.ts';
+import { artifactNativeEvents, artifactNativeRequests } from './requests/artifactNative.ts';
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
