@@ -32,6 +32,13 @@ test('a document from the chat is saved, opened, shown and found again after a n
   const path = join(folder, found);
   assert.deepEqual((await electron.nextCall('shell.openPath')).args, [path]);
   assert.deepEqual((await electron.nextCall('shell.showItemInFolder')).args, [path]);
+
+  await electron.answerOpenDialog([desk.folder]);
+  await page.click({ role: 'button', name: 'More' });
+  await page.click({ role: 'menuitem', name: 'Save all files in a folder…' });
+  // What opens a file before shows the folder now.
+  await page.click({ role: 'button', name: 'Show in folder' });
+  assert.equal(readdirSync(join(desk.folder, 'A weekend in the mountains'), { recursive: true }).length, 2);
   await before.close();
 
   await using after = await desk.start();

@@ -1,7 +1,7 @@
 import type { SavedResult } from '../../window-contract/requests/artifactNative.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
-import { DownloadIcon, ExternalIcon, FolderIcon, ListIcon, MoreIcon } from '../design/icons.tsx';
+import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, ListIcon, MoreIcon } from '../design/icons.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
@@ -40,7 +40,7 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
   return (
     <div className="ArtifactActions">
       <div className="ArtifactActions-row">
-        {saved ? (
+        {saved && !isBusy ? (
           <Button size="small" icon={ExternalIcon} busy={opening.isBusy} onClick={() => void opening.run(saved.id)}>
             {saved.kind === 'folder' ? t.reveal : t.open}
           </Button>
@@ -64,10 +64,10 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
           </MenuItem>
           {files.length > 1 && (
             <>
-              <MenuItem disabled={isBusy} onClick={() => void saveAll(artifact, 'folder', title)}>
+              <MenuItem icon={FolderIcon} disabled={isBusy} onClick={() => void saveAll(artifact, 'folder', title)}>
                 {t.saveFolder}
               </MenuItem>
-              <MenuItem disabled={isBusy} onClick={() => void saveAll(artifact, 'zip', title)}>
+              <MenuItem icon={FileIcon} disabled={isBusy} onClick={() => void saveAll(artifact, 'zip', title)}>
                 {t.saveZip}
               </MenuItem>
             </>

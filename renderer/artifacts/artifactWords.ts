@@ -3,7 +3,6 @@ export const artifactWords = {
   open: { zh: '打开', en: 'Open' },
   more: { zh: '更多操作', en: 'More' },
   saveAs: { zh: '另存为…', en: 'Save as…' },
-  saveAgain: { zh: '再存一份', en: 'Save another copy' },
   saveFolder: { zh: '把所有文件存到文件夹…', en: 'Save all files in a folder…' },
   saveZip: { zh: '把所有文件存为 ZIP…', en: 'Save all files as a ZIP…' },
   reveal: { zh: '在文件夹中显示', en: 'Show in folder' },

@@ -4,6 +4,7 @@ import type { SystemInfo } from '../../window-contract/requests/window.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
+import { artifactScenes } from './scenes/artifacts.ts';
 import { chatScenes } from './scenes/chat.ts';
 import { desktopScenes } from './scenes/desktop.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
@@ -58,6 +59,7 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...signInScenes,
   ...frameScenes,
   ...chatScenes,
+  ...artifactScenes,
   ...runnerScenes,
   ...projectScenes,
   ...settingsScenes,

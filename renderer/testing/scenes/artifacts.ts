@@ -1,0 +1,66 @@
+import type { NativeArtifactCommand, SavedResult } from '../../../window-contract/requests/artifactNative.ts';
+import type { Language } from '../../state/settings.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
+import { playedChats } from '../playedChats.ts';
+import type { Scene, Step } from '../scenes.ts';
+
+const TITLES = { en: 'The sailing club’s new website', zh: '帆船俱乐部的新网站' };
+const version = { artifactId: 'a', artifactVersionId: 'v' };
+const file = (filePath: string, byteLength: number) => ({ filePath, mimeType: 'text/html', byteLength });
+const artifact = (language: Language) => ({
+  ...version,
+  ...{ title: TITLES[language], artifactKind: 'web_page', versionNumber: 2, fileCount: 3 },
+  files: [file('index.html', 12_400), file('img/harbour-in-the-morning.jpg', 1_840_000), file('style.css', 3_100)],
+});
+const result = (at: number, more: Partial<SavedResult> = {}): SavedResult => ({
+  ...{ id: `r${at}`, artifactId: 'a', artifactVersionId: `v${at}`, kind: 'library', fileName: `Report ${at}.html` },
+  ...{ displayPath: `~/Documents/VeskBrell Artifacts/Documents/Report ${at}.html`, savedAt: 0, isThere: true, ...more },
+});
+const saved = result(0, {
+  artifactVersionId: 'v',
+  kind: 'folder',
+  fileName: 'Website',
+  displayPath: '~/Downloads/Website',
+});
+const tell = (command: Partial<NativeArtifactCommand>): Step => ({
+  emit: [
+    'artifactNative:update',
+    { commandId: 'c', action: 'package', ...version, phase: 'running', files: { done: 1, total: 3 }, ...command },
+  ],
+});
+
+const answers =
+  (results: SavedResult[] = []) =>
+  (language: Language): FakeAnswers => ({
+    ...playedChats({
+      ...{ language, history: [TITLES[language], language === 'zh' ? '网站做好了。' : 'The site is ready.'] },
+      messages: { 1: { assistantArtifact: artifact(language) } },
+    }),
+    'artifactNative:savedResults': () => ({ success: true, value: results }),
+    'artifactNative:openSaved': () => ({ success: false, code: 'native_artifact_open_failed' }),
+  });
+const chat = (steps: Step[] = [], results: SavedResult[] = []): Scene => ({
+  kept: { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' } },
+  answers: answers(results),
+  steps: [{ wait: 400 }, ...steps],
+});
+
+export const artifactScenes: Readonly<Record<string, Scene>> = {
+  artifact: chat([{ click: '.ArtifactActions [aria-haspopup]' }, { wait: 200 }]),
+  'artifact-saving': chat([tell({})]),
+  'artifact-saved': chat([{ click: '.ArtifactActions .Button' }, { wait: 100 }], [{ ...saved, kind: 'library' }]),
+  'artifact-failed': chat([
+    tell({ phase: 'failed', failureCode: 'native_artifact_write_failed', trouble: 'disk_full', saved }),
+  ]),
+  'artifact-view': chat([
+    { click: '.ArtifactActions [aria-haspopup]' },
+    { wait: 200 },
+    { click: '.Menu-item:last-child' },
+    { wait: 600 },
+  ]),
+  'artifact-results': {
+    kept: { 'place.lena': { route: { page: 'place', id: 'projects', at: null }, conversationId: null } },
+    answers: answers([saved, result(1, { isThere: false }), ...Array.from({ length: 24 }, (_, at) => result(at + 2))]),
+    steps: [{ wait: 400 }],
+  },
+};
