@@ -11,4 +11,9 @@ const routed = () =>
 
 export const kernelCatalogRequests = {
   'kernelMcp:request': routed(),
+  'kernelSkills:request': routed(),
+  'capabilityCatalog:request': routed(),
+  'agentKernelToolPolicy:request': routed(),
+  /** What the assistant could use in a conversation. */
+  'kernelToolCatalog:request': request<[conversationId: string], IpcAnswer>()(unread),
 };

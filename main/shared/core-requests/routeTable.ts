@@ -8,6 +8,8 @@ export interface RouteTableOptions {
   routes: readonly AnyRoute[];
   /** How a body is made anew, by the name of its route and the method. Without a reader none is taken. */
   bodies: Readonly<Record<string, Readonly<Record<string, Reader<unknown>>>>>;
+  /** A path is compared as it stands: neither a query nor an escape belongs to it. */
+  isPlain?: boolean;
 }
 
 const MAX_PATH = 2_048;
@@ -18,13 +20,14 @@ export const methodOf = (init: unknown): string => {
 };
 
 /** What a page asks for, made anew from a table of routes: for `routeBridge`. It throws the code of a refusal. */
-export function requestsOf({ area, routes, bodies }: RouteTableOptions) {
+export function requestsOf({ area, routes, bodies, isPlain = false }: RouteTableOptions) {
   const refuse = (reason: 'path_not_allowed' | 'method_not_allowed' | 'query_invalid' | 'body_invalid'): never => {
     throw new Error(`${area}_${reason}`);
   };
 
   return (asked: unknown, init: unknown): RoutedRequest => {
-    const whole = typeof asked === 'string' && asked.length <= MAX_PATH && !asked.includes('#') ? asked : '';
+    const whole =
+      typeof asked === 'string' && asked.length <= MAX_PATH && !(isPlain ? /[#?%]/ : /#/).test(asked) ? asked : '';
     const at = whole.indexOf('?');
     const path = at < 0 ? whole : whole.slice(0, at);
     const found = routes.find(route => route.read(path) !== null) ?? refuse('path_not_allowed');

@@ -1,0 +1,192 @@
+/** The tool store: what the assistant can use in the current context, on shelves, and how the store itself is. */
+import { toolStoreRoutes } from '../../core-contracts/mcp/capabilityRoutes.ts';
+import { list, nullable, type Reader, where } from '../../shared/reading/read.ts';
+import { bool, canonical, count, like, oneOf, time } from '../../shared/reading/values.ts';
+import type { ProductContext } from '../core-access/productContext.ts';
+import { distinct, fail, hasExactly, must, recordOf } from './labelled.ts';
+
+type Context = Pick<ProductContext, 'contextId'>;
+
+const identifier = like(/^[A-Za-z0-9_.:@-]{1,512}$/);
+const title = canonical(256);
+const description = canonical(4_096);
+/** With seconds and a colon in its offset. */
+const instant = where(time, value => value.length <= 64 && /T\d\d:\d\d:\d\d.*(?:Z|[+-]\d\d:\d\d)$/.test(value));
+
+/** The record with just these keys. */
+function exactly(value: unknown, keys: string, label: string) {
+  const of = recordOf(value, label);
+  return hasExactly(of, keys.split(' ')) ? of : fail(`${label} contains unknown or missing fields.`);
+}
+const VIEWS = ['standard', 'advanced'] as const;
+const TYPES = ['skill', 'core_tool', 'mcp_endpoint'] as const;
+export type ToolStoreView = (typeof VIEWS)[number];
+export type ToolStoreEntryType = (typeof TYPES)[number];
+
+function belongs({ contextId, product }: Record<string, unknown>, context: Context): string {
+  const id = must(like(/^context_[0-9a-f]{32}$/, 96), contextId, 'Tool Store contextId');
+  return id === context.contextId && product === 'veskbrell'
+    ? id
+    : fail('Tool Store does not belong to the current VeskBrell ProductContext.');
+}
+
+function entryOf(value: unknown) {
+  const entry = exactly(value, 'type id title description shelf enabled pinned advanced', 'Tool Store entry');
+  const type = must(oneOf(TYPES), entry['type'], 'Tool Store entry type');
+  const advanced = must(bool, entry['advanced'], 'Tool Store advanced flag');
+  if (advanced !== (type === 'core_tool')) fail('Tool Store advanced visibility is invalid.');
+  return Object.freeze({
+    type,
+    id: must(identifier, entry['id'], 'Tool Store entry id'),
+    title: must(title, entry['title'], 'Tool Store entry title'),
+    description: must(description, entry['description'], 'Tool Store entry description'),
+    shelf: must(identifier, entry['shelf'], 'Tool Store entry shelf'),
+    enabled: must(bool, entry['enabled'], 'Tool Store enabled flag'),
+    pinned: must(bool, entry['pinned'], 'Tool Store pinned flag'),
+    advanced,
+  });
+}
+export type ToolStoreEntry = ReturnType<typeof entryOf>;
+
+export function parseVeskBrellToolStoreDirectoryResponse(value: unknown, context: Context) {
+  const answer = exactly(value, 'ok toolStore', 'Tool Store response');
+  if (answer['ok'] !== true) fail('Tool Store response is not successful.');
+  const of = exactly(answer['toolStore'], 'type contextId product view shelves entries', 'Tool Store directory');
+  if (of['type'] !== 'tool_store.directory.v1') fail('Tool Store directory type is invalid.');
+  const view = must(oneOf(VIEWS), of['view'], 'Tool Store view');
+  const { entries } = of;
+  if (!Array.isArray(entries) || entries.length > 50_000) return fail('Tool Store entries are invalid.');
+  const read = entries.map(entryOf);
+  if (view === 'standard' && read.some(({ type }) => type === 'core_tool')) {
+    fail('Standard Tool Store response exposed an advanced Core tool.');
+  }
+  const contextId = belongs(of, context);
+  const shelves = distinct(list(identifier, 256), of['shelves'], 'Tool Store shelves');
+  return Object.freeze({
+    type: 'tool_store.directory.v1',
+    contextId,
+    product: 'veskbrell',
+    view,
+    shelves,
+    entries: read,
+  });
+}
+
+function catalogOf(value: unknown) {
+  const label = 'Tool Store catalog health';
+  const of = exactly(value, 'type status schema generatedAt ageSeconds totalSkills parseFailures', label);
+  if (of['type'] !== 'tool_store.catalog_health.v1') fail('Tool Store catalog health type is invalid.');
+  const read = {
+    status: must(oneOf(['ready', 'stale', 'missing', 'invalid']), of['status'], 'Tool Store catalog status'),
+    schema: must(nullable(title), of['schema'], 'Tool Store catalog schema'),
+    generatedAt: must(nullable(instant), of['generatedAt'], 'Tool Store catalog generatedAt'),
+    ageSeconds: must(nullable(count), of['ageSeconds'], 'Tool Store catalog age'),
+    totalSkills: must(count, of['totalSkills'], 'Tool Store catalog skill count'),
+    parseFailures: must(count, of['parseFailures'], 'Tool Store catalog parse failures'),
+  };
+  const { status, totalSkills, parseFailures } = read;
+  const facts = [read.schema, read.generatedAt, read.ageSeconds];
+  if (status === 'ready' || status === 'stale') {
+    const isWhole = !facts.includes(null) && parseFailures === 0 && totalSkills > 0;
+    if (!isWhole) fail('Usable Tool Store catalog health is incomplete.');
+  }
+  if (status === 'missing' && (facts.some(fact => fact !== null) || totalSkills + parseFailures > 0)) {
+    fail('Missing Tool Store catalog health claimed catalog facts.');
+  }
+  return Object.freeze(read);
+}
+
+function bodyPackOf(value: unknown) {
+  const label = 'Tool Store body-pack health';
+  const keys = 'type status skillCount bodyCount blobCount shardCount fileCount missing packedBytes';
+  const of = exactly(value, keys, label);
+  if (of['type'] !== 'tool_store.body_pack_health.v1') fail('Tool Store body-pack type is invalid.');
+  const amount = (key: string, name: string) => must(count, of[key], `Tool Store body-pack ${name}`);
+  const read = {
+    status: must(oneOf(['ready', 'partial', 'missing', 'invalid']), of['status'], 'Tool Store body-pack status'),
+    skillCount: amount('skillCount', 'skill count'),
+    bodyCount: amount('bodyCount', 'body count'),
+    blobCount: amount('blobCount', 'blob count'),
+    shardCount: amount('shardCount', 'shard count'),
+    fileCount: amount('fileCount', 'file count'),
+    missing: amount('missing', 'missing count'),
+    packedBytes: amount('packedBytes', 'byte count'),
+  };
+  const { status, skillCount, bodyCount, blobCount, shardCount, fileCount, missing, packedBytes } = read;
+  const isFilled = [skillCount, blobCount, shardCount, fileCount, packedBytes].every(one => one > 0);
+  if (status === 'ready' && (missing > 0 || bodyCount !== skillCount || !isFilled)) {
+    fail('Ready Tool Store body-pack health is incomplete.');
+  }
+  if (status === 'partial' && missing === 0) fail('Partial Tool Store body-pack health has no missing entries.');
+  return Object.freeze(read);
+}
+
+const ENDPOINT = {
+  endpointId: [identifier, 'endpointId'],
+  displayName: [title, 'displayName'],
+  source: [oneOf(['contract_registry', 'product_context']), 'source'],
+  transport: [oneOf(['http', 'sse', 'stdio', 'streamable_http', 'http_json_rpc']), 'transport'],
+  lifecycle: [oneOf(['catalog', 'active', 'revoked', 'unavailable']), 'lifecycle'],
+  availability: [oneOf(['verified', 'partial', 'stub', 'unavailable']), 'availability'],
+  exposedToolCount: [count, 'exposed tool count'],
+  status: [oneOf(['healthy', 'degraded', 'unhealthy', 'not_run', 'unavailable', 'revoked']), 'status'],
+} as const satisfies Record<string, readonly [Reader<unknown>, string]>;
+type Endpoint = { [K in keyof typeof ENDPOINT]: NonNullable<ReturnType<(typeof ENDPOINT)[K][0]>> };
+
+function endpointOf(value: unknown): Readonly<Endpoint> {
+  const of = exactly(value, Object.keys(ENDPOINT).join(' '), 'Tool Store MCP health');
+  const entries = Object.entries(ENDPOINT).map(([key, [read, name]]) => {
+    return [key, must<unknown>(read, of[key], `Tool Store MCP ${name}`)];
+  });
+  const endpoint = Object.fromEntries(entries) as Endpoint;
+  const { source, lifecycle, availability, status } = endpoint;
+  if ((source === 'contract_registry') !== (lifecycle === 'catalog')) {
+    fail('Tool Store MCP source and lifecycle do not agree.');
+  }
+  const wanted = lifecycle === 'active' ? 'verified' : lifecycle === 'catalog' ? availability : 'unavailable';
+  if (availability !== wanted) fail('Tool Store MCP lifecycle and availability do not agree.');
+  if ((lifecycle === 'revoked') !== (status === 'revoked')) fail('Tool Store MCP revoked status is invalid.');
+  const isAway = lifecycle === 'unavailable' || availability === 'unavailable' || availability === 'stub';
+  if (lifecycle !== 'revoked' && isAway !== (status === 'unavailable')) {
+    fail('Tool Store MCP unavailable status is invalid.');
+  }
+  return Object.freeze(endpoint);
+}
+
+export function parseVeskBrellToolStoreHealthResponse(value: unknown, context: Context) {
+  const answer = exactly(value, 'ok toolStoreHealth', 'Tool Store health response');
+  if (answer['ok'] !== true) fail('Tool Store health response is not successful.');
+  const of = exactly(answer['toolStoreHealth'], 'type contextId product catalog bodyPack mcp', 'Tool Store health');
+  const { mcp } = of;
+  if (of['type'] !== 'tool_store.health.v1' || !Array.isArray(mcp) || mcp.length > 2_000) {
+    return fail('Tool Store health projection is invalid.');
+  }
+  return Object.freeze({
+    ...{ type: 'tool_store.health.v1', contextId: belongs(of, context), product: 'veskbrell' },
+    catalog: catalogOf(of['catalog']),
+    bodyPack: bodyPackOf(of['bodyPack']),
+    mcp: mcp.map(endpointOf),
+  });
+}
+
+export interface ToolStoreQuery {
+  view?: ToolStoreView;
+  q?: string;
+  shelf?: string;
+  type?: ToolStoreEntryType;
+}
+
+/** `transport` gives the body of Core's answer; what it rejects goes on to whoever asked. */
+export function createToolStoreClient(transport: (path: string) => Promise<unknown>, context: Context) {
+  return Object.freeze({
+    async list({ view = 'standard', q, shelf, type }: ToolStoreQuery = {}) {
+      const pairs = [['view', oneOf(VIEWS)(view) ?? fail('Tool Store view is invalid.')]];
+      if (q !== undefined) pairs.push(['q', must(canonical(1_024), q, 'Tool Store query')]);
+      if (shelf !== undefined) pairs.push(['shelf', must(identifier, shelf, 'Tool Store shelf')]);
+      if (type !== undefined) pairs.push(['type', oneOf(TYPES)(type) ?? fail('Tool Store type is invalid.')]);
+      const path = `${toolStoreRoutes.list.path()}?${new URLSearchParams(pairs)}`;
+      return parseVeskBrellToolStoreDirectoryResponse(await transport(path), context);
+    },
+    health: async () => parseVeskBrellToolStoreHealthResponse(await transport(toolStoreRoutes.health.path()), context),
+  });
+}
