@@ -18,6 +18,7 @@ import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openConnectors } from './mcp/connectors.ts';
 import { openFolderSaves } from './projects/folderSaves.ts';
+import type { ImportScan } from './mcp/importRoutes.ts';
 import { openProjectCommands } from './projects/projectCommands.ts';
 import { openProjectPreviews } from './projects/projectPreviews.ts';
 import { openProjects } from './projects/projects.ts';
@@ -73,6 +74,8 @@ export function openCore(of: {
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs: openRuns({ records, clock, conversations, artifacts }),
     watchedBrowser: openWatchedBrowser({ clock }),
+    /** By the computer's node id. */
+    importScans: records.listed<ImportScan>('mcp-import-scans'),
     connectors: openConnectors({ records, clock, devices }),
     reports: records.listed<ContentReport>('reports'),
   };

@@ -26,7 +26,10 @@ import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
+import { importHandlers } from './mcp/importRoutes.ts';
 import { registryHandlers } from './mcp/registryRoutes.ts';
+import { skillHandlers } from './mcp/skills.ts';
+import { toolHandlers } from './mcp/tools.ts';
 import { folderImportHandlers } from './projects/folderImports.ts';
 import { projectCommandHandlers } from './projects/projectCommands.ts';
 import { projectHandlers } from './projects/projectHandlers.ts';
@@ -94,6 +97,9 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     speechHandlers,
     connectorHandlers,
     registryHandlers,
+    importHandlers,
+    skillHandlers,
+    toolHandlers,
     remoteControlHandlers,
     agentTaskHandlers,
   ];

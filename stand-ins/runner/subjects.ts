@@ -6,6 +6,7 @@ import { changeMethods } from './changes/changeMethods.ts';
 import { appScriptMethods } from './commands/appScripts.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
+import { importScanMethods } from './connectors/importScan.ts';
 import { documentMethods } from './documents/documentMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
 import { folderMethods } from './folders/folderMethods.ts';
@@ -23,6 +24,7 @@ export const SUBJECTS: readonly Subject[] = [
   folderMethods,
   fileMethods,
   documentMethods,
+  importScanMethods,
   changeMethods,
   policyMethods,
   approvalMethods,

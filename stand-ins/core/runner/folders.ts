@@ -12,6 +12,7 @@ import {
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import type { AskedByDevice } from '../device-node/devices.ts';
+import type { ImportScan } from '../mcp/importRoutes.ts';
 import { hex } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import { nodeIdOf } from './agentRuns.ts';
@@ -44,7 +45,14 @@ export interface FolderRequests {
   items: JsonRecord[];
 }
 
-export function runnerFolderHandlers({ folderRequests, devices, deviceFolders: folders, records, clock }: Core) {
+export function runnerFolderHandlers({
+  importScans,
+  folderRequests,
+  devices,
+  deviceFolders: folders,
+  records,
+  clock,
+}: Core) {
   const settings = records.listed<JsonRecord>('runner-settings');
   const now = () => new Date(clock.now()).toISOString();
 
@@ -151,8 +159,10 @@ export function runnerFolderHandlers({ folderRequests, devices, deviceFolders: f
         return ok({ settings: settingsOf(request) });
       },
     },
-    mcpImportScan: ({ body: { drafts } }) =>
-      ok({ stored: Array.isArray(drafts) ? drafts.length : 0, sourceChanges: 0 }),
+    mcpImportScan({ device, body }) {
+      importScans.put(nodeIdOf(device.deviceId), body as ImportScan);
+      return ok({ stored: (body['drafts'] as unknown[]).length, sourceChanges: 0 });
+    },
     folderAutoCreates: ({ account }) => ok({ items: folderRequests.get(account.userId)?.items ?? [] }),
   });
 

@@ -25,8 +25,6 @@ export const hostMethods: Subject = runner => ({
     deviceAgent: { state: 'idle', upgradeRequired: false, lastError: null },
   }),
   'sandbox.probe': () => ({ reports: SANDBOX_REPORTS }),
-  /** No other program of this computer knows a server. */
-  'mcpImport.scan': () => ({ scannedAt: new Date().toISOString(), sources: [], drafts: [] }),
   'mcpSessions.reset': ({ serverId }) => ({ serverId, reset: 0 }),
   'deviceAgent.resume': () => ({ resumed: true }),
   'identity.attachSigner'(_params, { connection }) {
