@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../core-contracts/mcp/kernelRoutes.ts';
+import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { signIn } from './testing/person.ts';
@@ -97,4 +100,51 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click(button('Models'));
   await page.click(button('Connectors and skills 2 waiting for you'));
   await row(page, 'Club archive', 'Switched off');
+});
+
+test('a person takes over what other programs use, and writes, checks, switches and deletes a skill', async () => {
+  await using desk = await setUpDesk();
+  const home = join(desk.folder, 'home');
+  mkdirSync(home, { recursive: true });
+  const maps = { type: 'http', url: 'https://maps.example/mcp', headers: { Authorization: 'Bearer a-secret-of-mine' } };
+  const mcpServers = { maps, shell: { command: 'bash', args: ['-c', 'true'] } };
+  writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers }));
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await openSettings(page, 'Connectors and skills 2 waiting for you');
+
+  await page.click(button('Import…'));
+  await page.click('.ConnectorTools li:first-child input');
+  await page.click(button('Take over 1 connector'));
+  await page.waitForText('One connector was taken over.');
+  await row(page, 'maps', 'choose what it may do');
+  const account = desk.core.accounts.get(desk.core.people.user.userId)!;
+  assert.equal(desk.core.connectors.byServer(account, 'maps')?.credentials[0]?.configured, true);
+  // The key went from its file to Core, past the page.
+  assert.equal(await page.evaluate(() => document.documentElement.outerHTML.includes('a-secret-of-mine')), false);
+  assert.equal(application.output().includes('a-secret-of-mine'), false);
+
+  await page.click(button('New skill'));
+  await page.type('Packing list', field('Name'));
+  await page.type('When I travel', field('When to use it'));
+  await page.type('Use !`date` first.', field('What to do'));
+  await page.waitForText('These have no effect: !command');
+  await page.click(button('Save the skill'));
+  await row(page, 'Packing list', 'Yours');
+  await page.click({ role: 'switch', name: 'Use Packing list' });
+  await page.click(button('Packing list Yours'));
+  await page.click(button('Edit'));
+  // What was written here is there again.
+  await page.waitFor(() => document.querySelector('textarea')?.value.startsWith('Use !`date` first.'));
+  desk.core.steer(kernelSkillRoutes.list, { status: 409, when: ({ method }) => method === 'PUT', times: 1 });
+  await page.click(button('Save the skill'));
+  await page.waitForText('This skill has changed in the meantime.');
+
+  await page.click(button('Packing list Yours'));
+  await electron.answerMessageBox('Delete');
+  await page.click(button('Delete'));
+  await page.waitFor(
+    () => ![...document.querySelectorAll('.CatalogList-open')].some(one => one.textContent?.includes('Packing')),
+  );
 });

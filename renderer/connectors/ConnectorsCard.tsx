@@ -18,6 +18,7 @@ import { connectorsWords } from './catalog/connectorsWords.ts';
 import './catalog/List.css';
 import { placeOf } from './catalog/placeOf.ts';
 import { iconOf, Tile } from './catalog/Tile.tsx';
+import { ImportLine } from './importing/ImportLine.tsx';
 
 export function ConnectorsCard() {
   const t = useWords(connectorsWords);
@@ -54,6 +55,7 @@ export function ConnectorsCard() {
               ))}
             </ul>
             {hidden > 0 && <p className="CatalogList-note">{t.hidden(hidden)}</p>}
+            <ImportLine />
           </>
         )}
       </Answered>

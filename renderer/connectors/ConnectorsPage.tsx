@@ -1,8 +1,17 @@
 import { useEffect } from 'react';
 import { ConnectorsCard } from './ConnectorsCard.tsx';
-import { lookAtConnectors } from './catalog/catalog.ts';
+import { connectorCatalog, lookAtConnectors } from './catalog/catalog.ts';
+import { SkillsCard } from './skills/SkillsCard.tsx';
+import { ToolsCard } from './tools/ToolsCard.tsx';
 
 export function ConnectorsPage() {
+  const { refusal } = connectorCatalog.use();
   useEffect(() => void lookAtConnectors(), []);
-  return <ConnectorsCard />;
+  return (
+    <>
+      {refusal?.status !== 404 && <ConnectorsCard />}
+      <SkillsCard />
+      <ToolsCard />
+    </>
+  );
 }

@@ -6,6 +6,7 @@ import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
 import { artifactScenes } from './scenes/artifacts.ts';
 import { chatScenes } from './scenes/chat.ts';
+import { connectorScenes } from './scenes/connectors.ts';
 import { desktopScenes } from './scenes/desktop.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
 import { projectScenes } from './scenes/projects.ts';
@@ -63,6 +64,7 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...runnerScenes,
   ...projectScenes,
   ...settingsScenes,
+  ...connectorScenes,
   ...terminalScenes,
   ...desktopScenes,
 };

@@ -4,7 +4,7 @@ import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
 import { dropView } from '../../page/openView.ts';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
-import { askKernel, connectorCatalog, lookAtConnectors, openConnector } from '../catalog/catalog.ts';
+import { askKernel, connectorCatalog, lookAtConnectors, openConnector, thisComputer } from '../catalog/catalog.ts';
 
 /** Core names a server by an id of letters and digits. It is made of the name, and differs from all others. */
 export function serverIdFor(name: string): string {
@@ -52,7 +52,7 @@ export async function addConnector(typed: Typed): Promise<{ success: true } | Re
   const serverId = serverIdFor(typed.name);
   const body = buildKernelMcpConfigCreate({
     ...{ serverId, displayName: typed.name.trim(), scope: { kind: 'user' } },
-    server: serverOf(typed, connectorCatalog.get().nodeId),
+    server: serverOf(typed, thisComputer()),
   });
   if (!body) return { success: false, code: 'config_invalid' };
   const answer = await askKernel(kernelMcpPaths.createConfig(), 'POST', body);

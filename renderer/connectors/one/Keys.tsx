@@ -9,7 +9,10 @@ import { useWords } from '../../words/useWords.ts';
 import { giveKey } from '../catalog/catalog.ts';
 import { oneWords } from './oneWords.ts';
 
-type Credential = McpConfigListEntryV1['credentials'][number];
+export interface KeyFieldProps {
+  endpointId: string;
+  credential: McpConfigListEntryV1['credentials'][number];
+}
 
 /** The keys that a connector needs. Their values can be given, and never be seen. */
 export function Keys({ entry }: { entry: McpConfigListEntryV1 }) {
@@ -21,20 +24,20 @@ export function Keys({ entry }: { entry: McpConfigListEntryV1 }) {
     <section>
       <h3>{t.keys}</h3>
       {typed.map(credential => (
-        <Key key={credential.ref} entry={entry} credential={credential} />
+        <KeyField key={credential.ref} endpointId={entry.endpointId} credential={credential} />
       ))}
     </section>
   );
 }
 
-function Key({ entry, credential }: { entry: McpConfigListEntryV1; credential: Credential }) {
+export function KeyField({ endpointId, credential }: KeyFieldProps) {
   const t = useWords(oneWords);
   const common = useWords(commonWords);
   const { ref, target, store, configured } = credential;
   const [isOpen, setOpen] = useState(false);
   const [value, setValue] = useState('');
-  const saving = useAction((given: string) => giveKey(entry, ref, given));
-  if (configured !== false && !isOpen) {
+  const saving = useAction((given: string) => giveKey(endpointId, ref, given));
+  if ((configured !== false || saving.answer !== null) && !isOpen) {
     return (
       <div className="ConnectorBody-line">
         <span>

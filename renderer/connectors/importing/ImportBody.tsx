@@ -1,0 +1,248 @@
+import { useState } from 'react';
+import type {
+  ImportSelection,
+  KernelMcpImportCandidate,
+  KernelMcpImportCandidates,
+} from '../../../core-adapter/mcp/importCandidates.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Select } from '../../design/Select.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { dropView } from '../../page/openView.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import '../one/ConnectorBody.css';
+import { KeyField } from '../one/Keys.tsx';
+import { type Imported, isNew, lookForImports, takeOver } from './importing.ts';
+import { importWords } from './importWords.ts';
+
+type Choice = Required<Pick<ImportSelection, 'scope' | 'executionSite' | 'credentials'>>;
+
+/** What other programs of this computer use, to be taken over. */
+export function ImportBody() {
+  const t = useWords(importWords);
+  const found = useAnswer(lookForImports);
+  const [imported, setImported] = useState<Imported | null>(null);
+  return (
+    <div className="ConnectorBody">
+      {imported ? (
+        <Result imported={imported} />
+      ) : (
+        <>
+          <p>{t.about}</p>
+          <Answered of={found} lines={4}>
+            {answer => <Candidates found={answer} onImported={setImported} />}
+          </Answered>
+        </>
+      )}
+    </div>
+  );
+}
+
+interface CandidatesProps {
+  found: KernelMcpImportCandidates;
+  onImported(imported: Imported): void;
+}
+
+/** Where it belongs by what it needs: a program and its keys stay here. */
+function firstChoice(draft: KernelMcpImportCandidate): Choice {
+  const isInCloud = draft.defaultExecutionSite?.kind === 'cloud_isolated';
+  return {
+    scope: { kind: 'user' },
+    executionSite: 'default',
+    credentials: Object.fromEntries(
+      draft.credentials.map(({ candidateId }) => [candidateId, isInCloud ? ('core' as const) : ('keychain' as const)]),
+    ),
+  };
+}
+
+function Candidates({ found, onImported }: CandidatesProps) {
+  const t = useWords(importWords);
+  const [choices, setChoices] = useState<Readonly<Record<string, Choice>>>({});
+  const { candidates, sources, unreadable } = found;
+  const taking = useAction(async () => {
+    const selections = Object.entries(choices).map(([draftId, choice]) => ({
+      ...{ draftId, ...choice },
+      replace: candidates.some(one => one.draftId === draftId && one.existing !== null),
+    }));
+    return takeOver(found, selections);
+  });
+  const count = Object.keys(choices).length;
+  return (
+    <>
+      {candidates.length === 0 && <p>{t.none}</p>}
+      {candidates.length > 0 && (
+        <ul className="ConnectorTools">
+          {candidates.map(draft => (
+            <li key={draft.draftId} data-tall="">
+              <Candidate
+                draft={draft}
+                choice={choices[draft.draftId] ?? null}
+                onChoice={choice => {
+                  const { [draft.draftId]: _, ...others } = choices;
+                  setChoices(choice ? { ...others, [draft.draftId]: choice } : others);
+                }}
+              />
+            </li>
+          ))}
+        </ul>
+      )}
+      {sources
+        .filter(({ status }) => status !== 'ok')
+        .map(({ sourceId, label }) => (
+          <small key={sourceId}>{t.broken(label)}</small>
+        ))}
+      {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
+      <Refused refusal={taking.refusal}>{t.notTaken}</Refused>
+      {candidates.some(isNew) && (
+        <div className="ConnectorBody-buttons">
+          <Button
+            kind="primary"
+            busy={taking.isBusy}
+            disabled={count === 0}
+            onClick={async () => {
+              const imported = await taking.run();
+              if (imported) onImported(imported);
+            }}
+          >
+            {t.take(count)}
+          </Button>
+        </div>
+      )}
+    </>
+  );
+}
+
+interface CandidateProps {
+  draft: KernelMcpImportCandidate;
+  choice: Choice | null;
+  onChoice(choice: Choice | null): void;
+}
+
+function Candidate({ draft, choice, onChoice }: CandidateProps) {
+  const t = useWords(importWords);
+  const { name, source, existing, proposedConfig, enabledInSource, siteChoices, credentials, bindingId } = draft;
+  const isOffered = isNew(draft);
+  const state = !proposedConfig
+    ? t.notPossible
+    : existing?.state === 'same'
+      ? t.there
+      : existing
+        ? t.changedSince
+        : enabledInSource
+          ? null
+          : t.switchedOff;
+  return (
+    <>
+      <label>
+        <input
+          type="checkbox"
+          checked={choice !== null}
+          disabled={!isOffered}
+          onChange={event => onChoice(event.target.checked ? firstChoice(draft) : null)}
+        />
+        <span>
+          {name}
+          <small>{[draft.commandLine ?? draft.url, t.from(source.label), state].filter(Boolean).join(' · ')}</small>
+        </span>
+      </label>
+      {choice && (
+        <div className="ImportChoice">
+          {siteChoices.length > 1 && (
+            <Line label={t.where}>
+              <Select
+                label={t.where}
+                value={choice.executionSite === 'default' ? siteOf(draft) : choice.executionSite}
+                options={(['runner', 'cloud'] as const).map(value => ({ value, label: t[value] }))}
+                onValue={executionSite => onChoice({ ...choice, executionSite })}
+              />
+            </Line>
+          )}
+          {bindingId && (
+            <Scope bindingId={bindingId} scope={choice.scope} onScope={scope => onChoice({ ...choice, scope })} />
+          )}
+          {credentials.map(({ candidateId, target }) => (
+            <Line key={candidateId} label={t.keyOf(target.name)}>
+              <Select
+                label={t.keyOf(target.name)}
+                value={choice.credentials[candidateId] ?? 'skip'}
+                options={(['keychain', 'core', 'skip'] as const).map(value => ({ value, label: t[value] }))}
+                onValue={store => onChoice({ ...choice, credentials: { ...choice.credentials, [candidateId]: store } })}
+              />
+            </Line>
+          ))}
+        </div>
+      )}
+    </>
+  );
+}
+
+const siteOf = ({ defaultExecutionSite: site }: KernelMcpImportCandidate) =>
+  site?.kind === 'cloud_isolated' ? 'cloud' : 'runner';
+
+const Line = ({ label, children }: { label: string; children: React.ReactNode }) => (
+  <div className="ConnectorBody-line">
+    <span>{label}</span>
+    {children}
+  </div>
+);
+
+interface ScopeProps {
+  bindingId: string;
+  scope: Choice['scope'];
+  onScope(scope: Choice['scope']): void;
+}
+
+/** One that a folder brings along may serve its project alone. */
+function Scope({ bindingId, scope, onScope }: ScopeProps) {
+  const t = useWords(importWords);
+  const folders = useAnswer(() => api.localRunner.listBindings());
+  const folder = folders.answer?.find(({ rootId }) => rootId === bindingId);
+  const projectId = folder?.projectId;
+  if (!folder || !projectId) return null;
+  const options = [
+    { value: 'user', label: t.everything },
+    { value: 'project', label: t.onlyIn(folder.displayPath) },
+  ] as const;
+  return (
+    <Line label={t.scope}>
+      <Select
+        label={t.scope}
+        value={scope.kind}
+        options={options}
+        onValue={kind => onScope(kind === 'user' ? { kind } : { kind: 'project', projectId })}
+      />
+    </Line>
+  );
+}
+
+function Result({ imported: { count, refused, missing } }: { imported: Imported }) {
+  const t = useWords(importWords);
+  return (
+    <>
+      {count > 0 && <Notice kind="good">{t.done(count)}</Notice>}
+      {refused.map(name => (
+        <Notice key={name} kind="warning">
+          {t.refused(name)}
+        </Notice>
+      ))}
+      {missing.length > 0 && (
+        <section>
+          <p>{t.missing}</p>
+          {missing.map(({ endpointId, task }) => (
+            <KeyField
+              key={`${endpointId} ${task.ref}`}
+              endpointId={endpointId}
+              credential={{ ...task, configured: false }}
+            />
+          ))}
+        </section>
+      )}
+      <div className="ConnectorBody-buttons">
+        <Button onClick={() => dropView('import-connectors', null)}>{t.show}</Button>
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,84 @@
+/** Takes over connectors that other programs of this computer use. Their values go past this page: it only names them. */
+import {
+  buildKernelMcpImportCommit,
+  type ImportSelection,
+  type KernelMcpCredentialTask,
+  type KernelMcpImportCandidate,
+  type KernelMcpImportCandidates,
+  readKernelMcpImportCandidates,
+  readKernelMcpImportCommitResult,
+} from '../../../core-adapter/mcp/importCandidates.ts';
+import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import { part } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { session } from '../../state/stores.ts';
+import { askKernel, changed, lookAtConnectors, readKernel, thisComputer } from '../catalog/catalog.ts';
+
+/** How many could be taken over, as far as that is known. */
+export const offered = createStore({ count: 0 });
+session.onIdentity(() => offered.set({ count: 0 }));
+
+export const isNew = ({ existing, proposedConfig }: KernelMcpImportCandidate): boolean =>
+  proposedConfig !== null && existing?.state !== 'same';
+
+/** Has the Runner look anew. Where it can't, what it told last still counts. */
+export async function lookForImports(): Promise<KernelMcpImportCandidates | Refusal> {
+  const scan = await ask(done(api.localRunner.mcpImportScan()));
+  const nodeId = (isRefusal(scan) ? null : scan.nodeId) ?? thisComputer();
+  if (nodeId === null) return isRefusal(scan) ? scan : { success: false, code: 'device_not_registered' };
+  const found = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
+  if (!isRefusal(found)) offered.set({ count: found.candidates.filter(isNew).length });
+  return found;
+}
+
+/** A value that the person has to type, since this computer did not find it or could not keep it. */
+export interface MissingKey {
+  endpointId: string;
+  task: KernelMcpCredentialTask;
+}
+export interface Imported {
+  count: number;
+  refused: string[];
+  missing: MissingKey[];
+}
+
+const TASKS_AT_ONCE = 64;
+
+export async function takeOver(
+  { nodeId, candidates }: KernelMcpImportCandidates,
+  selections: readonly ImportSelection[],
+): Promise<Imported | Refusal> {
+  const body = buildKernelMcpImportCommit({ nodeId, selections });
+  if (!body) return { success: false, code: 'request_invalid' };
+  const result = await changed(
+    part(askKernel(kernelMcpPaths.importCommit(), 'POST', body), it => readKernelMcpImportCommitResult(it.payload)),
+  );
+  if (isRefusal(result)) return result;
+  const draftOf = (draftId: string) => candidates.find(one => one.draftId === draftId);
+
+  const keys = result.imported.flatMap(({ draftId, endpointId, credentialTasks }) => {
+    const draft = draftOf(draftId);
+    const origin = draft && {
+      ...{ format: draft.source.format, label: draft.source.label, serverName: draft.name },
+      ...{ claudeScope: draft.claudeScope, bindingId: draft.bindingId },
+    };
+    return credentialTasks.map(task => ({ endpointId, task, origin }));
+  });
+  const missing: MissingKey[] = [];
+  for (let at = 0; at < keys.length; at += TASKS_AT_ONCE) {
+    const some = keys.slice(at, at + TASKS_AT_ONCE);
+    const tasks = some.map(({ endpointId, task, origin }) => ({ ...task, endpointId, origin }));
+    const kept = await ask(done(api.localRunner.storeMcpImportCredentials(tasks)));
+    missing.push(...some.filter((_, place) => isRefusal(kept) || kept.results[place]?.outcome !== 'stored'));
+  }
+  // Core has further keys now.
+  if (keys.length > 0) await lookAtConnectors();
+  void lookForImports();
+  return {
+    count: result.imported.length,
+    refused: result.refused.map(({ draftId }) => draftOf(draftId)?.name ?? draftId),
+    missing,
+  };
+}

@@ -1,0 +1,116 @@
+import { useEffect } from 'react';
+import { type KernelSkillEntry, parseKernelSkillPathLabel } from '../../../core-adapter/mcp/skillRecords.ts';
+import { Button } from '../../design/Button.tsx';
+import { PlusIcon, SparkIcon } from '../../design/icons.tsx';
+import { Switch } from '../../design/Switch.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { type Spoken, useWords } from '../../words/useWords.ts';
+import '../catalog/List.css';
+import { openOne } from '../catalog/openOne.ts';
+import { keyOf, skillCatalog, switchSkill, titleOf } from './skills.ts';
+import { skillsWords } from './skillsWords.ts';
+
+type T = Spoken<typeof skillsWords>;
+
+/** What stands in the way of a skill, as "the program “pictures”". */
+export const missingOf = ({ readiness }: KernelSkillEntry, t: T): string =>
+  (readiness?.missing ?? [])
+    .map(({ kind, name }) => (/bin|program|executable/.test(kind) ? t.program(name) : t.package(name)))
+    .join(', ');
+
+export function SkillsCard() {
+  const t = useWords(skillsWords);
+  const skills = skillCatalog.use();
+  const switching = useAction(switchSkill);
+  // What a folder is called here, for the skills that lie in one.
+  const folders = useAnswer(() => api.localRunner.listBindings());
+  useEffect(() => void skillCatalog.look(), []);
+  if (skills.refusal?.status === 404) return null;
+  const nameOf = (rootId: string) => folders.answer?.find(one => one.rootId === rootId)?.displayPath;
+  return (
+    <section>
+      <header className="CatalogList-head">
+        <h2>{t.skills}</h2>
+        <Button kind="quiet" size="small" icon={PlusIcon} onClick={() => openView('write-skill')}>
+          {t.newSkill}
+        </Button>
+      </header>
+      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
+      <Answered of={skills} lines={4}>
+        {({ skills: list, dropped }) => (
+          <>
+            <ul className="CatalogList">
+              {list.length === 0 && (
+                <li>
+                  <Nothing>{t.none}</Nothing>
+                </li>
+              )}
+              {list.map(skill => (
+                <Row
+                  key={keyOf(skill)}
+                  skill={skill}
+                  place={placeOf(skill, t, nameOf)}
+                  isBusy={switching.isBusy}
+                  onSwitch={enabled => void switching.run(skill.record.name, enabled)}
+                />
+              ))}
+            </ul>
+            {dropped > 0 && <p className="CatalogList-note">{t.hidden(dropped)}</p>}
+          </>
+        )}
+      </Answered>
+    </section>
+  );
+}
+
+export function placeOf(
+  { record, location }: KernelSkillEntry,
+  t: T,
+  nameOf: (rootId: string) => string | undefined,
+): string {
+  if (record.origin === 'builtin') return t.builtIn;
+  if (location.kind === 'core') return t.yours;
+  const place = parseKernelSkillPathLabel(record.path, record.name);
+  const folder = place?.kind === 'bound' ? nameOf(place.rootId) : undefined;
+  return folder ? t.inFolder(folder) : t.onComputer;
+}
+
+interface RowProps {
+  skill: KernelSkillEntry;
+  place: string;
+  isBusy: boolean;
+  onSwitch(enabled: boolean): void;
+}
+
+function Row({ skill, place, isBusy, onSwitch }: RowProps) {
+  const t = useWords(skillsWords);
+  const { record, enabled, states } = skill;
+  const title = titleOf(record.name);
+  const missing = missingOf(skill, t);
+  const trouble =
+    record.validation.result === 'invalid' ? t.notValid : states.includes('deps_not_ready') ? t.notReady : null;
+  const about = [place, missing && t.needs(missing), record.shadowedBy && t.replaced].filter(Boolean).join(' · ');
+  return (
+    <li>
+      <SparkIcon />
+      <button
+        type="button"
+        className="CatalogList-open"
+        data-off={!enabled || undefined}
+        onClick={() => openOne('skill', keyOf(skill))}
+      >
+        <span>{title}</span>
+        <small>{about}</small>
+      </button>
+      {trouble ? (
+        <small data-turn="">{trouble}</small>
+      ) : (
+        <Switch label={t.use(title)} checked={enabled} disabled={isBusy} onChecked={onSwitch} />
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,261 @@
+import { useRef, useState } from 'react';
+import {
+  type KernelSkillEntry,
+  parseKernelSkillPathLabel,
+  readKernelSkillInvalidIssues,
+} from '../../../core-adapter/mcp/skillRecords.ts';
+import { buildKernelSkillWriteRequest, checkKernelSkillMarkdown } from '../../../core-adapter/mcp/skillWrites.ts';
+import { orNull, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Select } from '../../design/Select.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Answered, codeOf } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { dropView } from '../../page/openView.ts';
+import { done } from '../../page/operation.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useTyped } from '../../page/useTyped.ts';
+import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import '../one/ConnectorBody.css';
+import { issueWords } from './SkillBody.tsx';
+import { skillCatalog, titleOf, useSkill, writeSkill } from './skills.ts';
+import { skillsWords } from './skillsWords.ts';
+import { readSkillText, type SkillText, skillNameOf, writeSkillText } from './skillText.ts';
+import './WriteSkill.css';
+
+const VIEW = 'write-skill';
+const EMPTY: SkillText = { description: '', instructions: '', head: '' };
+
+/** Core doesn't give back the text of a skill. What was written here last is kept for the next edit. */
+const keptText = orNull(record({ digest: text(64, 0), markdown: text(70_000) }));
+
+/** Writes a new skill, or one that the person has, anew. */
+export function WriteSkill({ of }: ViewProps) {
+  const skill = useSkill(of);
+  return (
+    <div className="ConnectorBody">
+      {skill ? <Edited key={String(of)} of={of} skill={skill} /> : <Editor of={of} skill={null} first={EMPTY} />}
+    </div>
+  );
+}
+
+function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
+  const t = useWords(skillsWords);
+  const { name, path, digest, description } = skill.record;
+  const [kept] = useTyped('skill', name, keptText, null);
+  const place = parseKernelSkillPathLabel(path, name);
+  const read = useAnswer(async () => {
+    if (place?.kind === 'bound') {
+      const file = done(api.localRunner.filesRead(place.rootId, `${place.directory}/SKILL.md`, { encoding: 'utf8' }));
+      const told = await part(file, ({ content }) => readSkillText(content));
+      if (!isRefusal(told)) return { text: told, isLost: false };
+    }
+    const held = kept?.digest === digest ? readSkillText(kept.markdown) : null;
+    return { text: held ?? { ...EMPTY, description }, isLost: held === null };
+  }, digest);
+  return (
+    <Answered of={read} lines={6}>
+      {({ text: first, isLost }) => (
+        <>
+          {isLost && <Notice kind="warning">{t.lostText}</Notice>}
+          <Editor of={of} skill={skill} first={first} />
+        </>
+      )}
+    </Answered>
+  );
+}
+
+interface EditorProps {
+  of: unknown;
+  skill: KernelSkillEntry | null;
+  first: SkillText;
+}
+
+const FOR_ALL = '';
+
+function Editor({ of, skill, first }: EditorProps) {
+  const t = useWords(skillsWords);
+  const [title, setTitle] = useState(skill ? titleOf(skill.record.name) : '');
+  const [written, setWritten] = useState(first);
+  const folders = useAnswer(() => api.localRunner.listBindings());
+  const place = skill && parseKernelSkillPathLabel(skill.record.path, skill.record.name);
+  const known = (folders.answer ?? []).flatMap(({ workspaceBindingId: value, displayPath: label, rootId }) =>
+    value === null ? [] : [{ value, label, rootId }],
+  );
+  const [chosen, setChosen] = useState(FOR_ALL);
+  const folder =
+    place?.kind === 'bound' ? (known.find(({ rootId }) => rootId === place.rootId)?.value ?? null) : chosen;
+  const name = skill?.record.name ?? skillNameOf(title);
+  const [, keep] = useTyped('skill', name, keptText, null);
+  const markdown = writeSkillText(name, written);
+  const check = checkKernelSkillMarkdown({ markdown, dirName: name });
+  const isEmpty = title.trim() === '' || written.description.trim() === '' || written.instructions.trim() === '';
+
+  const saving = useAction(async (): Promise<{ success: true } | Refusal> => {
+    const request = buildKernelSkillWriteRequest({
+      ...{ scope: folder ? 'project' : 'user', name, skillMarkdown: markdown },
+      ...(folder && { bindingId: folder }),
+      ...(place?.kind === 'bound' && { projectDir: place.directory.includes('.claude/') ? 'claude' : 'agents' }),
+      ...(skill && { expectedDigest: skill.record.digest }),
+    });
+    if (!request.ok) return { success: false, code: request.code };
+    return finished(await writeSkill(request.body), name, markdown, keep, of);
+  });
+
+  return (
+    <form
+      className="ConnectorBody-form"
+      onSubmit={event => {
+        event.preventDefault();
+        void saving.run();
+      }}
+    >
+      {!skill && (
+        <TextField
+          label={t.name}
+          value={title}
+          onValue={setTitle}
+          hint={name || t.nameHint}
+          error={title.trim() !== '' && name === '' ? t.nameLetters : null}
+        />
+      )}
+      <TextField
+        label={t.when}
+        value={written.description}
+        onValue={description => setWritten({ ...written, description })}
+        hint={t.whenHint}
+      />
+      <label className="WriteSkill-text">
+        {t.instructions}
+        <textarea
+          rows={14}
+          value={written.instructions}
+          onChange={event => setWritten({ ...written, instructions: event.target.value })}
+        />
+      </label>
+      {!skill && known.length > 0 && (
+        <div className="ConnectorBody-line">
+          <span>{t.belongs}</span>
+          <Select
+            label={t.belongs}
+            value={chosen}
+            options={[{ value: FOR_ALL, label: t.everywhere }, ...known]}
+            onValue={setChosen}
+          />
+        </div>
+      )}
+      {!isEmpty &&
+        check.issues.map(issue => (
+          <Notice key={issue} kind="warning">
+            {issueWords(issue, t)}
+          </Notice>
+        ))}
+      {check.unsupportedFields.length > 0 && <small>{t.unsupported(check.unsupportedFields.join(', '))}</small>}
+      <NotSaved refusal={saving.refusal} />
+      <div className="ConnectorBody-buttons">
+        <Button kind="primary" type="submit" busy={saving.isBusy} disabled={isEmpty || check.issues.length > 0}>
+          {t.save}
+        </Button>
+        {!skill && <ImportFolder of={of} />}
+      </div>
+    </form>
+  );
+}
+
+/** After a write: the text is kept for the next edit, under the digest that Core now has. */
+function finished(
+  answer: Awaited<ReturnType<typeof writeSkill>>,
+  name: string,
+  markdown: string,
+  keep: (text: { digest: string; markdown: string }) => void,
+  view: unknown,
+): { success: true } | Refusal {
+  if (isRefusal(answer)) {
+    const payload = 'payload' in answer ? answer.payload : null;
+    const [issue] = readKernelSkillInvalidIssues(payload);
+    return { ...answer, success: false, ...(issue && { code: issue }) };
+  }
+  const saved = skillCatalog
+    .get()
+    .answer?.skills.find(({ record: one }) => one.name === name && one.origin !== 'builtin');
+  if (saved) keep({ digest: saved.record.digest, markdown });
+  dropView(VIEW, view);
+  return { success: true };
+}
+
+function NotSaved({ refusal }: { refusal: Refusal | null }) {
+  const t = useWords(skillsWords);
+  if (!refusal) return null;
+  const code = refusal.status === 409 ? 'skill_changed' : (refusal.code ?? '');
+  const known = Object.hasOwn(skillsWords, code) ? issueWords(code, t) : null;
+  return (
+    <Notice kind="error" code={known ? null : codeOf(refusal)}>
+      {known ?? t.notSaved}
+    </Notice>
+  );
+}
+
+/** A folder that somebody made elsewhere, with all its files. */
+function ImportFolder({ of }: { of: unknown }) {
+  const t = useWords(skillsWords);
+  const input = useRef<HTMLInputElement>(null);
+  const [typed, setTyped] = useState('');
+  const [, keep] = useTyped('skill', typed, keptText, null);
+  const importing = useAction(async (files: readonly File[]): Promise<{ success: true } | Refusal> => {
+    const read = await readFolder(files);
+    if (!read) return { success: false, code: 'notText' };
+    setTyped(read.name);
+    const [issue] = checkKernelSkillMarkdown({ markdown: read.skillMarkdown, dirName: read.name }).issues;
+    if (issue) return { success: false, code: issue };
+    const request = buildKernelSkillWriteRequest({ scope: 'user', ...read, imported: true });
+    if (!request.ok) return { success: false, code: request.code };
+    return finished(await writeSkill(request.body), read.name, read.skillMarkdown, keep, of);
+  });
+  return (
+    <>
+      <Button kind="quiet" busy={importing.isBusy} onClick={() => input.current?.click()}>
+        {t.importFolder}
+      </Button>
+      <input
+        ref={input}
+        type="file"
+        hidden
+        multiple
+        {...{ webkitdirectory: '' }}
+        onChange={event => {
+          const files = [...(event.target.files ?? [])];
+          event.target.value = '';
+          if (files.length > 0) void importing.run(files);
+        }}
+      />
+      <NotSaved refusal={importing.refusal} />
+    </>
+  );
+}
+
+const MAX_READ = 2 * 1024 * 1024;
+
+/** The texts of a skill's folder; null for one with other things in it, or without a SKILL.md. */
+async function readFolder(files: readonly File[]) {
+  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_READ) return null;
+  const decoder = new TextDecoder('utf-8', { fatal: true });
+  const texts: { path: string; content: string }[] = [];
+  let name = '';
+  for (const file of files) {
+    const [folder = '', ...path] = (file.webkitRelativePath || `skill/${file.name}`).split('/');
+    name = folder;
+    // What systems leave in folders is no part of a skill.
+    if (path.some(part_ => part_.startsWith('.'))) continue;
+    try {
+      texts.push({ path: path.join('/'), content: decoder.decode(await file.arrayBuffer()) });
+    } catch {
+      return null;
+    }
+  }
+  const main = texts.find(({ path }) => path === 'SKILL.md');
+  return main ? { name, skillMarkdown: main.content, files: texts.filter(one => one !== main) } : null;
+}

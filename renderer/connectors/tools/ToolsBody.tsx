@@ -1,0 +1,225 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ToolStoreEntry } from '../../../core-adapter/mcp/toolStore.ts';
+import { Button } from '../../design/Button.tsx';
+import { ArrowLeftIcon, type Icon, PlugIcon, SparkIcon, ToolIcon } from '../../design/icons.tsx';
+import { Switch } from '../../design/Switch.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Markdown } from '../../markdown/Markdown.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useSearch } from '../../page/useSearch.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import '../catalog/List.css';
+import '../one/ConnectorBody.css';
+import {
+  fileEngines,
+  installEngine,
+  isStoreWhole,
+  removeEngine,
+  removeUserTool,
+  switchUserTool,
+  toolDoc,
+  toolStoreList,
+  userTools,
+} from './tools.ts';
+import { toolsWords } from './toolsWords.ts';
+
+/** All that the assistant can use, and what can be added to it. */
+export function ToolsBody() {
+  const [open, setOpen] = useState<ToolStoreEntry | null>(null);
+  return (
+    <div className="ConnectorBody">
+      {open ? (
+        <Tool tool={open} onBack={() => setOpen(null)} />
+      ) : (
+        <>
+          <Store onOpen={setOpen} />
+          <Yours />
+          <Formats />
+        </>
+      )}
+    </div>
+  );
+}
+
+const ICONS: Readonly<Record<ToolStoreEntry['type'], Icon>> = {
+  skill: SparkIcon,
+  core_tool: ToolIcon,
+  mcp_endpoint: PlugIcon,
+};
+/** The store may hold thousands. Who looks for one of them types. */
+const SHOWN = 20;
+
+function Store({ onOpen }: { onOpen(tool: ToolStoreEntry): void }) {
+  const t = useWords(toolsWords);
+  const { typed, setTyped, query } = useSearch();
+  const [isAdvanced, setAdvanced] = useState(false);
+  const [isAll, setAll] = useState(false);
+  const view = isAdvanced ? 'advanced' : 'standard';
+  const found = useAnswer(() => toolStoreList({ view, ...(query !== '' && { q: query }) }), `${view} ${query}`);
+  const whole = useAnswer(isStoreWhole);
+  if (found.refusal?.status === 404) return null;
+  return (
+    <section>
+      <TextField label={t.search} hideLabel placeholder={t.search} type="search" value={typed} onValue={setTyped} />
+      <div className="ConnectorBody-line">
+        <span>{t.advanced}</span>
+        <Switch label={t.advanced} checked={isAdvanced} onChecked={setAdvanced} />
+      </div>
+      {whole.answer === false && <small>{t.notFresh}</small>}
+      <Answered of={found} lines={6}>
+        {({ entries }) => (
+          <>
+            {entries.length === 0 && <p>{t.noneFound}</p>}
+            {entries.length > 0 && (
+              <ul className="CatalogList">
+                {entries.slice(0, isAll ? 500 : SHOWN).map(entry => (
+                  <Entry key={`${entry.type} ${entry.id}`} entry={entry} onOpen={onOpen} />
+                ))}
+              </ul>
+            )}
+            {!isAll && entries.length > SHOWN && (
+              <Button size="small" onClick={() => setAll(true)}>
+                {t.more}
+              </Button>
+            )}
+          </>
+        )}
+      </Answered>
+    </section>
+  );
+}
+
+function Entry({ entry, onOpen }: { entry: ToolStoreEntry; onOpen(tool: ToolStoreEntry): void }) {
+  const t = useWords(toolsWords);
+  const { type, title, description, enabled } = entry;
+  const EntryIcon = ICONS[type];
+  return (
+    <li>
+      <EntryIcon />
+      <button type="button" className="CatalogList-open" data-off={!enabled || undefined} onClick={() => onOpen(entry)}>
+        <span>{title}</span>
+        <small>{description}</small>
+      </button>
+      {!enabled && <small>{t.off}</small>}
+    </li>
+  );
+}
+
+function Tool({ tool, onBack }: { tool: ToolStoreEntry; onBack(): void }) {
+  const t = useWords(toolsWords);
+  const top = useRef<HTMLDivElement>(null);
+  useEffect(() => top.current?.querySelector('button')?.focus(), []);
+  // Only Core's own tools have a page of their own.
+  const doc = useAnswer(() => toolDoc(tool.type === 'core_tool' ? tool.id : ''), tool.id);
+  return (
+    <>
+      <div ref={top}>
+        <Button kind="quiet" size="small" icon={ArrowLeftIcon} onClick={onBack}>
+          {t.back}
+        </Button>
+      </div>
+      {doc.answer ? (
+        <Markdown text={doc.answer.markdown} />
+      ) : (
+        <>
+          <h2>{tool.title}</h2>
+          <p>{tool.description}</p>
+        </>
+      )}
+    </>
+  );
+}
+
+function Yours() {
+  const t = useWords(toolsWords);
+  const tools = useAnswer(userTools);
+  const changing = useAction(async (change: () => Promise<unknown>) => {
+    const answer = await change();
+    tools.again();
+    return answer;
+  });
+  if (!tools.answer || tools.answer.length === 0) return null;
+  return (
+    <section>
+      <h3>{t.yours}</h3>
+      <Refused refusal={changing.refusal}>{t.notSwitched}</Refused>
+      {tools.answer.map(({ userToolId, name, title, enabled }) => {
+        const words = title ?? name;
+        const remove = async () => {
+          const choice = { message: t.removeAsk(words), confirmLabel: t.remove, destructive: true };
+          if (await api.dialog.confirmChoice(choice)) await changing.run(() => removeUserTool(userToolId));
+        };
+        return (
+          <div key={userToolId} className="ConnectorBody-line">
+            <span>{words}</span>
+            <Button size="small" kind="quiet" onClick={() => void remove()}>
+              {t.remove}
+            </Button>
+            <Switch
+              label={t.use(words)}
+              checked={enabled}
+              onChecked={on => void changing.run(() => switchUserTool(userToolId, on))}
+            />
+          </div>
+        );
+      })}
+    </section>
+  );
+}
+
+const MEGABYTE = 1_000_000;
+const LOOK_MS = 2_000;
+
+function Formats() {
+  const t = useWords(toolsWords);
+  const engines = useAnswer(fileEngines);
+  const { again } = engines;
+  const changing = useAction(async (change: () => Promise<unknown>) => {
+    const answer = await change();
+    again();
+    return answer;
+  });
+  const isUnderWay = engines.answer?.some(({ state }) => /ing$/.test(state)) ?? false;
+  useEffect(() => {
+    if (!isUnderWay) return;
+    const timer = setInterval(again, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [isUnderWay, again]);
+  if (engines.refusal?.status === 404) return null;
+  return (
+    <section>
+      <h3>{t.formats}</h3>
+      <p>{t.formatsAbout}</p>
+      <Answered of={engines} lines={3}>
+        {list =>
+          list.map(({ pack, title, byteLength, state }) => (
+            <div key={pack} className="ConnectorBody-line">
+              <span>
+                {title ?? pack}
+                {byteLength !== null && <small>{Math.ceil(byteLength / MEGABYTE)} MB</small>}
+              </span>
+              {/ing$/.test(state) ? (
+                <small>{t.working}</small>
+              ) : (
+                <Button
+                  size="small"
+                  kind={state === 'installed' ? 'quiet' : 'plain'}
+                  busy={changing.isBusy}
+                  onClick={() =>
+                    void changing.run(() => (state === 'installed' ? removeEngine(pack) : installEngine(pack)))
+                  }
+                >
+                  {state === 'installed' ? t.takeOut : t.install}
+                </Button>
+              )}
+            </div>
+          ))
+        }
+      </Answered>
+      <Refused refusal={changing.refusal}>{t.notSwitched}</Refused>
+    </section>
+  );
+}
