@@ -167,7 +167,18 @@ export const ProjectWorkspaceFileContentV1 = asSent(
   }),
 );
 export type ProjectWorkspaceFileContentV1 = Read<typeof ProjectWorkspaceFileContentV1>;
-export const ProjectWorkspaceChangesetV1 = asSent(record({ projectId, changesetId: name }));
+export const ProjectWorkspaceChangesetV1 = asSent(
+  record({
+    projectId,
+    changesetId: name,
+    title: optional(nullable(text())), // assumed
+    /** "awaiting_confirmation" until the person has decided. */
+    lifecycle: optional(text(120)), // assumed
+    /** Its plan is confirmed by the Command Bus. */
+    commandId: optional(nullable(name)), // assumed
+  }),
+);
+export type ProjectWorkspaceChangesetV1 = Read<typeof ProjectWorkspaceChangesetV1>;
 export const ProjectWorkspaceOperationV1 = asSent(record({ projectId, changesetId: name }));
 export const ProjectWorkspaceCheckpointV1 = asSent(
   record({ projectId, checkpointId: name, ordinal: optional(int(1)), createdAt: optional(text(120)) }),

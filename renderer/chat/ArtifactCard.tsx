@@ -1,6 +1,8 @@
+import { Suspense } from 'react';
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
+import { offered } from '../page/offered.ts';
 import './ArtifactCard.css';
 import { fileSize } from './state/figures.ts';
 import type { ChatWords } from './state/lines.ts';
@@ -14,7 +16,7 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
 };
 
 /** What the reply brought. */
-export function ArtifactCard({ artifact }: { artifact: PresentedAssistantArtifact }) {
+export function ArtifactCard({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const speech = useSpeech();
   const { t } = speech;
   const { artifactKind, title, versionNumber, files } = artifact;
@@ -35,6 +37,11 @@ export function ArtifactCard({ artifact }: { artifact: PresentedAssistantArtifac
         <p className="ArtifactCard-title">{title}</p>
         <p className="ArtifactCard-facts">{facts.filter(Boolean).join(' · ')}</p>
         <ArtifactActions artifact={artifact} />
+        <Suspense>
+          {offered.artifactParts.map(({ id, Part }) => (
+            <Part key={id} chat={chat} artifact={artifact} />
+          ))}
+        </Suspense>
       </div>
     </section>
   );

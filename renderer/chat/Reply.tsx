@@ -87,7 +87,7 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
       )}
       {run && <AnswerParts chat={chatId} run={run} />}
       <MessageFiles attachments={message.attachments} />
-      {assistantArtifact && <ArtifactCard artifact={assistantArtifact} />}
+      {assistantArtifact && <ArtifactCard chat={chatId} artifact={assistantArtifact} />}
       {after && isOver && <after.AfterReply message={message} live={held} />}
       {deviceSummaryAfterStop?.text && <p className="Reply-note">{deviceSummaryAfterStop.text}</p>}
       {run && isOver && <Ending run={run} onAskAgain={isLast ? () => askAgain(chatId, message) : undefined} />}

@@ -4,7 +4,15 @@ import type { Offers, Watch } from './slots.ts';
 
 type All = { readonly [Slot in keyof Offers]-?: NonNullable<Offers[Slot]> };
 
-const NOTHING: All = { views: [], places: [], settings: [], answerParts: [], attachments: [], chatActions: [] };
+const NOTHING: All = {
+  views: [],
+  places: [],
+  settings: [],
+  answerParts: [],
+  artifactParts: [],
+  attachments: [],
+  chatActions: [],
+};
 
 const changes = createStore({ count: 0 });
 const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
@@ -12,12 +20,13 @@ const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
 export let offered: All = NOTHING;
 
 export function offer(more: readonly Offers[]) {
-  const { views, places, settings, answerParts, attachments, chatActions } = offered;
+  const { views, places, settings, answerParts, artifactParts, attachments, chatActions } = offered;
   offered = {
     views: [...views, ...more.flatMap(one => one.views ?? [])],
     places: [...places, ...more.flatMap(one => one.places ?? [])],
     settings: [...settings, ...more.flatMap(one => one.settings ?? [])],
     answerParts: [...answerParts, ...more.flatMap(one => one.answerParts ?? [])],
+    artifactParts: [...artifactParts, ...more.flatMap(one => one.artifactParts ?? [])],
     attachments: [...attachments, ...more.flatMap(one => one.attachments ?? [])],
     chatActions: [...chatActions, ...more.flatMap(one => one.chatActions ?? [])],
   };

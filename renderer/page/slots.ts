@@ -4,7 +4,10 @@
  * `lazy(() => import(…))`, and what stands here besides is small.
  */
 import type { ComponentType } from 'react';
-import type { PresentedAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
+import type {
+  PresentedAssistantArtifact,
+  PresentedAssistantRun,
+} from '../../core-adapter/run-stream/presentMessage.ts';
 import type { Icon } from '../design/icons.tsx';
 import type { Refusal } from '../state/bridge.ts';
 import type { Text } from '../words/useWords.ts';
@@ -14,6 +17,7 @@ export interface Offers {
   places?: readonly Place[];
   settings?: readonly SettingsEntry[];
   answerParts?: readonly AnswerPart[];
+  artifactParts?: readonly ArtifactPart[];
   attachments?: readonly AttachmentKind[];
   chatActions?: readonly ChatAction[];
 }
@@ -137,6 +141,12 @@ export interface AnswerPart {
   Part: ComponentType<AnswerPartProps>;
   /** It stays mounted out of sight, as a widget must. For a time only, such as that of a sound: `useLivesOn`. */
   livesOn?: boolean;
+}
+
+/** What can be done with something that an answer brought: a button on its card. */
+export interface ArtifactPart {
+  id: string;
+  Part: ComponentType<{ chat: string; artifact: PresentedAssistantArtifact }>;
 }
 
 /** Something that goes along with a message. `chat` is '' for a new one. */

@@ -7,7 +7,7 @@ import { done } from '../page/operation.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { projectsWords } from './projectsWords.ts';
+import { projectsWords } from './parts/projectsWords.ts';
 
 /** Where the files of a project lie, and what is kept of earlier ones. */
 export function FolderKeeping({ folder }: { folder: LocalRunnerBindingSummary }) {

@@ -7,7 +7,7 @@ import { done } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { projectsWords } from './projectsWords.ts';
+import { projectsWords } from './parts/projectsWords.ts';
 
 const { projectFolders } = api;
 

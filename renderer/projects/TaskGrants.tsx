@@ -9,7 +9,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { ruleWords } from '../runner/approvals/approvalWords.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { projectsWords } from './projectsWords.ts';
+import { projectsWords } from './parts/projectsWords.ts';
 
 const { localRunner } = api;
 

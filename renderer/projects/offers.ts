@@ -1,14 +1,17 @@
 import { lazy } from 'react';
-import { FolderIcon, GlobeIcon, TerminalIcon } from '../design/icons.tsx';
+import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
+import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
 import { previewWords } from './preview/previewWords.ts';
+import './planAsks.ts';
 import './preview/shownPreview.ts';
 import { api, ask } from '../state/bridge.ts';
+import { conversations } from '../state/stores.ts';
+import { projectsWords } from './parts/projectsWords.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
-import { projectsWords } from './projectsWords.ts';
 
 export const offers: Offers = {
   places: [
@@ -45,6 +48,28 @@ export const offers: Offers = {
       wish: 640,
       title: () => programWords.output,
       Body: lazy(async () => ({ default: (await import('./programs/OutputView.tsx')).OutputView })),
+    },
+    {
+      kind: 'project-plan',
+      icon: ListIcon,
+      wish: 640,
+      title: () => cloudWords.changes,
+      Body: lazy(async () => ({ default: (await import('./cloud/PlanView.tsx')).PlanView })),
+    },
+  ],
+  artifactParts: [
+    {
+      id: 'adopt',
+      Part: lazy(async () => ({ default: (await import('./cloud/AdoptArtifact.tsx')).AdoptArtifact })),
+    },
+  ],
+  chatActions: [
+    {
+      id: 'promote',
+      words: cloudWords.promote,
+      run: chat => void import('./cloud/promote.tsx').then(({ askForProject }) => askForProject(chat)),
+      isThere: chat => conversations.get().list?.some(one => one.id === chat && !one.projectId) ?? false,
+      watch: conversations.subscribe,
     },
   ],
   answerParts: [{ id: 'run-output', isIn: () => true, Part: RunOutput }],

@@ -172,7 +172,11 @@ function File({ source, path }: { source: ProjectSource; path: string }) {
   const ending = endingOf(path);
   const picture = Object.hasOwn(PICTURES, ending) ? PICTURES[ending] : undefined;
   const file = useFollowed(source, () => source.read(path, picture ? 'base64' : 'utf8'), path);
-  const problems: Partial<Record<string, string>> = { file_binary: t.binary, file_not_found: t.gone };
+  const problems: Partial<Record<string, string>> = {
+    file_binary: t.binary,
+    file_not_found: t.gone,
+    file_in_folder: t.inFolder,
+  };
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (

@@ -11,6 +11,10 @@ export const filesWords = {
   binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
   tooLarge: { zh: '图片太大，无法在这里显示。', en: 'This picture is too large to show here.' },
   gone: { zh: '它已不在这里。', en: 'It is no longer there.' },
+  inFolder: {
+    zh: '它只在电脑的文件夹里，项目里没有它的内容。',
+    en: 'This file is only in the folder on your computer. The project doesn’t hold its content.',
+  },
   notRevealed: { zh: '没有打开。', en: 'It wasn’t shown.' },
   place: { zh: '位置', en: 'Place' },
 } as const;

@@ -7,6 +7,8 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { ViewPlace } from '../../page/ViewPlace.tsx';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
+import { CloudPreview } from '../cloud/CloudPreview.tsx';
+import { projectIdOf } from '../source/source.ts';
 import './PreviewView.css';
 import { previewProblems, previewWords } from './previewWords.ts';
 import { openPreview, shownPreview } from './shownPreview.ts';
@@ -20,7 +22,10 @@ export function PreviewView({ of }: ViewProps) {
   const problems: Partial<Record<string, string>> = useWords(previewProblems);
   const opened = useAnswer(() => openPreview(of), of);
   const { status, code } = useStore(shownPreview, held => held);
-  if (opened.refusal?.code === 'no_folder') return <Nothing>{t.noFolder}</Nothing>;
+  if (opened.refusal?.code === 'no_folder') {
+    const projectId = projectIdOf(of);
+    return projectId === null ? <Nothing>{t.noFolder}</Nothing> : <CloudPreview projectId={projectId} />;
+  }
   const isLost = status === 'error' || status === 'closed';
   const problem = opened.refusal ? codeOf(opened.refusal) : isLost && !opened.isAsking ? code : null;
   if (opened.refusal || problem) {

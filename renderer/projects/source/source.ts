@@ -26,7 +26,9 @@ export interface ProjectSource {
   changes(): Told<RunChangesWithFacts[]>;
   diff(runId: string, path: string): Told<LocalFileDiff>;
   /** Null undoes all that the run changed. */
-  undo(runId: string, paths: string[] | null): Told<LocalRevertResult>;
+  undo?(runId: string, paths: string[] | null): Told<LocalRevertResult>;
+  /** Makes the whole project as it was after these changes. What came later stays among its states. */
+  restore?(runId: string): Told<unknown>;
   /** Only where the system can show it. */
   reveal?(path: string): Told<unknown>;
   onChanged(changed: () => void): () => void;
@@ -69,3 +71,5 @@ export function folderOf(
     rootId === null ? one.projectId !== null && one.projectId === projectId : one.rootId === rootId,
   );
 }
+
+export const projectIdOf = (ref: unknown): string | null => readRef(ref)?.projectId ?? null;

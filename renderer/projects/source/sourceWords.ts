@@ -1,6 +1,12 @@
 export const sourceWords = {
   noFolder: {
-    zh: '这个对话不在这台电脑的文件夹里工作。可以在“项目”里添加文件夹，并在那里开始对话。',
-    en: 'This chat isn’t linked to a folder on this computer. Add one under Projects and start a chat there.',
+    zh: '这个对话不属于任何项目。可以在“项目”里添加文件夹，并在那里开始对话。',
+    en: 'This chat isn’t part of a project. Add a folder under Projects and start a chat there.',
   },
+  elsewhere: {
+    zh: '这个项目的文件在另一台电脑上。',
+    en: 'The files of this project are on another computer.',
+  },
+  fromFolder: { zh: '来自文件夹', en: 'From the folder' },
+  changed: { zh: '项目的改动', en: 'Changes to the project' },
 } as const;

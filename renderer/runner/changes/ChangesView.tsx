@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
@@ -9,7 +10,7 @@ import type { ViewProps } from '../../page/slots.ts';
 import type { ProjectSource } from '../../projects/source/source.ts';
 import { useFollowed } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
-import { useWords } from '../../words/useWords.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { changeWords } from './changeWords.ts';
 import { FileDiff } from './FileDiff.tsx';
 import './ChangesView.css';
@@ -29,7 +30,7 @@ function Runs({ source }: { source: ProjectSource }) {
       {list => {
         const changed = list.filter(({ files }) => files.length > 0);
         if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
-        return changed.map(run => <Run key={run.runId} source={source} run={run} />);
+        return changed.map((run, at) => <Run key={run.runId} source={source} run={run} isNewest={at === 0} />);
       }}
     </Answered>
   );
@@ -38,17 +39,35 @@ function Runs({ source }: { source: ProjectSource }) {
 /** What a person did in the window, an undo too, counts as a run of its own. */
 const isByPerson = (runId: string) => runId.startsWith('local_ui_');
 
-function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts }) {
+interface RunProps {
+  source: ProjectSource;
+  run: RunChangesWithFacts;
+  isNewest: boolean;
+}
+
+function Run({ source, run, isNewest }: RunProps) {
   const t = useWords(changeWords);
-  const { runId, title, files } = run;
+  const { runId, title, files, finishedAt } = run;
+  const language = useLanguage();
   const [open, setOpen] = useState<string | null>(null);
-  const undoing = useAction((paths: string[] | null) => source.undo(runId, paths));
+  const undoing = useAction((paths: string[] | null) => source.undo!(runId, paths));
+  const restoring = useAction(() => source.restore!(runId));
   const { reverted = [], conflicts = [] } = undoing.answer ?? {};
-  const canUndo = files.some(({ state }) => state !== 'reverted');
+  const canUndo = source.undo !== undefined && files.some(({ state }) => state !== 'reverted');
   return (
     <section className="ChangesView-run">
       <header>
-        <h3>{title ?? (isByPerson(runId) ? t.byPerson : t.run)}</h3>
+        <h3>
+          {title ?? (isByPerson(runId) ? t.byPerson : t.run)}
+          {source.restore && finishedAt !== null && (
+            <small className="ChangesView-when">{whenOf(String(finishedAt), language)}</small>
+          )}
+        </h3>
+        {source.restore && !isNewest && (
+          <Button size="small" busy={restoring.isBusy} onClick={() => void restoring.run()}>
+            {t.restore}
+          </Button>
+        )}
         {canUndo && (
           <Button size="small" busy={undoing.isBusy} onClick={() => void undoing.run(null)}>
             {files.length === 1 ? t.undo : t.undoAll}
@@ -56,6 +75,8 @@ function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts 
         )}
       </header>
       <Refused refusal={undoing.refusal}>{t.notUndone}</Refused>
+      <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>
+      {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
       {reverted.length > 0 && <Notice kind="good">{t.undone(reverted.length)}</Notice>}
       {conflicts.map(conflict => (
         <Conflict key={conflict.path} conflict={conflict} />
@@ -68,7 +89,7 @@ function Run({ source, run }: { source: ProjectSource; run: RunChangesWithFacts 
                 <span>{path}</span>
                 <small data-kind={change}>{state === 'reverted' ? t.reverted : t[change]}</small>
               </button>
-              {files.length > 1 && state !== 'reverted' && (
+              {canUndo && files.length > 1 && state !== 'reverted' && (
                 <Button
                   size="small"
                   kind="quiet"

@@ -20,6 +20,12 @@ export const changeWords = {
     zh: (count: number) => `已撤销 ${count} 个文件。`,
     en: (count: number) => (count === 1 ? 'Undid the changes to one file.' : `Undid the changes to ${count} files.`),
   },
+  restore: { zh: '回到这时', en: 'Go back to this' },
+  restored: { zh: '项目已回到那时的样子。', en: 'The project is as it was then.' },
+  notRestored: {
+    zh: '没有恢复，项目可能刚被改动过。请看一下再试。',
+    en: 'Nothing was changed. Somebody may have just edited the project: look at it and try again.',
+  },
   conflict: {
     zh: (path: string) => `${path} 之后又被改动，所以保持原样。`,
     en: (path: string) => `${path} has changed since, so it was left as it is.`,

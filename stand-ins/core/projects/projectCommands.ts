@@ -330,3 +330,30 @@ export function contentOf(
   const ids = { projectId: project.projectId, fileId, fileVersionId: wanted };
   return { ...ids, encoding: 'base64', data, byteLength, contentDigest };
 }
+
+/** Adds a line to the first text of the chat's project, and a new file, once the person has said so. */
+export function planInProject(
+  { conversations, projects, projectCommands }: Core,
+  { runId, conversationId }: { runId: string; conversationId: string },
+  { account, productForm }: { account: Account; productForm: string },
+): void {
+  const chat = conversations.get(conversationId, account.userId);
+  const project = projects.get(chat?.projectId, account.userId);
+  if (!project) return;
+  const file = projects.active(project).find(one => /\.(?:md|txt)$/.test(one.relativePath));
+  const text = file && projects.textOf(project, file.relativePath);
+  const runBinding = { domain: 'assistant', runId, conversationId };
+  const source = { domain: 'assistant', runId, conversationId, artifactId: 'none', artifactVersionId: 'none' };
+  const steps: Parameters<typeof projectCommands.plan>[2] = [
+    { effect: 'create', relativePath: `notes/${runId.slice(-6)}.md`, content: '# Notes\n', source },
+  ];
+  if (file && text) {
+    const { version } = projectCommands.current(project, file.relativePath)!;
+    const [line = ''] = text.split('\n');
+    const replace = `${line} (checked)`;
+    const patch = { baseContentHash: version.contentDigest, hunks: [{ find: line, replace, occurrence: 1 }] };
+    const content = text.replace(line, () => replace);
+    steps.push({ effect: 'patch', relativePath: file.relativePath, content, patch, source: version.source });
+  }
+  projectCommands.plan(project, { account, productForm, intent: 'Check the notes', runBinding }, steps);
+}

@@ -100,3 +100,9 @@ export const project: Script = function* (turn) {
       : '`greeting.ts` is new, `main.ts` uses it, and the tests pass.',
   );
 };
+
+/** What it speaks of is planned beside the run, where the chat belongs to a project. */
+export const plan: Script = function* (turn) {
+  yield* opening(turn, PROJECT_EDIT);
+  yield* reply(turn.chinese ? '改动已经准备好，请确认。' : 'The changes are ready. They wait for your word.');
+};

@@ -12,6 +12,7 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
+import { planInProject } from '../projects/projectCommands.ts';
 import { browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
@@ -40,7 +41,7 @@ export function runHandlers(core: Core) {
 
   const evidence = createRunEvidence();
   const served = serve(runRoutes, accounts.signedIn, {
-    create({ account, body }) {
+    create({ account, body, session }) {
       const asked = readCreateRequest(body);
       if (!asked) return refuse(400, 'assistant_run_request_invalid', 'This is no request for a run.');
       const { userId } = account;
@@ -71,6 +72,7 @@ export function runHandlers(core: Core) {
       if (run.script === 'browse') browseOnDevice(core, asked, userId);
       else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
       else if (run.script === 'phone') writeFromPhone(core, asked, userId);
+      else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
       else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });
     },

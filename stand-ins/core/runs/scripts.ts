@@ -10,7 +10,7 @@ import { browse } from './browseScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
-import { desktop, document, project, search } from './routeScripts.ts';
+import { desktop, document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
@@ -69,6 +69,11 @@ export const SCRIPTS = {
       zh: '回答中的表格、图表、计算器……；/components chart 只显示一种',
     },
     script: components,
+  },
+  plan: {
+    zh: '计划',
+    about: { en: 'changes to the project of the chat, which wait for your word', zh: '等你确认的项目改动' },
+    script: plan,
   },
   project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
   task: {

@@ -10,6 +10,7 @@ export const projectsWords = {
   notReady: { zh: '需要重新选择文件夹', en: 'Its folder needs to be chosen again' },
   registering: { zh: '正在登记…', en: 'Being registered…' },
   working: { zh: '助手正在这里工作', en: 'The assistant is working here' },
+  notListed: { zh: '没有读到云端的项目。', en: 'Projects in the cloud couldn’t be loaded.' },
   newChat: { zh: '新对话', en: 'New chat' },
   chats: { zh: '对话', en: 'Chats' },
   noChats: { zh: '还没有在这里的对话。', en: 'No chats here yet.' },

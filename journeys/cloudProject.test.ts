@@ -1,0 +1,115 @@
+import assert from 'node:assert/strict';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { projectRoutes } from '../core-contracts/projects/routes.ts';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+
+const button = (name: string) => ({ role: 'button', name });
+
+/** What has just come decides nothing yet. */
+async function decide(page: Page, verb: string) {
+  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  await page.click(button(verb));
+}
+
+test('a person imports a folder, works on it with the assistant, and keeps what both have written', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'garden');
+  mkdirSync(join(folder, 'beds'), { recursive: true });
+  const write = (path: string, text: string) => writeFileSync(join(folder, path), text);
+  write('plan.md', 'Sow peas\nWater them\n');
+  write('beds/south.md', 'Beans\n');
+  write('film.mp4', 'film');
+
+  await page.click(button('Projects'));
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Import a folder…'));
+  await page.waitForText('Last synced');
+  await page.click(button('Files'));
+  await page.click(button('film.mp4 4 B'));
+  await page.waitForText('The project doesn’t hold its content.');
+  await page.click(button('garden'));
+  await page.type('beans', { role: 'searchbox', name: 'Search in files' });
+  await page.click(button('beds/south.md Beans Line 1'));
+  await page.waitFor(() => document.querySelector('.FilesView code')?.textContent?.trim() === 'Beans');
+  await page.type('Write short lists.', { role: 'textbox', name: 'New rule' });
+  await page.click(button('Add'));
+  await page.waitForText('Write short lists.');
+
+  await page.click(button('Preview'));
+  await page.click(button('Start the preview'));
+  await page.waitForText('Ready');
+  await page.click(button('Stop'));
+  await page.waitForText('The preview has stopped');
+  await page.waitForText('Stopped');
+
+  // The assistant plans a change, and the person makes one in the folder.
+  await page.click('.PageHeader .Button');
+  await say(page, '/plan');
+  await wholeAnswer(page);
+  await page.click(button('View'));
+  await page.waitForText('+Beans (checked)');
+  await decide(page, 'Apply');
+  await page.waitForText('The project has them now.');
+  write('beds/south.md', 'Beans and corn\n');
+  await page.click('.PaneBar-close');
+  await page.click(button('Projects'));
+  await page.click(button('garden Edits in “garden” wait to be synced'));
+  await page.click(button('Sync'));
+  await page.waitForText('One file was changed in both places. The project has both versions. beds/south.md');
+  assert.equal(readFileSync(join(folder, 'beds/south.md'), 'utf8'), 'Beans and corn\n');
+  await page.click(button('Look at the files'));
+  await page.click(button('beds'));
+  await page.click(button('south (garden).md 15 B'));
+  await page.waitForText('Beans and corn');
+  await page.click(button('beds'));
+  await page.click(button('south.md 16 B'));
+  await page.waitForText('Beans (checked)');
+
+  // Back to the first state, which has neither.
+  await page.click(button('Changes'));
+  await page.click('.ChangesView-run:last-child header .Button');
+  await page.waitForText('The project is as it was then.');
+  await page.click({ role: 'tab', name: 'Files' });
+  await page.click(button('beds'));
+  await page.waitFor(() => document.querySelector('.FilesView-list')?.textContent === 'south.md6 B');
+});
+
+test('a chat becomes a project, and takes in what its answers bring', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await openConversation(page, 'Packing for the coast');
+  await page.click(button('More for this chat'));
+  await page.click({ role: 'menuitem', name: 'Turn into a project' });
+  await page.click({ role: 'textbox', name: 'Name of the project' });
+  await page.press('Control+a');
+  await page.type('The coast');
+  // The answer is lost on its way. The same request again makes no second project.
+  desk.core.steer(projectRoutes.promote, { cutAfterBytes: 9, times: 1 });
+  await decide(page, 'Create');
+  await page.waitForText('The service didn’t answer.');
+  await page.click(button('Create'));
+  await page.waitForText('In the cloud');
+  await page.click(button('Projects'));
+  await page.waitForText('The coast');
+  assert.equal(await page.evaluate(() => document.querySelectorAll('.ProjectsPage li').length), 1);
+  await page.click('.ProjectsPage li > button');
+  await page.click('.ProjectsPage li > button');
+
+  await say(page, '/document');
+  await wholeAnswer(page);
+  await page.click(button('Add to the project'));
+  await page.waitForText('Planned changes');
+  await page.click(button('Apply'));
+  await page.waitForText('The project has them now.');
+  await page.click(button('Add to the project'));
+  await page.waitForText('In the project');
+});

@@ -1,0 +1,46 @@
+import {
+  parseProjectWorkspaceArtifactAdoptionResponse,
+  projectWorkspaceArtifactAdoptionRequest,
+} from '../../../core-adapter/projects/projectWorkspaceArtifactAdoption.ts';
+import type { PresentedAssistantArtifact } from '../../../core-adapter/run-stream/presentMessage.ts';
+import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { Button } from '../../design/Button.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useWords } from '../../words/useWords.ts';
+import { postToProject, told } from '../core/coreClients.ts';
+import { cloudProjectOf, projectChanged } from '../core/projectList.ts';
+import { cloudWords } from './cloudWords.ts';
+
+/** Takes what an answer brought into the project of the chat. The same request moves it on until it is there. */
+export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
+  const t = useWords(cloudWords);
+  const { artifactId, artifactVersionId } = artifact;
+  const project = useAnswer(() => cloudProjectOf(chat), chat);
+  const adopting = useAction((projectId: string) =>
+    told(async () => {
+      const request = projectWorkspaceArtifactAdoptionRequest({ artifactId, artifactVersionId });
+      const answer = await postToProject(projectRoutes.adoptArtifact.path({ projectId }), request);
+      const adoption = parseProjectWorkspaceArtifactAdoptionResponse(answer);
+      const { status, confirmation } = adoption;
+      if (status === 'awaiting_confirmation' && confirmation) {
+        openView('project-plan', { commandId: confirmation.commandId, projectId });
+      }
+      projectChanged();
+      return adoption;
+    }),
+  );
+  const projectId = project.answer?.id;
+  if (!projectId) return null;
+  if (adopting.answer?.status === 'adopted') return <small>{t.adopted}</small>;
+  return (
+    <>
+      <Button size="small" busy={adopting.isBusy} onClick={() => void adopting.run(projectId)}>
+        {t.adopt}
+      </Button>
+      <Refused refusal={adopting.refusal}>{t.notDecided}</Refused>
+    </>
+  );
+}

@@ -1,0 +1,128 @@
+import { useEffect, useState } from 'react';
+import type { ProjectWorkspaceRuntime } from '../../../core-adapter/projects/projectWorkspace.ts';
+import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { systemClock } from '../../../shared/clock.ts';
+import { isRecord, own, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useWords } from '../../words/useWords.ts';
+import { hydrateOf, postToProject, projectClient, told } from '../core/coreClients.ts';
+import { onProjectChanges, projectChanged } from '../core/projectList.ts';
+import './CloudPreview.css';
+import { cloudWords } from './cloudWords.ts';
+
+const sessionOf = record({ previewSessionId: text(512) });
+const isRunning = ({ actions: { canOpen, canEmbed } }: ProjectWorkspaceRuntime) => canOpen || canEmbed;
+
+async function start(projectId: string): Promise<ProjectWorkspaceRuntime> {
+  const answer = await postToProject(projectRoutes.previewSession.path({ projectId }), {});
+  const session = sessionOf(isRecord(answer) ? own(answer, 'previewSession') : null);
+  if (!session) throw new Error('Core returned no preview session.');
+  return projectClient.bindRuntime(projectId, session.previewSessionId);
+}
+
+/** What a project in the cloud shows: the program that serves it, and what that writes. */
+export function CloudPreview({ projectId }: { projectId: string }) {
+  const t = useWords(cloudWords);
+  const project = useAnswer(() => told(() => hydrateOf(projectId)), projectId);
+  const { again } = project;
+  useEffect(() => onProjectChanges(again), [again]);
+  const acting = useAction((work: () => Promise<unknown>) =>
+    told(async () => {
+      try {
+        return (await work()) ?? true;
+      } finally {
+        projectChanged();
+      }
+    }),
+  );
+  return (
+    <div className="PreviewView-words">
+      <Answered of={project}>
+        {({ runtimeBindings }) => {
+          const runtime = runtimeBindings.at(-1);
+          const { generation = 0, fence = 0, revision = 0, runtimeBindingId = '' } = runtime ?? {};
+          const incarnation = { generation, fence, revision };
+          const restart = () =>
+            runtime ? projectClient.restartRuntime(projectId, runtimeBindingId, incarnation) : start(projectId);
+          const stop = () => projectClient.stopRuntime(projectId, runtimeBindingId, incarnation);
+          const open = async () => {
+            const { openUrl } = await projectClient.createProxyGrant(runtime!);
+            window.open(openUrl, '_blank', 'noreferrer');
+          };
+          const runs = runtime !== undefined && isRunning(runtime);
+          const button = (words: string, work: () => Promise<unknown>) => (
+            <Button size="small" busy={acting.isBusy} onClick={() => void acting.run(work)}>
+              {words}
+            </Button>
+          );
+          return (
+            <>
+              <Notice
+                kind={runs ? 'good' : 'info'}
+                action={
+                  <span className="ProjectsPage-actions">
+                    {runs && button(t.openPreview, open)}
+                    {runs ? button(t.stop, stop) : button(runtime ? t.restart : t.start, restart)}
+                  </span>
+                }
+              >
+                {runs ? t.isRunning : runtime ? t.isStopped : t.noPreview}
+              </Notice>
+              {runtime?.failureDetail && <Notice kind="warning">{runtime.failureDetail}</Notice>}
+              <Refused refusal={acting.refusal}>{t.previewFailed}</Refused>
+              {runtime && <Log key={runtimeBindingId} runtime={runtime} isLive={runs} />}
+            </>
+          );
+        }}
+      </Answered>
+    </div>
+  );
+}
+
+const LOG_EVERY_MS = 3_000;
+const SHOWN_LINES = 1_000;
+
+/** Only what is new since the last look is asked for. */
+function Log({ runtime, isLive }: { runtime: ProjectWorkspaceRuntime; isLive: boolean }) {
+  const t = useWords(cloudWords);
+  const { projectId, runtimeBindingId, revision } = runtime;
+  const [log, setLog] = useState<{ cursor: number; lines: { seq: number; message: string }[] }>({
+    cursor: 0,
+    lines: [],
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision has written something more.
+  useEffect(() => {
+    let isOver = false;
+    let cancel = () => {};
+    let { cursor } = log;
+    async function look() {
+      const page = await told(() => projectClient.runtimeLogs(projectId, runtimeBindingId, cursor));
+      if (isOver) return;
+      if ('entries' in page && page.entries.length > 0) {
+        cursor = page.nextCursor;
+        setLog(held => ({ cursor, lines: [...held.lines, ...page.entries].slice(-SHOWN_LINES) }));
+      }
+      if (isLive) cancel = systemClock.after(LOG_EVERY_MS, () => void look());
+    }
+    void look();
+    return () => {
+      isOver = true;
+      cancel();
+    };
+  }, [projectId, runtimeBindingId, revision, isLive]);
+  return (
+    <section>
+      <h3>{t.log}</h3>
+      {log.lines.length === 0 ? (
+        <Nothing>{t.noLog}</Nothing>
+      ) : (
+        <pre className="CloudPreview-log">{log.lines.map(({ message }) => message).join('\n')}</pre>
+      )}
+    </section>
+  );
+}

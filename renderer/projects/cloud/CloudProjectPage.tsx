@@ -1,0 +1,69 @@
+import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
+import { Button } from '../../design/Button.tsx';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { NewChatIcon } from '../../design/icons.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { openView } from '../../page/openView.ts';
+import { PlacePage } from '../../page/PlacePage.tsx';
+import { useChatIn } from '../../runner/folders/FolderState.tsx';
+import { folderWords } from '../../runner/folders/folderWords.ts';
+import { route } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { ProjectChats } from '../parts/ProjectChats.tsx';
+import { ProjectViews } from '../parts/ProjectViews.tsx';
+import { projectsWords } from '../parts/projectsWords.ts';
+import { cloudWords } from './cloudWords.ts';
+import { FolderOfProject } from './FolderOfProject.tsx';
+import { ProjectRules } from './ProjectRules.tsx';
+import { stateOf } from './projectState.ts';
+import { usePlans } from './usePlans.ts';
+
+/** A project that the service keeps. */
+export function CloudProjectPage({ project }: { project: ProjectSummary }) {
+  const t = useWords(cloudWords);
+  const projects = useWords(projectsWords);
+  const folders = useWords(folderWords);
+  const { id: projectId, label, lifecycle, localFolder } = project;
+  const isOnDevice = localFolder?.storageLocation === 'device';
+  const starting = useChatIn(projectId);
+  const plans = usePlans(isOnDevice ? null : projectId);
+  return (
+    <PlacePage
+      title={label}
+      back={() => route.openPlace('projects')}
+      actions={
+        lifecycle !== 'archived' && (
+          <Button
+            kind="primary"
+            size="small"
+            icon={NewChatIcon}
+            busy={starting.isBusy}
+            onClick={() => void starting.run()}
+          >
+            {projects.newChat}
+          </Button>
+        )
+      }
+    >
+      <div className="ProjectPage-head">
+        <p>{!localFolder?.onThisDevice && stateOf(project, t).words}</p>
+        {!isOnDevice && <ProjectViews of={{ projectId, rootId: null }} />}
+      </div>
+      <Refused refusal={starting.refusal}>{folders.notStarted}</Refused>
+      <FolderOfProject project={project} />
+      {plans.length > 0 && (
+        <Card title={t.planned}>
+          {plans.map(({ commandId, title }) => (
+            <CardRow key={commandId} label={title ?? t.changes}>
+              <Button size="small" onClick={() => openView('project-plan', { commandId, projectId })}>
+                {t.view}
+              </Button>
+            </CardRow>
+          ))}
+        </Card>
+      )}
+      <ProjectChats projectId={projectId} />
+      {!isOnDevice && <ProjectRules projectId={projectId} />}
+    </PlacePage>
+  );
+}

@@ -1,0 +1,60 @@
+import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
+import { whenOf } from '../../account/dates.ts';
+import { Button } from '../../design/Button.tsx';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { folderSync, syncFolder } from '../core/folderSync.ts';
+import { cloudWords } from './cloudWords.ts';
+import { ImportRefused, SyncProgress } from './ImportFolder.tsx';
+
+/** The folder that was imported: whether its edits wait, and what the last sync came to. */
+export function FolderOfProject({ project }: { project: ProjectSummary }) {
+  const t = useWords(cloudWords);
+  const language = useLanguage();
+  const { running, done } = useStore(folderSync, held => held);
+  const syncing = useAction(() => syncFolder(project.id));
+  const { localFolder, id } = project;
+  if (!localFolder?.onThisDevice) return null;
+  const { rootLabel, lastImportAt, localChangesPending } = localFolder;
+  const last = done[id];
+  const when = lastImportAt === null ? null : whenOf(new Date(lastImportAt).toISOString(), language);
+  return (
+    <>
+      <Card>
+        <CardRow
+          label={t.folder(rootLabel ?? '')}
+          about={localChangesPending ? t.waits : when !== null && t.synced(when)}
+        >
+          <Button
+            size="small"
+            {...(localChangesPending && { kind: 'primary' as const })}
+            busy={syncing.isBusy}
+            disabled={running !== null}
+            onClick={() => void syncing.run()}
+          >
+            {t.sync}
+          </Button>
+        </CardRow>
+      </Card>
+      {running?.projectId === id && <SyncProgress told={running} />}
+      <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>
+      {last && last.conflicts.length > 0 && (
+        <Notice
+          kind="warning"
+          action={
+            <Button size="small" onClick={() => openView('files', { projectId: id, rootId: null })}>
+              {t.look}
+            </Button>
+          }
+        >
+          {t.conflicts(last.counts.conflicts)} {last.conflicts.map(({ relativePath }) => relativePath).join(', ')}
+        </Notice>
+      )}
+      {last?.manifest.truncated && <Notice kind="warning">{t.truncated}</Notice>}
+    </>
+  );
+}

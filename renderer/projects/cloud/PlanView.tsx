@@ -1,0 +1,113 @@
+import { useEffect } from 'react';
+import type { CommandBusHydrate } from '../../../core-adapter/projects/commandBus.ts';
+import { isRecord, own, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useWords } from '../../words/useWords.ts';
+import { commandBus, told } from '../core/coreClients.ts';
+import { decidePlan, planEndOf } from '../core/decidePlan.ts';
+import { onProjectChanges } from '../core/projectList.ts';
+import '../../runner/changes/ChangesView.css';
+import './PlanView.css';
+import { cloudWords } from './cloudWords.ts';
+
+const readRef = record({ commandId: text(512), projectId: text(512) });
+
+/** What a plan will change in a project, and the person's word on it. */
+export function PlanView({ of }: ViewProps) {
+  const ref = readRef(of);
+  return <div className="ChangesView">{ref ? <Plan key={ref.commandId} {...ref} /> : null}</div>;
+}
+
+function Plan({ commandId, projectId }: { commandId: string; projectId: string }) {
+  const t = useWords(cloudWords);
+  const plan = useAnswer(() => told(() => commandBus.hydrate(commandId)), commandId);
+  const { again } = plan;
+  // It may be decided here, on the message field, or elsewhere.
+  useEffect(() => onProjectChanges(again), [again]);
+  const deciding = useAction((isApplied: boolean) => decidePlan(commandId, isApplied));
+  return (
+    <Answered of={plan}>
+      {hydrate => {
+        const end = planEndOf(hydrate);
+        return (
+          <section className="ChangesView-run">
+            {end === 'open' && (
+              <header>
+                <h3>{t.changes}</h3>
+                <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(false)}>
+                  {t.leave}
+                </Button>
+                <Button size="small" kind="primary" busy={deciding.isBusy} onClick={() => void deciding.run(true)}>
+                  {t.apply}
+                </Button>
+              </header>
+            )}
+            {end === 'applied' && <Notice kind="good">{t.applied}</Notice>}
+            {end === 'left' && <Notice>{t.left}</Notice>}
+            {end === 'conflicted' && (
+              <Notice
+                kind="warning"
+                action={
+                  <Button size="small" onClick={() => openView('files', { projectId, rootId: null })}>
+                    {t.seeNow}
+                  </Button>
+                }
+              >
+                {t.conflicted}
+              </Notice>
+            )}
+            <Refused refusal={deciding.refusal}>{t.notDecided}</Refused>
+            <Operations hydrate={hydrate} />
+          </section>
+        );
+      }}
+    </Answered>
+  );
+}
+
+function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
+  const t = useWords(cloudWords);
+  if (!plan || plan.operations.length === 0) return <Nothing>{t.changes}</Nothing>;
+  return (
+    <ul>
+      {plan.operations.map(operation => (
+        <li key={operation.ordinal}>
+          <div className="ChangesView-file PlanView-file">
+            <span>{String(own(operation, 'relativePath') ?? own(operation, 'action'))}</span>
+            <small>{t.effect(String(own(operation, 'effect')))}</small>
+          </div>
+          <Hunks patch={own(operation, 'patch')} />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+const linesOf = (value: unknown, sign: string) =>
+  typeof value === 'string' && value !== '' ? value.split('\n').map(line => `${sign}${line}`) : [];
+
+/** What goes, and what comes in its place. */
+function Hunks({ patch }: { patch: unknown }) {
+  if (!isRecord(patch)) return null;
+  const { hunks, unifiedDiff } = patch;
+  const lines = Array.isArray(hunks)
+    ? hunks.filter(isRecord).flatMap(hunk => [...linesOf(hunk['find'], '-'), ...linesOf(hunk['replace'], '+')])
+    : linesOf(unifiedDiff, '');
+  return (
+    <pre className="FileDiff">
+      {lines.map((line, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the lines of a text stand where they are.
+        <span key={at} data-kind={line.startsWith('+') ? 'added' : line.startsWith('-') ? 'removed' : undefined}>
+          {`${line}\n`}
+        </span>
+      ))}
+    </pre>
+  );
+}

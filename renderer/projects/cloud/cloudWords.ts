@@ -1,0 +1,121 @@
+/** Of projects whose files are kept by the service. */
+export const cloudWords = {
+  inCloud: { zh: '在云端', en: 'In the cloud' },
+  archived: { zh: '已归档', en: 'Archived' },
+  otherComputer: { zh: '来自另一台电脑的文件夹', en: 'From a folder on another computer' },
+  folder: { zh: (name: string) => `文件夹“${name}”`, en: (name: string) => `Folder “${name}”` },
+  editsWait: {
+    zh: (name: string) => `文件夹“${name}”里有未同步的改动`,
+    en: (name: string) => `Edits in “${name}” wait to be synced`,
+  },
+
+  importFolder: { zh: '导入文件夹…', en: 'Import a folder…' },
+  importAbout: {
+    zh: '导入后，文件夹的内容会复制到云端项目，你决定何时同步。',
+    en: 'An imported folder is copied to a project in the cloud. You decide when it syncs.',
+  },
+  scanning: {
+    zh: (count: number) => `正在查看文件夹…${count}`,
+    en: (count: number) => `Looking through the folder… ${count}`,
+  },
+  reading: {
+    zh: (done: number, of: number) => `正在读取 ${done} / ${of}`,
+    en: (done: number, of: number) => `Reading ${done} of ${of} files`,
+  },
+  uploading: { zh: '正在上传…', en: 'Uploading…' },
+  notImported: { zh: '没有导入。', en: 'The folder wasn’t imported.' },
+  notSynced: { zh: '没有同步，文件没有变化。', en: 'Nothing was synced, and no file has changed.' },
+
+  sync: { zh: '同步', en: 'Sync' },
+  synced: { zh: (when: string) => `上次同步：${when}`, en: (when: string) => `Last synced ${when}` },
+  waits: { zh: '文件夹里有新的改动。', en: 'There are new edits in the folder.' },
+  truncated: {
+    zh: '文件太多，只同步了前 2000 个。',
+    en: 'There are too many files: only the first 2,000 were synced.',
+  },
+  conflicts: {
+    zh: (count: number) => `${count} 个文件在两边都改过。两个版本都留在项目里。`,
+    en: (count: number) =>
+      count === 1
+        ? 'One file was changed in both places. The project has both versions.'
+        : `${count} files were changed in both places. The project has both versions.`,
+  },
+  look: { zh: '查看文件', en: 'Look at the files' },
+
+  planned: { zh: '等你确认的改动', en: 'Changes that wait for you' },
+  changes: { zh: '计划的改动', en: 'Planned changes' },
+  view: { zh: '查看', en: 'View' },
+  apply: { zh: '应用', en: 'Apply' },
+  leave: { zh: '放弃', en: 'Leave as it is' },
+  applied: { zh: '已应用到项目。', en: 'The project has them now.' },
+  left: { zh: '项目保持原样。', en: 'The project stays as it is.' },
+  conflicted: {
+    zh: '这些文件之后又被改动过，所以什么都没有改。下面是当时的计划。',
+    en: 'Somebody changed these files since, so nothing was changed. This is what was planned:',
+  },
+  seeNow: { zh: '查看现在的文件', en: 'See the files as they are now' },
+  notDecided: { zh: '没有成功，请再试一次。', en: 'That didn’t work. Please try again.' },
+  effect: {
+    zh: (effect: string) => (effect === 'create' ? '新增' : effect === 'read' ? '读取' : '更改'),
+    en: (effect: string) => (effect === 'create' ? 'New' : effect === 'read' ? 'Read' : 'Changed'),
+  },
+  question: { zh: (name: string) => `要更改项目“${name}”吗？`, en: (name: string) => `Change the project “${name}”?` },
+
+  rules: { zh: '规则', en: 'Rules' },
+  rulesAbout: { zh: '助手在这个项目里会遵守它们。', en: 'The assistant keeps to them in this project.' },
+  newRule: { zh: '新规则', en: 'New rule' },
+  addRule: { zh: '添加', en: 'Add' },
+  change: { zh: '修改', en: 'Change' },
+  save: { zh: '保存', en: 'Save' },
+  forget: { zh: '删除', en: 'Delete' },
+  noRules: { zh: '还没有规则。', en: 'No rules yet.' },
+  rulesOnDevice: {
+    zh: '这个项目的规则在它的文件夹里，由那台电脑修改。',
+    en: 'The rules of this project are in its folder, and are changed there.',
+  },
+  notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
+  ruleTooLong: { zh: '规则太长。', en: 'The rule is too long.' },
+  ruleFiles: { zh: '规则文件', en: 'Rule files' },
+  useAgents: {
+    zh: 'CLAUDE.md 没有用到 AGENTS.md 里的规则。',
+    en: 'CLAUDE.md doesn’t use the rules in AGENTS.md.',
+  },
+  connect: { zh: '用上它们', en: 'Use them' },
+
+  start: { zh: '启动预览', en: 'Start the preview' },
+  stop: { zh: '停止', en: 'Stop' },
+  restart: { zh: '重新启动', en: 'Start again' },
+  openPreview: { zh: '在浏览器中打开', en: 'Open in the browser' },
+  isRunning: { zh: '预览正在运行', en: 'The preview is running' },
+  isStopped: { zh: '预览已停止', en: 'The preview has stopped' },
+  noPreview: { zh: '还没有启动预览。', en: 'The preview hasn’t been started yet.' },
+  log: { zh: '日志', en: 'Log' },
+  noLog: { zh: '还没有日志。', en: 'Nothing was logged yet.' },
+  previewFailed: { zh: '没有成功，请再试一次。', en: 'That didn’t work. Please try again.' },
+
+  promote: { zh: '转为项目', en: 'Turn into a project' },
+  promoteAbout: {
+    zh: '对话会留在项目里，之后的成果都可以放进去。',
+    en: 'The chat becomes part of it, and what it brings can go there.',
+  },
+  projectName: { zh: '项目名称', en: 'Name of the project' },
+  create: { zh: '创建', en: 'Create' },
+  cancel: { zh: '取消', en: 'Cancel' },
+  adopt: { zh: '放入项目', en: 'Add to the project' },
+  adopted: { zh: '已放入项目', en: 'In the project' },
+} as const;
+
+/** Why a chat did not become a project. */
+export const promotionWords = {
+  conversation_in_project: { zh: '这个对话已经属于一个项目。', en: 'This chat already belongs to a project.' },
+  run_active: {
+    zh: '助手还在回答。请等它完成。',
+    en: 'The assistant is still answering. Please wait until it’s done.',
+  },
+  project_unavailable: { zh: '这个项目已不可用。', en: 'The project is no longer available.' },
+  stale: { zh: '对话刚被改动过，请再试一次。', en: 'The chat has just changed. Please try again.' },
+  source_missing: { zh: '这个对话已不存在。', en: 'This chat no longer exists.' },
+  invalid_request: { zh: '请换一个名称。', en: 'Please choose another name.' },
+  retryable: { zh: '服务暂时没有回应，请再试一次。', en: 'The service didn’t answer. Please try again.' },
+  unknown: { zh: '没有创建项目。', en: 'The project wasn’t created.' },
+} as const;

@@ -1,0 +1,85 @@
+import {
+  classifyProjectWorkspaceConversationPromotionFailure,
+  parseProjectWorkspaceConversationPromotionRequest,
+  parseProjectWorkspaceConversationPromotionResponse,
+} from '../../../core-adapter/projects/projectWorkspacePromotion.ts';
+import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { chats } from '../../chat/state/stores.ts';
+import { TextField } from '../../design/TextField.tsx';
+import { asks } from '../../page/asks.ts';
+import type { Ask } from '../../page/slots.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore, useStore } from '../../state/createStore.ts';
+import { conversations, route, settings } from '../../state/stores.ts';
+import { textIn, useWords } from '../../words/useWords.ts';
+import { context, postToProject, told } from '../core/coreClients.ts';
+import { projectChanged } from '../core/projectList.ts';
+import { cloudWords, promotionWords } from './cloudWords.ts';
+
+/** What the person called the project, and the key under which Core creates it once. */
+const wishes = createStore<Readonly<Record<string, { title: string; key: string }>>>({});
+const wishOf = (chat: string) => wishes.get()[chat] ?? { title: '', key: crypto.randomUUID() };
+const wish = (chat: string, title: string) =>
+  // Another name is another request.
+  wishes.set(held => ({ ...held, [chat]: { title, key: crypto.randomUUID() } }));
+
+function Name({ ask }: { ask: Ask }) {
+  const t = useWords(cloudWords);
+  const chat = ask.chat ?? '';
+  const title = useStore(wishes, held => held[chat]?.title ?? '');
+  return <TextField label={t.projectName} value={title} maxLength={120} onValue={next => wish(chat, next)} />;
+}
+
+/** The newest thing that the chat has brought becomes the first of the project. */
+function sourceOf(conversationId: string) {
+  const found = chats
+    .get()
+    .get(conversationId)
+    ?.messages.findLast(({ assistantArtifact, runId }) => assistantArtifact && runId);
+  if (!found?.assistantArtifact || !found.runId) return { source: { conversationId }, importMode: 'empty' };
+  const { artifactId, artifactVersionId } = found.assistantArtifact;
+  return { source: { runId: found.runId, conversationId, artifactId, artifactVersionId }, importMode: 'primary' };
+}
+
+async function promote(chat: string): Promise<Refusal | null> {
+  const { title, key: idempotencyKey } = wishOf(chat);
+  const done = await told(async () => {
+    const given = { title: title.trim(), ...sourceOf(chat), idempotencyKey };
+    const request = parseProjectWorkspaceConversationPromotionRequest(given);
+    const answer = await postToProject(projectRoutes.promote.path(), request);
+    const held = context();
+    if (!held) throw new Error('Authoritative ProductContext is unavailable.');
+    return parseProjectWorkspaceConversationPromotionResponse(answer, held, request.source);
+  });
+  if (isRefusal(done)) {
+    const isTitle = title.trim() === '';
+    const why = isTitle ? 'invalid_request' : classifyProjectWorkspaceConversationPromotionFailure(done.code ?? null);
+    return { ...done, error: textIn(promotionWords[why], settings.get().language) };
+  }
+  asks.drop(`promote:${chat}`);
+  await conversations.load();
+  projectChanged();
+  route.openPlace('projects', done.project.projectId);
+  return null;
+}
+
+/** Asks on the message field how the project is to be called. */
+export function askForProject(chat: string): void {
+  const id = `promote:${chat}`;
+  const label = conversations.get().list?.find(one => one.id === chat)?.label ?? '';
+  if (!wishes.get()[chat]) wish(chat, label);
+  asks.put({
+    ...{ id, chat, since: Date.now(), question: cloudWords.promote, about: cloudWords.promoteAbout },
+    Fields: Name,
+    choices: [
+      { verb: cloudWords.create, kind: 'primary', run: () => promote(chat) },
+      {
+        verb: cloudWords.cancel,
+        run: async () => {
+          asks.drop(id);
+          return null;
+        },
+      },
+    ],
+  });
+}

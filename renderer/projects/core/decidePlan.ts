@@ -1,0 +1,34 @@
+/** Confirms or drops a plan of changes. Whatever became of the answer, Core tells what it did. */
+import type { CommandBusHydrate } from '../../../core-adapter/projects/commandBus.ts';
+import { asks } from '../../page/asks.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { commandBus, reviewDigestOf, told } from './coreClients.ts';
+import { projectChanged } from './projectList.ts';
+
+/** Under it the plan waits on the message field. */
+export const planAskId = (commandId: string): string => `plan:${commandId}`;
+
+export type PlanEnd = 'applied' | 'conflicted' | 'left' | 'open';
+
+/** Of a command's own word. */
+export function planEndOf({ command }: Pick<CommandBusHydrate, 'command'>): PlanEnd {
+  const { lifecycle = '' } = command;
+  if (/conflict/.test(lifecycle)) return 'conflicted';
+  if (/^(?:succeeded|committed|completed)$/.test(lifecycle)) return 'applied';
+  return /^(?:cancel|declin|fail|expire|reject)/.test(lifecycle) ? 'left' : 'open';
+}
+
+export async function decidePlan(commandId: string, isApplied: boolean): Promise<PlanEnd | Refusal> {
+  const decided = await told(async () => {
+    const { command, plan } = await commandBus.hydrate(commandId);
+    if (!plan) throw new Error('The changes are not planned yet.');
+    if (!isApplied) return commandBus.cancel(command);
+    return commandBus.confirm(command, plan, { reviewDigest: await reviewDigestOf(plan.planId) });
+  });
+  // The answer may be lost although the changes were made, so the person is told what is, and not what was heard.
+  const now = await told(() => commandBus.hydrate(commandId));
+  projectChanged();
+  const end = isRefusal(now) ? 'open' : planEndOf(now);
+  if (end !== 'open') asks.drop(planAskId(commandId));
+  return end === 'open' && isRefusal(decided) ? decided : end;
+}

@@ -1,0 +1,58 @@
+/** Core's projects as they are listed, and when they may have changed. */
+import { useEffect } from 'react';
+import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
+import { type Asked, useAnswer } from '../../page/useAnswer.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { conversations, session } from '../../state/stores.ts';
+
+const moves = createStore({ count: 0 });
+/** Something was done to a project from here. */
+export const projectChanged = (): void => moves.set(({ count }) => ({ count: count + 1 }));
+
+api.project.onLocalChanges(projectChanged);
+api.localFolderImport.onProgress(({ phase }) => void (phase === 'succeeded' && projectChanged()));
+api.on('chat:terminal', projectChanged);
+
+/** Core does not say when somebody else changes a project: whoever comes back to the window sees it. */
+export function onProjectChanges(changed: () => void): () => void {
+  const stop = moves.subscribe(changed);
+  addEventListener('focus', changed);
+  return () => {
+    stop();
+    removeEventListener('focus', changed);
+  };
+}
+
+export function useProjects(): Asked<ProjectSummary[] | Refusal> {
+  const asked = useAnswer(() => api.project.list());
+  const { again } = asked;
+  useEffect(() => onProjectChanges(again), [again]);
+  return asked;
+}
+
+/** For what stands in chats: asked for once, however many cards a chat has. */
+export const known = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
+session.onIdentity(() => known.set({ list: null }));
+let asking: Promise<void> | null = null;
+
+async function load() {
+  const { identity } = session.get();
+  const list = await ask(api.project.list());
+  if (!isRefusal(list) && session.get().identity === identity) known.set({ list });
+}
+
+/** The project of a chat, when Core has its files; else null. */
+export async function cloudProjectOf(chat: string): Promise<ProjectSummary | null> {
+  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
+  if (projectId === null) return null;
+  const find = () => known.get().list?.find(({ id }) => id === projectId);
+  if (!find()) {
+    asking ??= load().finally(() => {
+      asking = null;
+    });
+    await asking;
+  }
+  const project = find();
+  return project && project.localFolder?.storageLocation !== 'device' ? project : null;
+}
