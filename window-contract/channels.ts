@@ -25,6 +25,7 @@ import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
 import { speechEvents, speechRequests } from './requests/speech.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
+import { uiLibsRequests } from './requests/uiLibs.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowEvents, windowRequests } from './requests/window.ts';
 
@@ -53,6 +54,7 @@ export const windowChannels = {
   ...terminalRequests,
   ...permissionRequests,
   ...speechRequests,
+  ...uiLibsRequests,
   ...desktopControlRequests,
   ...artifactNativeRequests,
 };

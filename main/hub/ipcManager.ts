@@ -54,6 +54,7 @@ import { openDesktopSpeech } from '../speech/speech.wiring.ts';
 import { openRunEvidence } from '../tasks/runEvidence.ts';
 import { openDesktopTasks } from '../tasks/tasks.wiring.ts';
 import { openDesktopTerminal } from '../terminal/terminal.wiring.ts';
+import { openDesktopUiComponents } from '../ui-components/uiComponents.wiring.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
 import { createPageFarewell } from './pageFarewell.ts';
@@ -342,6 +343,7 @@ export class IPCManager {
       projectFolders: this.#projectFolders,
       catalog: openDesktopCatalog({ userToken: this.#userToken, oauthOpener: this.#deviceMcp.cloudSignIn }),
       projects: { ...this.#projects, guard: this.#runner.guard },
+      uiComponents: openDesktopUiComponents({ userToken: this.#userToken }),
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },

@@ -19,6 +19,7 @@ import { speechHandlers } from './chat/speech.ts';
 import { statusLineHandlers } from './chat/statusLine.ts';
 import { commandHandlers } from './commands/commands.ts';
 import { componentHandlers } from './components/componentHandlers.ts';
+import { uiLibraryHandlers } from './components/uiLibraries.ts';
 import { openCore } from './core.ts';
 import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
@@ -91,6 +92,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     attachmentHandlers,
     runHandlers,
     componentHandlers,
+    uiLibraryHandlers,
     statusLineHandlers,
     searchHandlers,
     permissionAutoHandlers,

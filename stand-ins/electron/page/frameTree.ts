@@ -55,9 +55,9 @@ export class FrameTree {
   async attach(session: ProtocolSession): Promise<void> {
     this.#listenToFrames(session);
     this.#listenToContexts(session);
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const inner = connection().session(sessionId);
-      this.attach(inner).catch(() => {});
+      if (targetInfo.type === 'iframe') this.attach(inner).catch(() => {});
       inner.tell('Runtime.runIfWaitingForDebugger');
     });
     const preload = this.#preload;
@@ -71,7 +71,8 @@ export class FrameTree {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        // A worker is paused whether it is named here or not, and only who is told of it can let it go on.
+        filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       preload && session.send('Runtime.addBinding', { name: preload.facts.send, executionContextName: WORLD }),
       // In this order: the half in the page's own world must hear what the preload script shows it.

@@ -17,6 +17,7 @@ import { useFollowup, useSet } from '../parts/about.tsx';
 import { cellText } from '../parts/cells.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
+import { Chart } from './Chart.tsx';
 import type { BodyProps } from './SpecBody.tsx';
 import './Controls.css';
 import './Table.css';
@@ -213,6 +214,13 @@ function CalcOutput({ output, shown }: { output: UiCalcOutput; shown: UiCalcShow
             <li key={at}>{line}</li>
           ))}
         </ul>
+      )}
+      {shown.kind === 'chart' && 'vegaLite' in output && (
+        <Chart
+          plan={output.vegaLite}
+          rows={shown.rows}
+          fallback={<CalcTable columns={output.columns} rows={shown.rows} />}
+        />
       )}
       {shown.kind === 'table' && 'columns' in output && <CalcTable columns={output.columns} rows={shown.rows} />}
     </section>

@@ -3,6 +3,7 @@ import type { UiComponentState } from '../../../../core-adapter/ui-components/co
 import type { UiComponentEnvelope } from '../../../../core-adapter/ui-components/envelope.ts';
 import type { UiSpec } from '../../../../core-adapter/ui-components/specs/specKinds.ts';
 import { CalcBody } from './Calc.tsx';
+import { ChartBody } from './Chart.tsx';
 import { ChecklistBody } from './Checklist.tsx';
 import { CompareBody } from './Compare.tsx';
 import { FormBody } from './Form.tsx';
@@ -25,6 +26,7 @@ type Bodies = { readonly [Kind in UiSpec['kind']]?: ComponentType<BodyProps<Extr
 
 const BODIES: Bodies = {
   table: TableBody,
+  chart: ChartBody,
   layout: LayoutBody,
   form: FormBody,
   calc: CalcBody,

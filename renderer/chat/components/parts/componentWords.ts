@@ -20,6 +20,13 @@ export const componentWords = {
   dataAway: { zh: '数据现在无法载入。', en: 'The data can’t be loaded now.' },
   dataGone: { zh: '数据已经不在了。', en: 'The data are no longer there.' },
 
+  // Charts, diagrams and maps.
+  chart: {
+    zh: (marks: number) => `图表，共 ${marks} 个数据点，可用方向键查看`,
+    en: (marks: number) => `Chart with ${marks} marks: the arrow keys tell them one by one`,
+  },
+  drawLater: { zh: '现在无法绘制。', en: 'It can’t be drawn now.' },
+
   // Calculators and forms.
   less: { zh: (label: string) => `减少：${label}`, en: (label: string) => `Less: ${label}` },
   more: { zh: (label: string) => `增加：${label}`, en: (label: string) => `More: ${label}` },

@@ -1,0 +1,179 @@
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { chartData, type UiChartSpec } from '../../../../core-adapter/ui-components/specs/chartSpec.ts';
+import { Button } from '../../../design/Button.tsx';
+import { Skeleton } from '../../../design/Skeleton.tsx';
+import { commonWords } from '../../../words/common.ts';
+import { useWords } from '../../../words/useWords.ts';
+import { type ChartMark, type DrawnChart, drawChart } from '../parts/chartWorker.ts';
+import { componentWords } from '../parts/componentWords.ts';
+import { RemoteState } from '../parts/RemoteState.tsx';
+import { type Colours, useColours } from '../parts/useColours.ts';
+import { useRemoteRows } from '../parts/useRemoteRows.ts';
+import { useWidth } from '../parts/useWidth.ts';
+import './Chart.css';
+import type { BodyProps } from './SpecBody.tsx';
+
+export function ChartBody({ spec, envelope, fallback }: BodyProps<UiChartSpec>) {
+  const t = useWords(componentWords);
+  const [remote, again] = useRemoteRows(envelope);
+  if (remote && remote.state !== 'here') return <RemoteState of={remote} again={again} />;
+  // Data that nobody has make an empty chart, which tells less than its text.
+  if (!remote && chartData(spec.vegaLite)?.['name'] === 'dataRef') return fallback;
+  return (
+    <>
+      <Chart plan={spec.vegaLite} rows={remote?.rows ?? null} fallback={fallback} />
+      {remote?.isCut && <p className="Component-note">{t.cut}</p>}
+    </>
+  );
+}
+
+const SERIES = {
+  light: ['#187b92', '#d08a2e', '#7a5cc2', '#3f8f57', '#c2565b', '#5b7fc4', '#8a8f2c', '#b0609f'],
+  dark: ['#5fbdd1', '#e2b457', '#ab93e6', '#7cc48f', '#f28b82', '#8fb0ea', '#c3c76a', '#dd9fd0'],
+};
+
+const configOf = ({ text, muted, line, accent, isDark }: Colours, font: string) => ({
+  background: 'transparent',
+  font,
+  padding: 4,
+  view: { stroke: 'transparent', continuousHeight: 240, discreteHeight: 240 },
+  title: { color: text, subtitleColor: muted, anchor: 'start', fontSize: 14 },
+  axis: {
+    labelColor: muted,
+    titleColor: muted,
+    gridColor: line,
+    domainColor: line,
+    tickColor: line,
+    titleFontWeight: 500,
+  },
+  legend: { labelColor: text, titleColor: muted, orient: 'bottom' },
+  header: { labelColor: text, titleColor: muted },
+  mark: { color: accent },
+  text: { color: text },
+  range: { category: SERIES[isDark ? 'dark' : 'light'] },
+});
+
+interface ChartProps {
+  plan: Readonly<Record<string, unknown>>;
+  /** In the place of data that the plan only names. */
+  rows: readonly object[] | null;
+  fallback: ReactNode;
+}
+
+export function Chart({ plan, rows, fallback }: ChartProps) {
+  const t = useWords(componentWords);
+  const { retry } = useWords(commonWords);
+  const place = useRef<HTMLDivElement>(null);
+  const width = useWidth(place);
+  const colours = useColours();
+  const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'away' | null>(null);
+  const [tries, setTries] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try draws anew.
+  useEffect(() => {
+    if (width === 0) return;
+    let isHere = true;
+    const config = configOf(colours, getComputedStyle(document.body).fontFamily);
+    drawChart({ plan, rows, config, width }, () => isHere).then(
+      chart => isHere && setDrawn(chart ?? 'failed'),
+      () => isHere && setDrawn('away'),
+    );
+    return () => {
+      isHere = false;
+    };
+  }, [plan, rows, width, colours, tries]);
+
+  const isDrawn = drawn !== null && typeof drawn === 'object';
+  return (
+    <div ref={place} className="Chart">
+      {drawn === null && <Skeleton height={240} />}
+      {isDrawn && <ChartPicture chart={drawn} />}
+      {(drawn === 'failed' || drawn === 'away') && fallback}
+      {drawn === 'away' && (
+        <p className="Component-note">
+          {t.drawLater}{' '}
+          <Button size="small" kind="quiet" onClick={() => setTries(tries + 1)}>
+            {retry}
+          </Button>
+        </p>
+      )}
+    </div>
+  );
+}
+
+const NEAR = 14;
+
+/** How far the place lies outside the mark. */
+const distance = ({ x, y, width, height }: ChartMark, atX: number, atY: number) =>
+  Math.hypot(Math.max(x - atX, 0, atX - x - width), Math.max(y - atY, 0, atY - y - height));
+
+function nearest(marks: readonly ChartMark[], x: number, y: number): number {
+  let best = -1;
+  let least = NEAR;
+  for (const [at, mark] of marks.entries()) {
+    const far = distance(mark, x, y);
+    const isCloser =
+      far < least ||
+      (far === least && best >= 0 && mark.width * mark.height < marks[best]!.width * marks[best]!.height);
+    if (isCloser) [best, least] = [at, far];
+  }
+  return best;
+}
+
+/** Only ever a picture: nothing in it runs. What its marks stand for is told by pointing at them, and by the arrow keys. */
+function ChartPicture({ chart: { svg, width, height, marks } }: { chart: DrawnChart }) {
+  const t = useWords(componentWords);
+  const address = useMemo(() => `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, [svg]);
+  const [at, setAt] = useState(-1);
+  const mark = marks[at];
+  const point = ({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) => {
+    const { left, top, width: shown } = currentTarget.getBoundingClientRect();
+    const scale = width / shown;
+    setAt(nearest(marks, (clientX - left) * scale, (clientY - top) * scale));
+  };
+  const step = (event: KeyboardEvent) => {
+    const by = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
+    if (event.key === 'Escape' && mark) event.stopPropagation();
+    if (event.key === 'Escape') return setAt(-1);
+    if (!by || marks.length === 0) return;
+    event.preventDefault();
+    setAt((Math.max(at, by > 0 ? -1 : 0) + by + marks.length) % marks.length);
+  };
+  return (
+    <section
+      className="Chart-picture"
+      aria-label={t.chart(marks.length)}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: its marks are read by the arrow keys.
+      tabIndex={0}
+      onPointerMove={point}
+      onPointerLeave={() => setAt(-1)}
+      onBlur={() => setAt(-1)}
+      onKeyDown={step}
+    >
+      <img src={address} width={width} height={height} alt="" draggable={false} />
+      {mark && (
+        <>
+          <span
+            className="Chart-mark"
+            style={{
+              left: `${(mark.x / width) * 100}%`,
+              top: `${(mark.y / height) * 100}%`,
+              width: `${(mark.width / width) * 100}%`,
+              height: `${(mark.height / height) * 100}%`,
+            }}
+          />
+          <span
+            className="Chart-words"
+            data-left={mark.x + mark.width / 2 > width / 2 || undefined}
+            style={{ left: `${((mark.x + mark.width / 2) / width) * 100}%`, top: `${(mark.y / height) * 100}%` }}
+          >
+            {mark.words}
+          </span>
+        </>
+      )}
+      <span className="Unseen" aria-live="polite">
+        {mark?.words}
+      </span>
+    </section>
+  );
+}
