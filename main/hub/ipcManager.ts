@@ -24,8 +24,10 @@ import { openDesktopDocuments } from '../attachments/requests/documents.wiring.t
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { openDesktopControl } from '../desktop-control/desktopControl.wiring.ts';
+import { openDesktopSteps } from '../desktop-control/desktopSteps.wiring.ts';
 import { openDesktopControlGrant } from '../desktop-control/grant/grant.wiring.ts';
 import { openDesktopControlOverlay } from '../desktop-control/overlay/overlay.wiring.ts';
+import { openDesktopStepKinds } from '../desktop-control/step-kinds/stepKinds.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
@@ -256,7 +258,31 @@ export class IPCManager {
   readonly #desktopOverlay = openDesktopControlOverlay({
     platform: this.#desktop.abilities().platform,
     inputActivity: () => this.#desktop.computer.inputActivity(),
+    stepActive: () => this.#desktopSteps.executor.stepActive(),
     sendToRenderer: this.sendToRenderer,
+  });
+  readonly #desktopSteps = openDesktopSteps({
+    computer: this.#desktop.computer,
+    desktop: this.#desktop.desktop,
+    presenter: this.#desktopOverlay.presenter,
+    request: this.#device.actions.signedCoreRequest,
+    hasSession: this.#isDeskReady,
+    currentContextBinding: () => this.#account.productContext.currentProductContext(),
+    isWithdrawn: () => this.#controlGrant.client.blocksInput(),
+    reportsInterruptedByUser: () => this.#controlGrant.client.reportsInterruptedByUser(),
+    evidence: this.#runner.desktopControlEvidence,
+    onHostTaskEnded: (commandId, reason) =>
+      void this.#runner.services.scopes.hostTaskEnded(commandId, reason).catch(() => {}),
+    inAppBrowserAvailable: () => this.#runner.host.current() !== null,
+    onUserPauseEnded: () => this.#desktopOverlay.end('run_finished'),
+    stepKinds: openDesktopStepKinds({
+      runHostCommand: this.#runner.services.runHostCommand,
+      stopHostCommand: this.#runner.services.stopHostCommand,
+      runAppScript: this.#runner.services.runAppScript,
+      rootIdForProject: id => this.#runner.services.records.rootIdForProject(id),
+      asksForAdministrator: this.#runner.asksForAdministrator,
+      isAppScriptOn: this.#runner.isAppScriptOn,
+    }),
   });
   readonly #tasks = openDesktopTasks({
     settings: this.store,
@@ -348,6 +374,7 @@ export class IPCManager {
       browser: this.#browser,
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
       desktop: this.#desktop,
+      desktopSteps: this.#desktopSteps,
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
       artifacts: this.#artifacts,
       sandboxes: this.#sandboxes,
@@ -370,6 +397,12 @@ export class IPCManager {
     this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
     this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));
+    this.#device.actions.attachControlWorker(this.#desktopSteps.executor);
+    this.#desktopOverlay.onTakeover(({ paused }) => {
+      if (paused) return this.#desktopSteps.executor.pauseForUser();
+      this.#desktopSteps.executor.resumeForUser();
+      this.#polling.accelerate();
+    });
     this.onSessionEnded(this.#artifacts.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#browser.identityChanged);
     this.#lifetime.onIdentityTransition(this.#deviceMcp.identityChanged);

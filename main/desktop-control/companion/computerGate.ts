@@ -1,5 +1,5 @@
 import type { ComputerService } from './computerService.ts';
-import { DesktopControlError } from './desktopControlError.ts';
+import { DesktopControlError, notGranted } from './desktopControlError.ts';
 
 const ONLY_LOOKS = new Set(['windows-list', 'ax-find']);
 
@@ -39,9 +39,7 @@ export function requireInputAllowed({ isPersonAsked, isWithdrawn }: InputAuthori
       'A confirmation is open on this computer, and only the person may answer it.',
     );
   }
-  if (isWithdrawn()) {
-    throw new DesktopControlError('desktop_control_not_granted', 'The use of this computer is not granted.');
-  }
+  if (isWithdrawn()) throw notGranted();
 }
 
 /** The service as the assistant gets it. */

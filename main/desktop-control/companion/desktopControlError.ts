@@ -17,3 +17,6 @@ export class DesktopControlError extends Error {
     this.candidates = candidates;
   }
 }
+
+export const notGranted = () =>
+  new DesktopControlError('desktop_control_not_granted', 'The use of this computer is not granted.');

@@ -19,7 +19,7 @@ import { base64UrlEncode, type DeviceIdentity, signDevicePayload } from './devic
 export * from '../../../core-contracts/device-node/signedRecords.ts';
 export * from '../../../core-contracts/device-node/signedTexts.ts';
 
-export const sha256Hex = (text: string): string => createHash('sha256').update(text, 'utf8').digest('hex');
+export const sha256Hex = (of: string | Uint8Array): string => createHash('sha256').update(of).digest('hex');
 /** The node that Core makes of a registered desktop. */
 export const deviceNodeIdForDeviceId = (deviceId: string): string => `device_node_${sha256Hex(deviceId).slice(0, 32)}`;
 export const randomSignatureNonce = (): string => base64UrlEncode(randomBytes(24));

@@ -1,0 +1,264 @@
+/** The kinds of step that the executor does by itself, with the companion and the shell. */
+import { pause } from '../../../shared/clock.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
+import { recordOf } from '../companion/answers.ts';
+import { DesktopControlError } from '../companion/desktopControlError.ts';
+import type { DesktopFeature } from '../screen/desktopControlPlatform.ts';
+import { DESKTOP_HIT_ZOOM_LIMITS, desktopImageCodec, greyThumb, thumbDiff } from '../screen/desktopHitZoom.ts';
+import {
+  chooseDesktopMenu,
+  type DesktopDc16Operations,
+  dragOnDesktop,
+  goToFolderInDialog,
+  listDesktopWindows,
+  operateDesktopWindow,
+  waitOnDesktop,
+} from '../step-kinds/desktopWindowWaitDrag.ts';
+import { capture } from './capture.ts';
+import {
+  DESKTOP_CONTROL_APP_ACTIVATION_TIMEOUT_MS,
+  focusGuard,
+  frontmost,
+  frontmostOrNull,
+  noteFront,
+  reactivateRecentApp,
+  requireInput,
+  resolveApp,
+  waitForFrontmost,
+} from './focusGuard.ts';
+import { afterInput, inputStep, observeMerged, readyFor } from './inputStep.ts';
+import { observeScreen, settleForObservation } from './observation.ts';
+import type { DesktopObserveAfterV1 } from './observeAfter.ts';
+import { present, type Step } from './step.ts';
+import type { StepStores } from './stepStores.ts';
+import { type PointTarget, pointTarget } from './targets.ts';
+import { safeDesktopUrl } from './webAddress.ts';
+
+/** In the order in which a claim names them. */
+export const DESKTOP_CONTROL_CAPABILITIES = [
+  'desktop.observe_screen',
+  'desktop.click',
+  'desktop.type',
+  'desktop.key',
+  'desktop.scroll',
+  'desktop.open_app',
+  'desktop.open_url',
+  'desktop.clipboard_read',
+  'desktop.clipboard_write',
+] as const;
+type BuiltIn = (typeof DESKTOP_CONTROL_CAPABILITIES)[number];
+
+/** These need the companion, or the system's own way to open apps. */
+const OF_MACOS: ReadonlySet<string> = new Set([
+  'desktop.click',
+  'desktop.type',
+  'desktop.key',
+  'desktop.scroll',
+  'desktop.open_app',
+] satisfies BuiltIn[]);
+
+export const builtInCapabilities = (platform: string): string[] =>
+  DESKTOP_CONTROL_CAPABILITIES.filter(capability => platform === 'darwin' || !OF_MACOS.has(capability));
+export const isBuiltIn = (capability: string): boolean =>
+  DESKTOP_CONTROL_CAPABILITIES.some(known => known === capability);
+
+export interface BuiltInStep {
+  step: Step;
+  stores: StepStores;
+  observeAfter: DesktopObserveAfterV1 | null;
+  /** Keeps bytes at Core for the receipt. */
+  attach(purpose: string, mimeType: string, bytes: Uint8Array): Promise<string>;
+}
+
+export function runBuiltIn(of: BuiltInStep): Promise<void> {
+  const { step, stores, observeAfter } = of;
+  const { params } = step;
+  switch (step.capability as BuiltIn) {
+    case 'desktop.observe_screen':
+      return observationStep(of);
+    case 'desktop.open_app':
+      return isRecord(params['window']) ? windowStep(of) : openAppStep(of);
+    case 'desktop.open_url':
+      return openUrlStep(of);
+    case 'desktop.clipboard_read':
+      return readClipboardStep(of);
+    case 'desktop.clipboard_write':
+      return writeClipboardStep(of);
+    case 'desktop.click':
+      if (isRecord(params['drag'])) return dragStep(of);
+      if (recordOf(params['target'])['kind'] === 'menu') return menuStep(of);
+      return inputStep(step, stores, observeAfter);
+    case 'desktop.type':
+      if (params['fileDialog'] === true) return fileDialogStep(of);
+      return inputStep(step, stores, observeAfter);
+    default:
+      return inputStep(step, stores, observeAfter);
+  }
+}
+
+/** What windows, waits, drags, menus and dialogs are done with. */
+function operationsOf(step: Step): DesktopDc16Operations {
+  const { platform, clock } = step;
+  return {
+    supports: feature => platform.input.supports(feature as DesktopFeature),
+    helper: platform.input.desktopHelper,
+    checkpoint: step.checkpoint,
+    isSelf: app => platform.isSelfApp({ ...app, name: null }),
+    accessibility: platform.input.accessibility,
+    frontmost: () => frontmost(step),
+    async glance(displayId) {
+      const { bytes, mimeType } = await capture(step, displayId);
+      const picture = desktopImageCodec()?.decode(bytes, mimeType);
+      return picture ? greyThumb(picture, { x: 0, y: 0, ...picture }) : null;
+    },
+    hasChanged: (before, after) => thumbDiff(before, after) >= DESKTOP_HIT_ZOOM_LIMITS.changedDiff,
+    now: () => performance.now(),
+    wait: ms => pause(clock, ms),
+  };
+}
+
+async function observationStep({ step, stores }: BuiltInStep): Promise<void> {
+  const { params, evidence } = step;
+  const { include, wait, displayId } = params;
+  if (Array.isArray(include) && include.includes('windows')) {
+    evidence['windows'] = await listDesktopWindows(operationsOf(step));
+  } else if (isRecord(wait)) {
+    await reactivateRecentApp(step);
+    const display = Number.isInteger(displayId) ? (displayId as number) : undefined;
+    evidence['wait'] = await waitOnDesktop(operationsOf(step), wait, display);
+  } else return observeScreen(step, stores);
+  evidence['outcomeCode'] = 'desktop_screen_observed';
+}
+
+async function openAppStep({ step, stores, observeAfter }: BuiltInStep): Promise<void> {
+  const { params, evidence, platform } = step;
+  const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
+  const [appName, bundleId] = [text(params['appName']), text(params['bundleId'])];
+  const { app, candidateCount } = await resolveApp(step, appName || bundleId, bundleId);
+  if (platform.isSelfApp({ pid: null, bundleId: app.bundleId, name: null })) {
+    throw new DesktopControlError('desktop_target_app_not_frontmost', 'VeskBrell itself is not operated.');
+  }
+  step.checkpoint();
+  await platform.openApp({ appName: app.name ?? appName, bundleId: app.bundleId });
+  const startedAt = performance.now();
+  const { matched, app: front } = await waitForFrontmost(
+    step,
+    { bundleIds: [app.bundleId] },
+    DESKTOP_CONTROL_APP_ACTIVATION_TIMEOUT_MS,
+  );
+  Object.assign(evidence, {
+    frontmostApp: { bundleId: front.bundleId, name: front.name },
+    resolvedApp: app,
+    appCandidateCount: candidateCount,
+  });
+  if (!matched) {
+    const name = app.name ?? app.bundleId;
+    throw new DesktopControlError('desktop_target_app_not_frontmost', `"${name}" was opened, but is not in front.`);
+  }
+  evidence['outcomeCode'] = 'desktop_app_opened';
+  const shown = app.name ?? front.name;
+  if (shown) present(step, overlay => overlay.appKnown(shown));
+  step.acted();
+  await observeDone(step, stores, observeAfter, startedAt);
+}
+
+async function openUrlStep({ step, stores, observeAfter }: BuiltInStep): Promise<void> {
+  const url = safeDesktopUrl(step.params['url']);
+  step.checkpoint();
+  await step.platform.openExternal(url.href);
+  const openedAt = performance.now();
+  step.evidence['outcomeCode'] = 'desktop_url_opened';
+  step.acted();
+  await observeDone(step, stores, observeAfter, openedAt);
+}
+
+async function observeDone(step: Step, stores: StepStores, after: DesktopObserveAfterV1 | null, endedAt: number) {
+  if (!after) return;
+  await afterInput(step, async () => {
+    await settleForObservation(step, after.settleMaxMs, endedAt);
+    if (step.isCutShort()) return;
+    await observeMerged(step, stores, after, null);
+    const front = step.evidence['frontmostApp'] ? null : await frontmostOrNull(step);
+    if (front) step.evidence['frontmostApp'] = { bundleId: front.bundleId, name: front.name };
+  });
+}
+
+const CLIPBOARD_MAX_BYTES = 1024 * 1024;
+
+async function readClipboardStep({ step, attach }: BuiltInStep): Promise<void> {
+  const bytes = new TextEncoder().encode(await step.platform.readClipboardText());
+  if (bytes.byteLength > CLIPBOARD_MAX_BYTES) {
+    throw new DesktopControlError('desktop_clipboard_too_large', 'The clipboard holds more than 1 MiB of text.');
+  }
+  step.checkpoint();
+  // The text leaves as an attachment alone; an empty one has nothing to attach.
+  const clipboardAttachmentId = bytes.byteLength === 0 ? null : await attach('clipboard_text', 'text/plain', bytes);
+  Object.assign(step.evidence, { clipboardAttachmentId, outcomeCode: 'desktop_clipboard_read' });
+}
+
+async function writeClipboardStep({ step }: BuiltInStep): Promise<void> {
+  const { text } = step.params;
+  if (typeof text !== 'string' || text.length > CLIPBOARD_MAX_BYTES) {
+    throw new DesktopControlError('desktop_control_params_invalid', 'The text for the clipboard is invalid.');
+  }
+  step.checkpoint();
+  await step.platform.writeClipboardText(text);
+  const textBytes = new TextEncoder().encode(text).byteLength;
+  Object.assign(step.evidence, { textBytes, textSha256: sha256Hex(text), outcomeCode: 'desktop_clipboard_written' });
+  step.acted();
+}
+
+/** One input of another kind than a click or a key, with the same care for what is in front. */
+async function guarded(
+  { step, stores }: BuiltInStep,
+  of: { kind: 'mouse' | 'keys'; points?: PointTarget[]; outcomeCode: string },
+  act: (ops: DesktopDc16Operations, front: { pid: number | null }) => Promise<void>,
+): Promise<void> {
+  await requireInput(step);
+  if (!step.params['targetApp']) await reactivateRecentApp(step);
+  const guard = await focusGuard(step, step.params['targetApp']);
+  noteFront(step, guard);
+  const { points = [], kind } = of;
+  if (points.length === 0) await readyFor(step, stores, guard, { kind, at: null })();
+  for (const at of points) await readyFor(step, stores, guard, { kind, at })();
+  await act(operationsOf(step), guard.front);
+  step.evidence['outcomeCode'] = of.outcomeCode;
+  step.acted();
+}
+
+function dragStep(of: BuiltInStep): Promise<void> {
+  const { platform, params } = of.step;
+  const drag = recordOf(params['drag']);
+  const [from, to] = [params['target'], drag['to'] ?? drag].map(
+    end => pointTarget(platform, { kind: 'point', ...recordOf(end) }), // assumed
+  ) as [PointTarget, PointTarget];
+  const global = ({ globalX: x, globalY: y }: PointTarget) => ({ x, y });
+  of.step.evidence['target'] = from.evidence;
+  return guarded(of, { kind: 'mouse', points: [from, to], outcomeCode: 'desktop_dragged' }, ops =>
+    dragOnDesktop(ops, global(from), global(to)),
+  );
+}
+
+function menuStep(of: BuiltInStep): Promise<void> {
+  const { path } = recordOf(of.step.params['target']);
+  return guarded(of, { kind: 'keys', outcomeCode: 'desktop_menu_chosen' }, async (ops, { pid }) => {
+    of.step.evidence['menuPath'] = await chooseDesktopMenu(ops, path, pid ?? undefined); // assumed
+  });
+}
+
+function fileDialogStep(of: BuiltInStep): Promise<void> {
+  const { text } = of.step.params;
+  return guarded(of, { kind: 'keys', outcomeCode: 'desktop_file_dialog_moved' }, async ops => {
+    of.step.evidence['fileDialog'] = await goToFolderInDialog(ops, text);
+  });
+}
+
+async function windowStep({ step, stores }: BuiltInStep): Promise<void> {
+  await requireInput(step);
+  await stores.flush({ mayLose: false });
+  step.presenter?.injecting('mouse');
+  step.evidence['window'] = await operateDesktopWindow(operationsOf(step), step.params['window']);
+  step.evidence['outcomeCode'] = 'desktop_window_operated';
+  step.acted();
+}

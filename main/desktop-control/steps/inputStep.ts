@@ -1,0 +1,441 @@
+/** Clicks, types, presses keys and scrolls, and looks whether it did anything. */
+import { pause } from '../../../shared/clock.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
+import { type DesktopCapture, noteDesktopScreenshotInput } from '../../shared/pictures/desktopScreenshotMask.ts';
+import { type AxActionResult, recordOf } from '../companion/answers.ts';
+import { DesktopControlError } from '../companion/desktopControlError.ts';
+import { UnansweredRequest } from '../companion/nativeComputerHelper.ts';
+import { axFailureCode } from '../screen/desktopAxTree.ts';
+import {
+  desktopHitVerdict,
+  desktopImageCodec,
+  type HitFacts,
+  hitAtPoint,
+  hitElement,
+  hitImageFacts,
+  picturesDiffer,
+} from '../screen/desktopHitZoom.ts';
+import { capture, shoot } from './capture.ts';
+import {
+  type FocusGuard,
+  focusGuard,
+  noteFront,
+  reactivateRecentApp,
+  refuseOwnKeys,
+  refuseOwnWindows,
+  requireInput,
+} from './focusGuard.ts';
+import { isShortcut, resolveKeyChord, typingChunks } from './keyChord.ts';
+import { settleForObservation, storeObservation } from './observation.ts';
+import { DESKTOP_OBSERVE_AFTER_LIMITS, type DesktopObserveAfterV1 } from './observeAfter.ts';
+import { DesktopControlAborted, type Step } from './step.ts';
+import type { StepStores } from './stepStores.ts';
+import { elementTarget, elementUnsupported, type PointTarget, pointTarget } from './targets.ts';
+
+export const DESKTOP_CONTROL_SCROLL_STEP_PX = 100;
+/** Longer than the drawn pointer ever glides. */
+export const DESKTOP_CONTROL_PRESENTER_INPUT_BOUND_MS = 600;
+const MOST_TYPED = 20_000;
+
+/** Ready to be done, once nothing stands in its way. */
+export interface Injection {
+  kind: 'mouse' | 'keys';
+  /** Where the pointer goes; null for keys and elements. */
+  at: PointTarget | null;
+  /** May reach whatever is in front: shortcuts of the system do. */
+  anywhere?: boolean;
+  outcomeCode: string;
+  /** `ready` comes before every single input. */
+  inject(ready: () => Promise<void>): Promise<void>;
+}
+
+const invalid = (message: string) => new DesktopControlError('desktop_control_params_invalid', message);
+
+/** Tells an input that was refused from one of which nobody knows. */
+export async function delivered(input: Promise<boolean>): Promise<void> {
+  let isDone: boolean;
+  try {
+    isDone = await input;
+  } catch (error) {
+    if (error instanceof DesktopControlError) throw error;
+    if (error instanceof UnansweredRequest) {
+      throw new DesktopControlError(
+        'desktop_input_unconfirmed',
+        'The input was sent, but nobody confirmed it. Look at the screen before it is repeated.',
+      );
+    }
+    throw new DesktopControlError('desktop_input_not_delivered', `The input was not delivered: ${messageOf(error)}`);
+  }
+  if (!isDone) throw new DesktopControlError('desktop_input_not_delivered', 'The input was not delivered.');
+}
+
+export function injectionOf(step: Step): Injection {
+  switch (step.capability) {
+    case 'desktop.click':
+      return clickOf(step);
+    case 'desktop.type':
+      return typingOf(step);
+    case 'desktop.key':
+      return keyOf(step);
+    default:
+      return scrollOf(step);
+  }
+}
+
+/** Presses or fills an element itself, else falls back to its point; only after a clear refusal, or it is done twice. */
+async function onElement(
+  step: Step,
+  action: 'ax_press' | 'ax_set_value',
+  act: () => Promise<AxActionResult>,
+  fallback: (() => Promise<void>) | null,
+): Promise<void> {
+  let result: AxActionResult;
+  try {
+    result = await act();
+  } catch (error) {
+    if (error instanceof DesktopControlError) throw error;
+    throw new DesktopControlError('desktop_element_ax_failed', 'The element did not answer.');
+  }
+  if (result.ok) {
+    step.evidence['elementAction'] = action;
+    return;
+  }
+  const code = axFailureCode(result.code);
+  step.evidence['elementFailure'] = code;
+  if (!fallback || code === 'desktop_element_secure_field') {
+    throw new DesktopControlError(code, 'The element could not be used.');
+  }
+  await fallback();
+}
+
+function clickOf(step: Step): Injection {
+  const { platform, params } = step;
+  const { input } = platform;
+  const { button, clickCount } = params;
+  if (button !== undefined && !['left', 'right', 'middle'].includes(String(button))) {
+    throw invalid('The mouse button is invalid.');
+  }
+  if (
+    clickCount !== undefined &&
+    !(Number.isInteger(clickCount) && Number(clickCount) >= 1 && Number(clickCount) <= 3)
+  ) {
+    throw invalid('The number of clicks is invalid.');
+  }
+  const element = elementTarget(platform, params['target']);
+  const at = element ? element.fallback : pointTarget(platform, params['target']);
+  if (!at && !element?.axUsable) throw elementUnsupported();
+  const clickAt = ({ globalX: x, globalY: y }: PointTarget) =>
+    delivered(
+      input.click({
+        ...{ x, y },
+        ...(button !== undefined && { button: String(button) }),
+        ...(clickCount !== undefined && { clickCount: Number(clickCount) }),
+      }),
+    );
+  const pressesElement = element?.axUsable && (button ?? 'left') === 'left' && (clickCount ?? 1) === 1;
+  return {
+    kind: 'mouse',
+    at,
+    outcomeCode: 'desktop_clicked',
+    async inject(ready) {
+      await ready();
+      if (!pressesElement) return clickAt(at!);
+      const fallback = async () => {
+        await ready();
+        await clickAt(at!);
+      };
+      await onElement(step, 'ax_press', () => input.axPress(element.ref), at && fallback);
+    },
+  };
+}
+
+function typingOf(step: Step): Injection {
+  const { platform, params, evidence } = step;
+  const { input } = platform;
+  const { text } = params;
+  if (typeof text !== 'string' || text === '' || text.length > MOST_TYPED)
+    throw invalid('The text to type is invalid.');
+  const element = params['target'] === undefined ? null : elementTarget(platform, params['target']);
+  const at = element
+    ? element.fallback
+    : params['target'] === undefined
+      ? null
+      : pointTarget(platform, params['target']);
+  if (element && !at && !element.axUsable) throw elementUnsupported();
+
+  async function type(ready: () => Promise<void>) {
+    if (at) {
+      await ready();
+      await delivered(input.click({ x: at.globalX, y: at.globalY }));
+    }
+    await withAsciiInput(step, async () => {
+      for (const piece of typingChunks(text as string)) {
+        await ready();
+        // No key has these letters.
+        const pastes = /[^\n\t -~]/.test(piece) && input.supports('paste-text');
+        const paste = async () => recordOf(await input.desktopHelper('paste-text', { text: piece }))['ok'] === true;
+        await delivered(pastes ? paste() : input.typeText(piece));
+      }
+    });
+  }
+  return {
+    kind: 'keys',
+    at,
+    outcomeCode: 'desktop_text_typed',
+    async inject(ready) {
+      const bytes = new TextEncoder().encode(text);
+      // Never the text itself.
+      Object.assign(evidence, { textBytes: bytes.byteLength, textSha256: sha256Hex(text) }); // assumed
+      if (!element?.axUsable) return type(ready);
+      await ready();
+      await onElement(step, 'ax_set_value', () => input.axSetValue(element.ref, text), at && (() => type(ready)));
+    },
+  };
+}
+
+function keyOf(step: Step): Injection {
+  const { keys } = step.params;
+  const chord = resolveKeyChord(Array.isArray(keys) ? keys : []);
+  return {
+    kind: 'keys',
+    at: null,
+    anywhere: isShortcut(keys),
+    outcomeCode: 'desktop_key_pressed',
+    inject: ready =>
+      withAsciiInput(step, async () => {
+        await ready();
+        await delivered(step.platform.input.pressKey(chord));
+      }),
+  };
+}
+
+/** By direction and number of steps, or by distances of its own. */
+function scrollDistance({ direction, amount = 3, deltaX, deltaY }: JsonRecord): { deltaX: number; deltaY: number } {
+  const steps = (value: unknown) =>
+    Number.isInteger(value) && Math.abs(value as number) <= 100 ? (value as number) : null;
+  const [across, down] = [steps(deltaX ?? 0), steps(deltaY ?? 0)];
+  const length = steps(amount);
+  const px = DESKTOP_CONTROL_SCROLL_STEP_PX;
+  if (direction === undefined && across !== null && down !== null && (across !== 0 || down !== 0)) {
+    return { deltaX: across * px, deltaY: down * px };
+  }
+  const ways: Record<string, [number, number]> = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] };
+  const way = Object.hasOwn(ways, String(direction)) ? ways[String(direction)] : undefined;
+  if (!way || length === null || length < 1) throw invalid('The scroll distance is invalid.');
+  return { deltaX: way[0] * length * px, deltaY: way[1] * length * px };
+}
+
+function scrollOf(step: Step): Injection {
+  const { platform, params } = step;
+  const at = pointTarget(platform, params['target']);
+  const distance = scrollDistance(params); // assumed
+  return {
+    kind: 'mouse',
+    at,
+    outcomeCode: 'desktop_scrolled',
+    async inject(ready) {
+      await ready();
+      await delivered(platform.input.scroll({ x: at.globalX, y: at.globalY, ...distance }));
+    },
+  };
+}
+
+/** Under an input method keys would begin a composition. The person's own one comes back in any case. */
+export async function withAsciiInput(step: Step, action: () => Promise<void>): Promise<void> {
+  const { input } = step.platform;
+  const fail = (code: string, message: string) => new DesktopControlError(code, message);
+  if (!input.supports('input-source')) {
+    throw fail(
+      'desktop_input_source_unsupported',
+      'This desktop bridge cannot check the keyboard input source, so it will not type.',
+    );
+  }
+  const source = await input.ensureAsciiInput().catch(() => {
+    throw fail('desktop_input_source_unavailable', 'The keyboard input source could not be read.');
+  });
+  if (!source.ok) throw fail('desktop_input_source_switch_failed', 'Could not switch to an ABC / U.S. input source.');
+  step.evidence['inputSourceSwitched'] = source.switched;
+  try {
+    await action();
+  } finally {
+    const isBack =
+      !source.switched || !source.previousId || (await input.restoreInputSource(source.previousId).catch(() => false));
+    if (!isBack) step.log.warn('Desktop control: the previous keyboard input source could not be restored.');
+  }
+}
+
+async function glide({ presenter, clock }: Step, { globalX: x, globalY: y }: PointTarget, kind: string): Promise<void> {
+  if (!presenter) return;
+  const bound = new AbortController();
+  const shown = (async () => presenter.beforeInput({ x, y, kind }))().catch(() => {});
+  await Promise.race([shown, pause(clock, DESKTOP_CONTROL_PRESENTER_INPUT_BOUND_MS, bound.signal)]);
+  bound.abort();
+}
+
+/** What each single input waits for: nothing may have changed since it was looked at. */
+export function readyFor(
+  step: Step,
+  stores: StepStores,
+  guard: FocusGuard,
+  of: Pick<Injection, 'kind' | 'at' | 'anywhere'>,
+) {
+  let isFirst = true;
+  return async () => {
+    if (isFirst) await stores.flush({ mayLose: false });
+    isFirst = false;
+    await guard.check();
+    if (of.at) await refuseOwnWindows(step, { x: of.at.globalX, y: of.at.globalY });
+    if (of.kind === 'keys' && !of.anywhere) await refuseOwnKeys(step);
+    noteDesktopScreenshotInput();
+    step.presenter?.injecting(of.kind);
+    step.checkpoint();
+  };
+}
+
+type HitMode = 'report' | 'stop' | null;
+/** Of what only a later step would show. */
+const hitModeOf = ({ params: { hitCheck } }: Step): HitMode =>
+  hitCheck === 'stop' || hitCheck === 'report' ? hitCheck : null; // assumed
+
+async function probe(step: Step, at: PointTarget | null): Promise<JsonRecord | null> {
+  const { input } = step.platform;
+  if (!input.supports('ax-focused')) return null;
+  const answer = recordOf(await input.axFocused(at ? { x: at.globalX, y: at.globalY } : {}).catch(() => null));
+  return answer['status'] === 'ok' ? answer : null;
+}
+
+export async function inputStep(
+  step: Step,
+  stores: StepStores,
+  observeAfter: DesktopObserveAfterV1 | null,
+): Promise<void> {
+  const { params, evidence } = step;
+  await requireInput(step);
+  const injection = injectionOf(step);
+  const { at } = injection;
+  // The person may have confirmed the step in this application, which is in front since.
+  if (!params['targetApp']) await reactivateRecentApp(step);
+  const guard = await focusGuard(step, params['targetApp']);
+  noteFront(step, guard);
+  const displayId = at?.displayId;
+  const before = await pictureOf(step, stores, 'screenshot_before', displayId);
+  const hitMode = step.capability === 'desktop.scroll' ? null : hitModeOf(step);
+  const probed = hitMode && (await probe(step, at));
+  if (at) {
+    evidence['target'] = at.evidence;
+    await glide(step, at, injection.kind === 'mouse' ? 'click' : 'type');
+  }
+  await injection.inject(readyFor(step, stores, guard, injection));
+  const actionEndedAt = performance.now();
+  evidence['outcomeCode'] = injection.outcomeCode;
+  step.acted();
+
+  await afterInput(step, async () => {
+    await (observeAfter
+      ? settleForObservation(step, observeAfter.settleMaxMs, actionEndedAt)
+      : pause(step.clock, DESKTOP_OBSERVE_AFTER_LIMITS.settleMinMs));
+    if (step.isCutShort()) return;
+    const after = await pictureOf(step, stores, 'screenshot_after', displayId);
+    if (hitMode) {
+      const facts = { before: before.taken, after: after.taken, probed, at, front: guard.front };
+      await finishHit(step, hitMode, facts);
+    }
+    if (observeAfter && !step.isCutShort()) {
+      await observeMerged(step, stores, observeAfter, { ...after, displayId: displayId ?? 0 });
+    }
+  });
+}
+
+const MISSED = 'desktop_hit_missed_';
+
+/**
+ * What only looks at a finished input must not turn it into a failure, or it would be done again. Told are only a step
+ * that Core took back, and a missed target where Core wants to stop at one.
+ */
+export async function afterInput(step: Step, look: () => Promise<void>): Promise<void> {
+  try {
+    await look();
+  } catch (error) {
+    if (error instanceof DesktopControlAborted) throw error;
+    if (error instanceof DesktopControlError && error.code.startsWith(MISSED)) throw error;
+    step.log.warn(`Desktop control: the input is done, but looking at it failed (${messageOf(error)}).`);
+  }
+}
+
+async function pictureOf(
+  step: Step,
+  stores: StepStores,
+  purpose: 'screenshot_before' | 'screenshot_after',
+  displayId: number | undefined,
+): Promise<{ taken: DesktopCapture; captureMs: number }> {
+  const startedAt = performance.now();
+  const taken = await capture(step, displayId);
+  const captureMs = performance.now() - startedAt;
+  const key = purpose === 'screenshot_before' ? 'beforeScreenshotAttachmentId' : 'afterScreenshotAttachmentId';
+  step.evidence[key] = null;
+  await shoot(step, stores, {
+    ...{ purpose, taken, grid: false, displayId, captureMs },
+    assign: id => void (step.evidence[key] = id),
+  });
+  return { taken, captureMs };
+}
+
+async function finishHit(
+  step: Step,
+  mode: HitMode,
+  of: {
+    before: DesktopCapture;
+    after: DesktopCapture;
+    probed: JsonRecord | null;
+    at: PointTarget | null;
+    front: FocusGuard['front'];
+  },
+): Promise<void> {
+  const { params, evidence, capability } = step;
+  const after = await probe(step, null);
+  const codec = desktopImageCodec();
+  // As they were taken: these never leave this process.
+  const [was, is] = [of.before, of.after].map(({ bytes, mimeType }) => codec?.decode(bytes, mimeType) ?? null);
+  const images = hitImageFacts(was ?? null, is ?? null, of.before, of.at?.evidence ?? null);
+  // A few letters are smaller than what the thumbnails look at.
+  if (was && is && images.screenDiff !== null && picturesDiffer(was, is)) {
+    const { region } = images;
+    if (images.screenDiff < 3 && (!region || region.diff < 3)) images.screenDiff = null;
+  }
+  const facts: HitFacts = {
+    atPoint: of.at ? hitAtPoint(of.probed?.['at'], of.front) : null,
+    focusBefore: hitElement(of.probed?.['focused']),
+    focusAfter: hitElement(after?.['focused']),
+    ...images,
+  };
+  const label = recordOf(params['target'])['label'];
+  const { result, reason } = desktopHitVerdict({
+    action: capability,
+    expected: typeof label === 'string' ? label : null,
+    elementAction: (evidence['elementAction'] as 'ax_press' | 'ax_set_value' | undefined) ?? null,
+    modifierChord: isShortcut(params['keys']),
+    hit: facts,
+  });
+  evidence['hit'] = { ...facts, verdict: { result, reason } };
+  if (mode === 'stop' && result === 'missed') {
+    throw new DesktopControlError(MISSED + reason, 'The action ran but missed its target; the batch stops here.');
+  }
+}
+
+/** Core's next look at the screen, within the step that changed it. */
+export async function observeMerged(
+  step: Step,
+  stores: StepStores,
+  observeAfter: DesktopObserveAfterV1,
+  after: { taken: DesktopCapture; displayId: number } | null,
+): Promise<void> {
+  const { displayId, grid, elements } = observeAfter;
+  const isSame = after !== null && after.displayId === (displayId ?? 0);
+  const startedAt = performance.now();
+  const taken = isSame ? after.taken : await capture(step, displayId);
+  step.checkpoint();
+  const captureMs = isSame ? 0 : performance.now() - startedAt;
+  await storeObservation(step, stores, taken, { grid, elements, displayId, captureMs });
+}
