@@ -1,6 +1,6 @@
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { allowDesktop, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const isShown = (image: string) => {
   const shown = document.querySelector<HTMLImageElement>(image);
@@ -9,11 +9,12 @@ const isShown = (image: string) => {
 
 test('the screenshots of a run are seen, enlarged and deleted', async () => {
   await using desk = await setUpDesk();
-  await using application = await desk.start();
+  await using application = await desk.start({ onMac: true });
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);
+  await allowDesktop(page);
   await say(page, '/desktop');
-  await wholeAnswer(page);
+  await wholeAnswer(page, { waits: 6 });
   await page.waitFor(isShown, '.RunPicture-small img');
   await page.click({ role: 'button', name: 'Enlarge: Screenshot' });
   await page.waitFor(isShown, '.RunPicture-whole');

@@ -20,6 +20,17 @@ export async function signOut(page: Page): Promise<void> {
   await page.waitForText('Sign in to VeskBrell');
 }
 
+/** The question comes once, after the first sign-in. */
+export async function allowDesktop(page: Page): Promise<void> {
+  await page.click('.SideRow:has(.SideRow-badge)');
+  await page.waitForText('Let VeskBrell use this computer?');
+  // A question takes no click that was meant for what stood there before.
+  await new Promise(resolve => setTimeout(resolve, 600));
+  await page.click({ role: 'button', name: 'Allow' });
+  await page.waitFor(() => !document.querySelector('.SideRow-badge'));
+  await page.click({ role: 'button', name: 'New chat' });
+}
+
 export async function say(page: Page, text: string): Promise<void> {
   await page.type(text, { role: 'textbox', name: 'Message' });
   await page.press('Enter');
@@ -34,12 +45,18 @@ export const answerText = (page: Page): Promise<string> =>
     return answer?.querySelector('.Markdown')?.textContent ?? '';
   }, ANSWER);
 
-/** Waits until the newest answer is complete, and gives it. */
-export async function wholeAnswer(page: Page): Promise<string> {
-  await page.waitFor(
-    selector => [...document.querySelectorAll(selector)].at(-1)?.getAttribute('aria-busy') === 'false',
-    ANSWER,
-  );
+/** Waits until the newest answer is complete, and gives it. What uses a whole desktop takes its time. */
+export async function wholeAnswer(page: Page, { waits = 1 } = {}): Promise<string> {
+  const isWhole = () =>
+    page.waitFor(
+      selector => [...document.querySelectorAll(selector)].at(-1)?.getAttribute('aria-busy') === 'false',
+      ANSWER,
+    );
+  for (let left = waits; left > 1; left--) {
+    const done = await isWhole().catch(() => false);
+    if (done) return answerText(page);
+  }
+  await isWhole();
   return answerText(page);
 }
 

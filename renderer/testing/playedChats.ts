@@ -15,12 +15,13 @@ import { canonicalMessagesForRenderer } from '../../main/chat/windowMessages.ts'
 import { systemClock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { components } from '../../stand-ins/core/components/componentScript.ts';
+import { desktop } from '../../stand-ins/core/desktop-control/desktopScript.ts';
 import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';
 import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
 import { kernel } from '../../stand-ins/core/runs/kernelScript.ts';
 import { memory } from '../../stand-ins/core/runs/memoryScript.ts';
-import { desktop, project, search } from '../../stand-ins/core/runs/routeScripts.ts';
+import { project, search } from '../../stand-ins/core/runs/routeScripts.ts';
 import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts';
 import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
 import type { Language } from '../state/settings.ts';
@@ -68,6 +69,14 @@ interface Told {
   createdAt: string;
   conversationSeq: number;
 }
+
+/** What a desktop says on which every step works. */
+const doneOnDesktop = (name: string) =>
+  JSON.stringify({
+    failureCode: null,
+    evidence: { maskApplied: true, observation: { screenshotAttachmentId: `device_attachment_${hex(name)}` } },
+    elements: [{ ref: '', role: 'AXStaticText', title: 'Save', value: 'Saved, 5 characters', frame: {} }],
+  });
 
 export function playedChats({
   language,
@@ -206,7 +215,8 @@ export function playedChats({
         const begun = rows.find(({ toolCallId }) => toolCallId && toolCallId === value.row['toolCallId']);
         if (begun) Object.assign(begun, value.row);
         else rows.push({ ...value.row, createdAt: iso(Date.now()), seq: lastSeq });
-      } else if ('wait' in value) return Number.POSITIVE_INFINITY;
+      } else if ('onDevice' in value) answer = { resolution: 'answered', with: doneOnDesktop(`${runId}${lastSeq}`) };
+      else if ('wait' in value) return Number.POSITIVE_INFINITY;
       return 'pauseMs' in (value ?? {}) ? (value as { pauseMs: number }).pauseMs : 1_000 / (pace || 1_000);
     }
     function next() {

@@ -10,6 +10,7 @@ import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
 import { openConversations } from './chat/conversations.ts';
 import { openCommands } from './commands/commands.ts';
+import { openControlSteps } from './desktop-control/controlSteps.ts';
 import { openDesktopGrants } from './desktop-control/grants.ts';
 import { openApprovalKeys } from './device-node/approvalKeys.ts';
 import { openDeviceQueue } from './device-node/deviceQueue.ts';
@@ -48,6 +49,7 @@ export function openCore(of: {
   const projects = openProjects({ records, clock });
   const deviceTasks = openDeviceTasks({ records, clock });
   openFolderSaves({ projects, devices, deviceTasks });
+  const runs = openRuns({ records, clock, conversations, artifacts });
   return {
     clock,
     log,
@@ -72,7 +74,8 @@ export function openCore(of: {
     attachments: openAttachments({ records, clock }),
     folderRequests: records.listed<FolderRequests>('folder-requests'),
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
-    runs: openRuns({ records, clock, conversations, artifacts }),
+    runs,
+    controlSteps: openControlSteps({ clock, runs, records }),
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),

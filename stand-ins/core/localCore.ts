@@ -21,6 +21,7 @@ import { commandHandlers } from './commands/commands.ts';
 import { componentHandlers } from './components/componentHandlers.ts';
 import { uiLibraryHandlers } from './components/uiLibraries.ts';
 import { openCore } from './core.ts';
+import { controlStepHandlers } from './desktop-control/controlSteps.ts';
 import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
@@ -75,6 +76,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceHandlers,
     deviceTaskHandlers,
     desktopGrantHandlers,
+    controlStepHandlers,
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
@@ -132,6 +134,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     connectors: core.connectors,
     watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
+    controlSteps: core.controlSteps,
     /** Ends the session of a token; whoever presents it again is told this code. */
     revoke(token: string, code?: string) {
       const session = accounts.byToken(token);

@@ -240,6 +240,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     this.#isOnTop = flag;
   }
 
+  isAlwaysOnTop(): boolean {
+    return this.#isOnTop;
+  }
+
   setVisibleOnAllWorkspaces(visible: boolean, options: Electron.VisibleOnAllWorkspacesOptions = {}) {
     record('BrowserWindow.setVisibleOnAllWorkspaces', this, visible, options);
   }

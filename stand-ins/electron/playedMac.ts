@@ -11,7 +11,6 @@ import { drawDesktop, type OwnPicture, type Picture } from '../companion/desktop
 import type { Rect } from '../companion/desktop/parts.ts';
 import { MAC_TOOLS } from '../companion/macTools.ts';
 import { type ServedDesktop, serveDesktop } from '../companion/serve.ts';
-import type { BrowserWindow } from './browserWindow.ts';
 import { clickBy, typeText } from './page/input.ts';
 import { clipboard } from './surfaces/clipboard.ts';
 import { dialog } from './surfaces/dialog.ts';
@@ -78,20 +77,26 @@ async function typeIntoOwn(text: string) {
   if (page) await typeText(page, text);
 }
 
-/** What lies on this part of the desktop. A person also sees windows that no picture may hold. */
+/** The application's own windows that lie on this part of the desktop. A person also sees those that no picture may hold. */
+async function ownPictures({ x, y, width, height }: Rect, byPerson: boolean): Promise<OwnPicture[]> {
+  const there = windows.stacked().filter(window => {
+    const bounds = window.getBounds();
+    return bounds.x < x + width && bounds.x + bounds.width > x && bounds.y < y + height && bounds.y + bounds.height > y;
+  });
+  const seen = await Promise.all(there.map(window => window.seen({ byPerson })));
+  return seen.flatMap(one => {
+    if (!one || one.picture.isEmpty()) return [];
+    const picture = { ...one.picture.getSize(), data: one.picture.toBitmap() };
+    return [{ frame: one.bounds, isOnTop: one.isOnTop, picture }];
+  });
+}
+
 export async function pictureOfDesktop(
   area: Rect,
   size: Pick<Picture, 'width' | 'height'>,
   { byPerson = false } = {},
 ): Promise<Picture> {
-  const seen = await Promise.all(windows.stacked().map((window: BrowserWindow) => window.seen({ byPerson })));
-  const own = seen.flatMap((one): OwnPicture[] => {
-    if (!one || one.picture.isEmpty()) return [];
-    return [
-      { frame: one.bounds, isOnTop: one.isOnTop, picture: { ...one.picture.getSize(), data: one.picture.toBitmap() } },
-    ];
-  });
-  return drawDesktop(played!.desktop, area, size, own);
+  return drawDesktop(played!.desktop, area, size, await ownPictures(area, byPerson));
 }
 
 /** The tools keep their paths of macOS, at which this computer may have other programs. */

@@ -1,11 +1,10 @@
-/** The screenshots that runs keep. They are drawn when somebody asks for one. */
+/** The screenshots that runs keep. */
 import { createHash } from 'node:crypto';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
-import { encodePng } from '../../electron/surfaces/image/codec.ts';
+import type { ControlSteps } from '../desktop-control/controlSteps.ts';
 import { ok, Reply, refuse } from '../server/handlers.ts';
 import type { Run } from './run.ts';
-import { SCREENSHOT_SIZE } from './script.ts';
 
 const keptBy = (run: Run) =>
   run.events.flatMap(({ payload }) => {
@@ -13,28 +12,7 @@ const keptBy = (run: Run) =>
     return isRecord(shot) ? [{ ref: String(shot['attachmentId'] ?? shot['localRef']), screenshot: shot }] : [];
   });
 
-/** A desk with a window on it; its colours tell one picture from another. */
-function drawn(ref: string, scale: number): Buffer {
-  const [width, height] = [SCREENSHOT_SIZE.width / scale, SCREENSHOT_SIZE.height / scale];
-  const colour = createHash('sha256').update(ref).digest();
-  const data = Buffer.alloc(width * height * 4, 255);
-  for (let y = 0; y < height; y++) {
-    for (let x = 0; x < width; x++) {
-      const [across, down] = [x / width, y / height];
-      const isWindow = across > 0.15 && across < 0.85 && down > 0.15 && down < 0.85;
-      const isBar = isWindow && down < 0.23;
-      const isText = isWindow && !isBar && across > 0.2 && across < 0.2 + colour[Math.floor(down * 20)]! / 420;
-      for (let channel = 0; channel < 3; channel++) {
-        const desk = 90 + (colour[channel]! % 120);
-        const paper = isText && Math.floor(down * 40) % 2 === 0 ? 130 : 250;
-        data[(y * width + x) * 4 + channel] = isBar ? 225 : isWindow ? paper : desk;
-      }
-    }
-  }
-  return encodePng({ width, height, data });
-}
-
-export function createRunEvidence() {
+export function createRunEvidence({ pictures }: Pick<ControlSteps, 'pictures'>) {
   const clearedAt = new Map<string, string>();
   return {
     list(run: Run): Reply {
@@ -43,13 +21,13 @@ export function createRunEvidence() {
       const items = keptBy(run).map((kept): JsonRecord => ({ ...kept, state: 'available', ...gone }));
       return ok({ runId: run.run.runId, items });
     },
-    image(run: Run, ref: string, variant: string | undefined): Reply {
-      if (!keptBy(run).some(kept => kept.ref === ref))
-        return refuse(404, 'evidence_not_found', 'There is no such picture.');
+    image(run: Run, ref: string): Reply {
+      const picture = keptBy(run).some(kept => kept.ref === ref) && pictures.get(ref);
+      if (!picture) return refuse(404, 'evidence_not_found', 'There is no such picture.');
       if (clearedAt.has(run.run.runId)) return refuse(410, 'evidence_cleared', 'This picture was cleared.');
-      const bytes = drawn(ref, variant === 'thumbnail' ? 3 : 1);
+      const bytes = Buffer.from(picture.data, 'base64');
       const digest = createHash('sha256').update(bytes).digest('hex');
-      return new Reply(200, bytes, { 'content-type': 'image/png', 'x-vesk-evidence-sha256': digest });
+      return new Reply(200, bytes, { 'content-type': picture.mimeType, 'x-vesk-evidence-sha256': digest });
     },
     clear(run: Run, now: string): Reply {
       const { runId } = run.run;

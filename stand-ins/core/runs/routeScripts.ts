@@ -3,18 +3,7 @@ import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-s
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { documentFiles } from './documentFiles.ts';
-import {
-  DESKTOP,
-  DOCUMENT,
-  opening,
-  PROJECT_EDIT,
-  reply,
-  type Script,
-  screenshotStep,
-  step,
-  tool,
-  WEB_SEARCH,
-} from './script.ts';
+import { DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
 
 export const search: Script = function* (turn) {
   const url = 'https://example.com/';
@@ -55,30 +44,6 @@ export const document: Script = function* (turn) {
       ? '清单写好了，分成**三部分**：穿戴、吃喝和安全。'
       : 'The list is ready, in **three** parts: what to wear, to eat, and to be safe.',
   );
-};
-
-export const desktop: Script = function* (turn) {
-  const labels = turn.chinese ? ['打开备忘录', '写下购物清单'] : ['Open the notes', 'Write the shopping list'];
-  const steps = labels.map((label, at) => ({
-    ordinal: at + 1,
-    stage: 1,
-    capability: at === 0 ? 'desktop.open_app' : 'desktop.type',
-    risk: 'low',
-    riskReasons: [at === 0 ? 'opens_app' : 'types_text'],
-    label,
-  }));
-  yield* opening(turn, DESKTOP);
-  yield step('desktop.plan', 'desktop', 'confirmed', { mode: 'auto', stage: 1, steps });
-  for (const one of steps) {
-    yield step('desktop.step', 'desktop', 'started', { step: one });
-    yield { pauseMs: 800 };
-    yield step('desktop.step', 'desktop', 'completed', { step: one });
-    yield screenshotStep(turn, one.label ?? '', 'after_action');
-  }
-  const verification = { achieved: true, confidence: 0.9, observed: labels[1], basis: 'step_results' };
-  const outcome = { succeeded: 2, failed: 0, notRun: 0, attachments: [], verification };
-  yield step('desktop.plan', 'desktop', 'completed', { mode: 'auto', stage: 1, steps, outcome });
-  yield* reply(turn.chinese ? '购物清单已经写进备忘录。' : 'The list stands in your notes now.');
 };
 
 export const project: Script = function* (turn) {

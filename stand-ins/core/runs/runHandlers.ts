@@ -39,7 +39,7 @@ export function runHandlers(core: Core) {
     return { ...runs.told(run), ...(summaries.length > 0 && { thinkingSummaries: summaries }) };
   }
 
-  const evidence = createRunEvidence();
+  const evidence = createRunEvidence(core.controlSteps);
   const served = serve(runRoutes, accounts.signedIn, {
     create({ account, body, session }) {
       const asked = readCreateRequest(body);
@@ -119,7 +119,7 @@ export function runHandlers(core: Core) {
       return ok({ runId, segments: page.map(toldSegment), terminal, nextAfter });
     }),
 
-    evidence: ofRun((run, { values }) => evidence.image(run, values.evidenceRef, values.variant)),
+    evidence: ofRun((run, { values }) => evidence.image(run, values.evidenceRef)),
     evidenceList: {
       GET: ofRun(run => evidence.list(run)),
       DELETE: ofRun(run => evidence.clear(run, new Date(clock.now()).toISOString())),

@@ -61,6 +61,7 @@ export function openRuns(of: {
   const followers = new Map<string, Set<Hear>>();
   let framesPerSecond = FRAMES_PER_SECOND;
   let nextScript: Script | ScriptName | null = null;
+  let tellDesktop: (run: Run, step: JsonRecord) => void = () => {};
 
   const now = () => iso(clock.now());
   const tell = (runId: string, frame: object | null) => {
@@ -212,6 +213,7 @@ export function openRuns(of: {
     keep(run);
     if (step && 'onDevice' in step) {
       playing.isOnDevice = true;
+      if (step.desktopStep) tellDesktop(run, step.desktopStep);
       if (playing.report) goOn(playing, playing.report);
       return;
     }
@@ -220,6 +222,7 @@ export function openRuns(of: {
 
   function goOn(playing: Playing, answer: Answer) {
     playing.isOnDevice = false;
+    delete playing.report;
     playing.run.answers.push({ ...answer, at: now() });
     playing.answer = answer;
     schedule(playing, 0);
@@ -341,6 +344,8 @@ export function openRuns(of: {
       schedule(playing, 0);
       return true;
     },
+    /** Hears each step that a run wants to be done on a desktop. It ends with `reported`. */
+    onDesktopStep: (listener: typeof tellDesktop) => void (tellDesktop = listener),
     /** The user's computer has done its part of the run, and says so in these words. */
     reported(runId: string, words: string) {
       const playing = underWay.get(runId);

@@ -77,8 +77,8 @@ export type Step =
   | { pauseMs: number }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }
-  /** The run stands still until the user's computer has reported. */
-  | { onDevice: true }
+  /** The run stands still until the user's computer has reported; with a step for its desktop, on that. */
+  | { onDevice: true; desktopStep?: JsonRecord }
   /** The run stands still until the user has answered. */
   | { wait: JsonRecord };
 
@@ -212,15 +212,16 @@ export function* ask(
   return answer;
 }
 
-export const SCREENSHOT_SIZE = { width: 960, height: 600 };
-
-/** A screenshot of what a run just did, as it reports it. */
-export const screenshotStep = (turn: Turn, name: string, purpose: string) =>
-  step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
-    purpose,
+/** A picture that the user's desktop has sent of a step. */
+export const desktopPictureStep = (turn: Turn, attachmentId: string, { maskApplied, observation }: JsonRecord) => {
+  const { width, height } = (observation as { screen?: { width: number; height: number } })?.screen ?? {
+    ...{ width: 1440, height: 900 },
+  };
+  return step(ASSISTANT_RUN_SCREENSHOT_STEP_ID, 'tool', 'completed', {
+    purpose: 'after_action',
     screenshot: {
-      attachmentId: turn.id('device_attachment', name),
-      ...{ source: 'desktop_control', mimeType: 'image/png', ...SCREENSHOT_SIZE },
-      ...{ capturedAt: turn.now(), maskApplied: true, hasThumbnail: true },
+      ...{ attachmentId, source: 'desktop_control', mimeType: 'image/jpeg', width, height },
+      ...{ capturedAt: turn.now(), maskApplied: maskApplied === true, hasThumbnail: true },
     },
   });
+};

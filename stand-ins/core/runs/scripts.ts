@@ -1,4 +1,5 @@
 import { components } from '../components/componentScript.ts';
+import { desktop } from '../desktop-control/desktopScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
@@ -10,7 +11,7 @@ import { browse } from './browseScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
-import { desktop, document, plan, project, search } from './routeScripts.ts';
+import { document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
@@ -61,7 +62,14 @@ export const SCRIPTS = {
     about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
     script: terminal,
   },
-  desktop: { zh: '桌面', about: { en: 'steps on the paired desktop', zh: '在桌面上操作' }, script: desktop },
+  desktop: {
+    zh: '桌面',
+    about: {
+      en: 'a note written on your desktop, such as /desktop `Hello`',
+      zh: '在你的桌面上写一则备忘，例如 /desktop `你好`',
+    },
+    script: desktop,
+  },
   components: {
     zh: '组件',
     about: {

@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { allowDesktop, say, signIn, wholeAnswer } from './testing/person.ts';
+
+async function until(what: string, isSo: () => Promise<boolean>): Promise<void> {
+  for (let left = 600; !(await isSo()); left--) {
+    assert.ok(left > 0, `It never came to this: ${what}`);
+    await new Promise(resolve => setTimeout(resolve, 25));
+  }
+}
+
+test('the assistant writes a note on the desktop, and the person has the last word', async t => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start({ onMac: true });
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+
+  const note = async () => (await electron.macDesktop()).windows.find(({ app }) => app === 'TextEdit')!.values;
+  async function ask(text: string) {
+    await page.evaluate(() => {
+      for (const answer of document.querySelectorAll('article[aria-label="Assistant"]')) answer.classList.add('old');
+    });
+    await say(page, `/desktop \`${text}\``);
+    await page.waitFor(() => document.querySelector('article[aria-label="Assistant"]:not(.old)') !== null);
+  }
+  const answerTo = async (text: string) => {
+    await ask(text);
+    return wholeAnswer(page, { waits: 6 });
+  };
+  /** A step is under way, and every look at the app in front takes long. */
+  async function inTheMiddleOf(text: string) {
+    await electron.setCompanion({ lateMs: { 'frontmost-app': 400 } });
+    const { length } = await electron.companionAsked();
+    await ask(text);
+    const isLooked = async () =>
+      (await electron.companionAsked()).slice(length).some(one => one.method === 'frontmost-app');
+    await until('a step looks what is in front', isLooked);
+  }
+  const DONE = 'The note stands in TextEdit, and is saved.';
+
+  await t.test('only once it may', async () => {
+    assert.match(await answerTo('Too early'), /Allow it in the settings/);
+    assert.equal((await note())['Text'], '');
+  });
+  await allowDesktop(page);
+
+  await t.test('it does what it was asked, and shows it', async () => {
+    assert.equal(await answerTo('Ferry at 8:15'), DONE);
+    const { Text, Status } = await note();
+    assert.deepEqual([Text, Status], ['Ferry at 8:15', 'Saved, 13 characters']);
+    await page.waitFor(() => {
+      const pictures = [...document.querySelectorAll<HTMLImageElement>('.RunPicture-small img')];
+      return pictures.length === 3 && pictures.every(({ complete, naturalWidth }) => complete && naturalWidth > 0);
+    });
+  });
+
+  await t.test('the person’s hand stops it until they hand back', async () => {
+    await inTheMiddleOf('After you');
+    await electron.macClick({ x: 900, y: 490 });
+    await page.waitForText('Hand back');
+    await new Promise(resolve => setTimeout(resolve, 1500));
+    assert.notEqual((await note())['Text'], 'After you');
+    await electron.setCompanion({});
+    await page.click({ role: 'button', name: 'Hand back' });
+    assert.equal(await wholeAnswer(page, { waits: 6 }), DONE);
+    assert.equal((await note())['Text'], 'After you');
+  });
+
+  await t.test('a missing permission is named', async () => {
+    await electron.set({ accessibilityTrusted: false });
+    assert.match(await answerTo('Not allowed'), /Accessibility permission is missing/);
+    await electron.set({ accessibilityTrusted: true });
+  });
+
+  await t.test('a run that the person stops does nothing more', async () => {
+    await inTheMiddleOf('Never');
+    await page.click({ role: 'button', name: 'Stop' });
+    await electron.setCompanion({});
+    await new Promise(resolve => setTimeout(resolve, 3000));
+    assert.notEqual((await note())['Text'], 'Never');
+  });
+
+  await t.test('without its companion it says that it cannot', async () => {
+    await electron.setCompanion({ exitAt: 'ax-set-value' });
+    assert.match(await answerTo('Gone'), /did not work/);
+    assert.match(await answerTo('Gone again'), /did not work/);
+  });
+});
