@@ -5,8 +5,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 
-const token = (kind: string) => `${kind}_${randomBytes(18).toString('base64url')}`;
-
 interface Grant {
   clientId: string;
   account: string;
@@ -45,6 +43,12 @@ const withoutPort = (address: string) => address.replace(/^(http:\/\/127\.0\.0\.
 export type AuthorizationServer = ReturnType<typeof openAuthorization>;
 
 export function openAuthorization({ tokenSeconds = 3_600 } = {}) {
+  const issued: string[] = [];
+  const token = (kind: string) => {
+    const made = `${kind}_${randomBytes(18).toString('base64url')}`;
+    if (kind !== 'client') issued.push(made);
+    return made;
+  };
   const clients = new Map<string, { redirectUris: string[]; name: string }>();
   const codes = new Map<string, Code>();
   const access = new Map<string, { grant: Grant; endsAt: number }>();
@@ -62,6 +66,8 @@ export function openAuthorization({ tokenSeconds = 3_600 } = {}) {
 
   return {
     settings,
+    /** Every code and token so far: none may turn up anywhere else. */
+    issued,
     /** How often each thing was asked for. */
     counts: { registered: 0, exchanged: 0, refreshed: 0, revoked: 0 },
 
