@@ -22,7 +22,6 @@ import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetch
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { createArtifactCards } from './artifactCards.ts';
-import { createArtifactConditions } from './artifactConditions.ts';
 import { type ChatSendOptions, createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
@@ -167,9 +166,6 @@ export function openChat(options: ChatOptions) {
       ...{ held, relay, unsent, askBff, userToken, send },
       uploaded: attachments.uploaded,
       log: log.hub,
-    }),
-    artifactConditions: createArtifactConditions({
-      ...{ held, askBff, userToken, reduce: relay.reduceAssistantRunFacts, log: log.hub },
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),

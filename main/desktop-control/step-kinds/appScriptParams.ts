@@ -123,7 +123,7 @@ const PLAIN: Readonly<Record<string, readonly [code: string, message: string]>> 
   sandbox_unavailable: ['sandbox_unavailable', 'The Local Runner sandbox is unavailable, so the script did not run.'],
   app_script_disabled: [
     'disabled',
-    'App scripts are turned off in this computer’s Local Runner settings; nothing ran.',
+    "App scripts are turned off in this computer's Local Runner settings; nothing ran.",
   ],
   app_script_program_missing: ['program_missing', 'Blender is not installed on this computer; nothing ran.'],
 };
@@ -139,7 +139,7 @@ export function desktopAppScriptRunnerError(
     if (reason === 'app_not_allowed' && DESKTOP_APP_SCRIPT_APPS.some(known => known === app)) {
       return failed(
         'runner_outdated',
-        'This computer’s Local Runner is older than VeskBrell and does not know this app yet; restart VeskBrell. Nothing ran.',
+        "This computer's Local Runner is older than VeskBrell and does not know this app yet; restart VeskBrell. Nothing ran.",
       );
     }
     if (reason !== null && RUNNER_REFUSAL_REASONS.includes(reason)) {
@@ -150,7 +150,7 @@ export function desktopAppScriptRunnerError(
   if (OUTDATED_CODES.includes(code)) {
     return failed(
       'runner_outdated',
-      'This computer’s Local Runner is too old for app scripts; update VeskBrell. Nothing ran.',
+      "This computer's Local Runner is too old for app scripts; update VeskBrell. Nothing ran.",
     );
   }
   if (UNKNOWN_OUTCOME_CODES.includes(code)) {

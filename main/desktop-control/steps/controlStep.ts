@@ -2,6 +2,7 @@
 import type { ProductContext } from '../../../core-adapter/core-access/productContext.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../../core-contracts/device-node/signedTexts.ts';
+import { BoundedMap } from '../../../shared/boundedMap.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
@@ -27,6 +28,8 @@ export const DESKTOP_CONTROL_HEARTBEAT_MS = 20_000;
 /** The companion types slowly, so a long text gets more. */
 export const DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS = 120_000;
 const TYPING_MS_PER_UNIT = 100;
+/** Core gives a step out again when no receipt has reached it. */
+const KEPT_STEPS = 64;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 const BUNDLE_LIKE = /^[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+){2,}$/;
 
@@ -82,6 +85,8 @@ export interface RunningStep {
 export function createControlSteps(options: ControlStepOptions) {
   const { request, extensions, clock, log, platform, memory } = options;
   const receipts = createReceipts({ request, log });
+  /** What came of steps that have acted: handed out again, they are only told again. */
+  const acted = new BoundedMap<string, { told: JsonRecord } | { error: unknown }>(KEPT_STEPS);
 
   function run({ task, lease, params, localEvidence, homeAccess }: DesktopControlBinding): RunningStep {
     const capability = String(params['action'] ?? own(task, 'capability') ?? '');
@@ -106,8 +111,7 @@ export function createControlSteps(options: ControlStepOptions) {
       stillOurs();
       const reason = actedAt === null ? overtaken() : null;
       if (reason) throw new DesktopControlAborted(reason);
-      // The other kinds neither see the screen nor touch it.
-      if (isBuiltIn(capability) && options.isWithdrawn()) throw notGranted();
+      if (options.isWithdrawn()) throw notGranted();
     }
 
     const step: Step = {
@@ -145,6 +149,23 @@ export function createControlSteps(options: ControlStepOptions) {
       return evidence;
     }
 
+    async function executeOnce(): Promise<JsonRecord> {
+      const before = acted.get(lease.taskId);
+      if (!before) {
+        try {
+          const told = await execute();
+          acted.set(lease.taskId, { told });
+          return told;
+        } catch (error) {
+          if (actedAt !== null) acted.set(lease.taskId, { error });
+          throw error;
+        }
+      }
+      log.info(`Desktop control step ${capability} came again; it is not done twice.`);
+      if ('error' in before) throw before.error;
+      return before.told;
+    }
+
     function failureOf(error: unknown): { code: string; candidates: DesktopControlError['candidates'] } {
       if (error instanceof DesktopControlAborted) {
         const taken = options.reportsInterruptedByUser() ? 'interrupted_by_user' : 'desktop_user_takeover';
@@ -176,7 +197,7 @@ export function createControlSteps(options: ControlStepOptions) {
       let isDone = false;
       const end = await runLeased({
         async execute() {
-          const told = await execute();
+          const told = await executeOnce();
           isDone = true;
           stopTimer();
           return told;
