@@ -1,10 +1,8 @@
 import { Suspense } from 'react';
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
-import { artifactWords } from '../artifacts/artifactWords.ts';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
 import { offered } from '../page/offered.ts';
-import { useWords } from '../words/useWords.ts';
 import './ArtifactCard.css';
 import { fileSize } from './state/figures.ts';
 import type { ChatWords } from './state/lines.ts';
@@ -21,8 +19,7 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
 export function ArtifactCard({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const speech = useSpeech();
   const { t } = speech;
-  const { artifactKind, title, versionNumber, files, repair, preview } = artifact;
-  const state = useWords(artifactWords);
+  const { artifactKind, title, versionNumber, files } = artifact;
   const [kind, Icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
   const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
   const facts = [
@@ -31,8 +28,6 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
     files.length > 1 && t.files(files.length),
     size > 0 && fileSize(size, speech),
   ];
-  const isRepairing = repair?.status === 'pending';
-  const isBroken = preview?.currentAttempt?.status === 'failed';
   return (
     <section className="ArtifactCard" aria-label={title}>
       <span className="ArtifactCard-icon">
@@ -41,9 +36,6 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
       <div>
         <p className="ArtifactCard-title">{title}</p>
         <p className="ArtifactCard-facts">{facts.filter(Boolean).join(' · ')}</p>
-        {(isRepairing || isBroken) && (
-          <p className="ArtifactCard-facts">{isRepairing ? state.repairing : state.broken}</p>
-        )}
         <ArtifactActions artifact={artifact} />
         <Suspense>
           {offered.artifactParts.map(({ id, Part }) => (

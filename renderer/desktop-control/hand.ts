@@ -38,14 +38,22 @@ function show() {
   else now.drop(HAND);
 }
 
+/** Its run is over: nothing more follows, so nobody has to wait for the next step. */
+let isOver = false;
+
 function take(told: DesktopOverlayState) {
   state = told;
+  if (!state.active) isOver = false;
+  else if (isOver && !state.takenOver) void ask(api.desktopControlOverlay.release());
   show();
 }
 
 api.desktopControlOverlay.onState(take);
 
-desktopRuns.subscribe(show);
+desktopRuns.subscribe(() => {
+  isOver = desktopRuns.get().size === 0;
+  take(state);
+});
 
 session.onIdentity(({ phase }) => {
   take(IDLE_OVERLAY);

@@ -6,11 +6,9 @@ import { CalcBody } from './Calc.tsx';
 import { ChartBody } from './Chart.tsx';
 import { ChecklistBody } from './Checklist.tsx';
 import { CompareBody } from './Compare.tsx';
-import { MermaidBody, SvgBody } from './Drawing.tsx';
 import { FormBody } from './Form.tsx';
 import { GroupBody } from './Group.tsx';
 import { LayoutBody } from './Layout.tsx';
-import { MapBody } from './Map.tsx';
 import { StepsBody } from './Steps.tsx';
 import { TableBody } from './Table.tsx';
 import { TimelineBody } from './Timeline.tsx';
@@ -29,9 +27,6 @@ type Bodies = { readonly [Kind in UiSpec['kind']]?: ComponentType<BodyProps<Extr
 const BODIES: Bodies = {
   table: TableBody,
   chart: ChartBody,
-  map: MapBody,
-  svg: SvgBody,
-  mermaid: MermaidBody,
   layout: LayoutBody,
   form: FormBody,
   calc: CalcBody,
