@@ -6,8 +6,7 @@ import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
-import type { Page } from './testing/page.ts';
-import { answerText, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { answerText, decide, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const CARD = '4111111111111111';
 const PAGES: Readonly<Record<string, string>> = {
@@ -42,11 +41,6 @@ after(() => {
 });
 
 /** Its buttons wait until the question was read whole. */
-async function decide(page: Page, name: string) {
-  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
-  await page.click({ role: 'button', name });
-}
-
 async function openBrowser({ page, electron }: LaunchedApplication, address: string) {
   await electron.answerMenu('Browser');
   await page.press('Control+j');

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { allowDesktop, say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 async function until(what: string, isSo: () => Promise<boolean>): Promise<void> {
   for (let left = 600; !(await isSo()); left--) {
@@ -40,13 +40,16 @@ test('the assistant writes a note on the desktop, and the person has the last wo
   const DONE = 'The note stands in TextEdit, and is saved.';
 
   await t.test('only once it may', async () => {
-    assert.match(await answerTo('Too early'), /Allow it in the settings/);
+    await ask('Too early');
+    await decide(page, 'Don’t allow');
+    assert.match(await wholeAnswer(page), /Allow it in the settings/);
     assert.equal((await note())['Text'], '');
   });
-  await allowDesktop(page);
 
   await t.test('it does what it was asked, and shows it', async () => {
-    assert.equal(await answerTo('Ferry at 8:15'), DONE);
+    await ask('Ferry at 8:15');
+    await decide(page, 'Allow');
+    assert.equal(await wholeAnswer(page, { waits: 6 }), DONE);
     const { Text, Status } = await note();
     assert.deepEqual([Text, Status], ['Ferry at 8:15', 'Saved, 13 characters']);
     await page.waitFor(() => {

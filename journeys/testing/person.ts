@@ -24,9 +24,7 @@ export async function signOut(page: Page): Promise<void> {
 export async function allowDesktop(page: Page): Promise<void> {
   await page.click('.SideRow:has(.SideRow-badge)');
   await page.waitForText('Let VeskBrell use this computer?');
-  // A question takes no click that was meant for what stood there before.
-  await new Promise(resolve => setTimeout(resolve, 600));
-  await page.click({ role: 'button', name: 'Allow' });
+  await decide(page, 'Allow');
   await page.waitFor(() => !document.querySelector('.SideRow-badge'));
   await page.click({ role: 'button', name: 'New chat' });
 }
@@ -76,3 +74,9 @@ export async function answersSeen(page: Page): Promise<() => Promise<string[]>> 
 
 export const openConversation = (page: Page, title: string): Promise<void> =>
   page.click({ role: 'button', name: title });
+
+/** Answers what waits on the message field, as soon as a click counts there. */
+export async function decide(page: Page, name: string): Promise<void> {
+  await page.waitFor(() => document.querySelector('.AskChoices .Button:not([aria-disabled])') !== null);
+  await page.click({ role: 'button', name });
+}

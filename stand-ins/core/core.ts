@@ -1,6 +1,5 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import type { ConnectorSite } from '../connectors/connectorSite.ts';
 import { openAdmin } from './account/admin.ts';
 import type { PaymentHosts } from './account/billing.ts';
 import type { ContentReport } from './account/reports.ts';
@@ -38,9 +37,8 @@ export function openCore(of: {
   log: Log;
   payment: PaymentHosts | null;
   instance: string;
-  connectorSite: ConnectorSite | null;
 }) {
-  const { clock, log, payment, instance, connectorSite } = of;
+  const { clock, log, payment, instance } = of;
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
@@ -51,18 +49,18 @@ export function openCore(of: {
   const projects = openProjects({ records, clock });
   const deviceTasks = openDeviceTasks({ records, clock });
   openFolderSaves({ projects, devices, deviceTasks });
+  const desktopGrants = openDesktopGrants({ records, clock });
   const runs = openRuns({ records, clock, conversations, artifacts });
   return {
     clock,
     log,
     payment,
     instance,
-    connectorSite,
     records,
     accounts,
     admin: openAdmin({ records, clock, accounts }),
     devices,
-    desktopGrants: openDesktopGrants({ records, clock }),
+    desktopGrants,
     deviceQueue: openDeviceQueue({ records, clock }),
     approvals,
     commands,
@@ -78,11 +76,11 @@ export function openCore(of: {
     folderRequests: records.listed<FolderRequests>('folder-requests'),
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs,
-    controlSteps: openControlSteps({ clock, runs, records }),
+    controlSteps: openControlSteps({ clock, runs, records, desktopGrants }),
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),
-    connectors: openConnectors({ records, clock, devices, connectorSite }),
+    connectors: openConnectors({ records, clock, devices }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

@@ -6,7 +6,6 @@ import { changeMethods } from './changes/changeMethods.ts';
 import { appScriptMethods } from './commands/appScripts.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
-import { connectorMethods } from './connectors/connectors.ts';
 import { importScanMethods } from './connectors/importScan.ts';
 import { documentMethods } from './documents/documentMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
@@ -35,7 +34,6 @@ export const SUBJECTS: readonly Subject[] = [
   heldMethods,
   agentRuns,
   browserMethods,
-  connectorMethods,
   previewMethods,
   evidenceMethods,
 ];

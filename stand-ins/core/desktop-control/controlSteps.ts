@@ -16,6 +16,7 @@ import { hex } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { createBell } from '../server/longPoll.ts';
 import type { Records } from '../server/records.ts';
+import type { DesktopGrants } from './grants.ts';
 
 /** What a script gets of a step that it asked for. */
 export interface DesktopReceipt {
@@ -41,7 +42,8 @@ const HANDED_BACK_WITHIN_MS = 10 * 60_000;
 
 export type ControlSteps = ReturnType<typeof openControlSteps>;
 
-export function openControlSteps({ clock, runs, records }: { clock: Clock; runs: Runs; records: Records }) {
+export function openControlSteps(of: { clock: Clock; runs: Runs; records: Records; desktopGrants: DesktopGrants }) {
+  const { clock, runs, records, desktopGrants } = of;
   const steps = new Map<string, ControlStep>();
   const desktopRuns = new Map<string, string>();
   const pictures = records.single<{ mimeType: string; data: string }>('desktop-pictures');
@@ -70,7 +72,8 @@ export function openControlSteps({ clock, runs, records }: { clock: Clock; runs:
       const step: ControlStep = { taskId: hex('device_task'), userId, runId, params, lease: null, settle: resolve };
       steps.set(step.taskId, step);
       bell.ring();
-      const limit = pausedDevices.size > 0 ? HANDED_BACK_WITHIN_MS : CLAIMED_WITHIN_MS;
+      const isWithPerson = pausedDevices.size > 0 || asking.has(userId);
+      const limit = isWithPerson ? HANDED_BACK_WITHIN_MS : CLAIMED_WITHIN_MS;
       clock.after(limit, () => step.lease || settle(step, 'desktop_control_node_unavailable'));
     });
   }
@@ -80,9 +83,25 @@ export function openControlSteps({ clock, runs, records }: { clock: Clock; runs:
     void handOut(runId, run.userId, params).then(receipt => runs.reported(runId, JSON.stringify(receipt)));
   });
 
+  /** Who has not said yet whether their computer may be used: their steps wait for that. */
+  const asking = new Set<string>();
+  desktopGrants.onChange(({ userId }, { state }) => {
+    asking.delete(userId ?? '');
+    for (const step of steps.values()) {
+      if (step.userId === userId && !step.lease && state === 'revoked') settle(step, 'desktop_control_not_granted');
+    }
+    bell.ring();
+  });
+
   const proof = ({ taskId, lease }: ControlStep) => ({ taskId, ...lease!, generation: 1, fence: 1 });
   return {
     pictures,
+    /** So many receipts are lost on their way, and their steps handed out again. */
+    switches: { losesReceipts: 0 },
+    giveAgain(step: ControlStep) {
+      step.lease = null;
+      bell.ring();
+    },
     isPaused: (deviceId: string) => pausedDevices.has(deviceId),
     /** What every claim and pause report is told. */
     runFacts(userId: string) {
@@ -96,10 +115,15 @@ export function openControlSteps({ clock, runs, records }: { clock: Clock; runs:
       of: { can: unknown[]; waitMs: number; gone: AbortSignal },
     ) {
       const step = await bell.waitFor(
-        () =>
-          [...steps.values()].find(
-            one => !one.lease && one.userId === userId && of.can.includes(one.params['action']),
-          ) ?? null,
+        () => {
+          if (desktopGrants.of({ deviceId, userId }).state !== 'granted') {
+            asking.add(userId);
+            return null;
+          }
+          const fits = (one: ControlStep) =>
+            !one.lease && one.userId === userId && of.can.includes(one.params['action']);
+          return [...steps.values()].find(fits) ?? null;
+        },
         of.waitMs,
         of.gone,
       );
@@ -109,7 +133,6 @@ export function openControlSteps({ clock, runs, records }: { clock: Clock; runs:
       const task = { taskId: step.taskId, generation: 1, fence: 1, capability: step.params['action'] };
       return { step, work: { task, lease, params: step.params } };
     },
-    giveBack: (step: ControlStep) => void (step.lease = null),
     /** The step that a receipt is for; null once it is over. */
     held(taskId: string, deviceId: string, lease: unknown): ControlStep | null {
       const step = steps.get(taskId);
@@ -147,7 +170,7 @@ export function controlStepHandlers({ devices, controlSteps, log }: Core) {
         { can: capabilities, waitMs: wait, gone: left },
       );
       const reply = ok({ ...(claimed && { work: claimed.work }), ...controlSteps.runFacts(userId) });
-      if (claimed) reply.onLost = () => controlSteps.giveBack(claimed.step);
+      if (claimed) reply.onLost = () => controlSteps.giveAgain(claimed.step);
       return reply;
     },
     controlHeartbeat: (request: Receipt) => (heldBy(request, request.body) ? ok() : gone()),
@@ -163,6 +186,11 @@ export function controlStepHandlers({ devices, controlSteps, log }: Core) {
       const { lease, evidence } = request.body;
       const step = heldBy(request, lease);
       if (!step) return refuse(409, DEVICE_LEASE_STALE_CODE, 'The lease of this step is not the current one.');
+      if (controlSteps.switches.losesReceipts > 0) {
+        controlSteps.switches.losesReceipts--;
+        controlSteps.giveAgain(step);
+        return refuse(503, 'core_unavailable', 'The receipt was lost.');
+      }
       controlSteps.settle(step, null, isRecord(evidence) ? evidence : {});
       return ok();
     },

@@ -14,7 +14,7 @@ import {
 } from '../runs/script.ts';
 import type { DesktopReceipt } from './controlSteps.ts';
 
-interface Planned {
+export interface Planned {
   ordinal: number;
   stage: 1;
   capability: string;
@@ -41,7 +41,7 @@ function* elementsAfter({ elements }: DesktopReceipt): Steps<DesktopReceipt['ele
 }
 
 /** One step on the desktop, as Core reports it, with the picture of what came of it. */
-function* act(turn: Turn, planned: Planned, params: JsonRecord): Steps<DesktopReceipt> {
+export function* act(turn: Turn, planned: Planned, params: JsonRecord): Steps<DesktopReceipt> {
   yield step('desktop.step', 'desktop', 'started', { step: planned });
   for (;;) {
     const wish = { action: planned.capability, ...params };
@@ -88,6 +88,14 @@ const REASONS: Record<string, [en: string, zh: string]> = {
     'macOS 还不允许 VeskBrell 查看屏幕：缺少“屏幕录制”权限。',
   ],
 };
+
+export function whyNot(code: string, { chinese }: Turn): string {
+  const [en, zh] = REASONS[code] ?? [
+    `The step did not work on your desktop (${code}).`,
+    `桌面上的这一步没有成功（${code}）。`,
+  ];
+  return chinese ? zh : en;
+}
 
 export const desktop: Script = function* (turn) {
   const { chinese } = turn;
@@ -147,10 +155,5 @@ export const desktop: Script = function* (turn) {
     yield* reply(chinese ? '备忘已经写好并保存。' : 'The note stands in TextEdit, and is saved.');
     return;
   }
-  const code = last.failureCode ?? '';
-  const [en, zh] = REASONS[code] ?? [
-    `The step did not work on your desktop (${code}).`,
-    `桌面上的这一步没有成功（${code}）。`,
-  ];
-  yield* reply(chinese ? zh : en);
+  yield* reply(whyNot(last.failureCode ?? '', turn));
 };

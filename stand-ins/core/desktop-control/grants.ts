@@ -6,6 +6,7 @@ import {
 } from '../../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import type { Clock } from '../../../shared/clock.ts';
+import { createListeners } from '../../../shared/listeners.ts';
 import type { Core } from '../core.ts';
 import type { Device } from '../device-node/devices.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
@@ -16,8 +17,11 @@ import type { Records } from '../server/records.ts';
 type Place = Pick<Device, 'deviceId' | 'userId'>;
 type Change = Partial<Pick<DesktopControlGrantV1, 'state' | 'sensitiveStepsAsk'>>;
 
+export type DesktopGrants = ReturnType<typeof openDesktopGrants>;
+
 export function openDesktopGrants({ records, clock }: { records: Records; clock: Clock }) {
   const grants = records.listed<DesktopControlGrantV1>('desktop-control-grants');
+  const changed = createListeners<[place: Place, grant: DesktopControlGrantV1]>();
   const keyOf = ({ deviceId, userId }: Place) => `${userId} ${deviceId}`;
 
   const of = (place: Place): DesktopControlGrantV1 =>
@@ -32,6 +36,8 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
 
   return {
     of,
+    /** Hears each change, before its answer goes out. */
+    onChange: changed.add,
     /** `from`: on the computer itself, or by its owner from another device. */
     change(place: Place, { state, sensitiveStepsAsk }: Change, from: 'device_local' | 'remote_owner' = 'device_local') {
       const held = of(place);
@@ -44,6 +50,7 @@ export function openDesktopGrants({ records, clock }: { records: Records; clock:
         ...{ version: held.version + 1, updatedAt: now },
       };
       grants.put(keyOf(place), next);
+      changed.tell(place, next);
       return next;
     },
   };

@@ -29,8 +29,7 @@ export const document: Script = function* (turn) {
   yield step('document.outline', 'document', 'completed', { format, sectionCount, clippedFieldCount: 0 });
   yield step('document.render', 'document', 'started', version);
   yield { pauseMs: 1_500 };
-  const isBroken = /broken|坏/.test(turn.text);
-  yield { commits: { ...version, title, artifactKind: 'document', files, isBroken } };
+  yield { commits: { ...version, title, artifactKind: 'document', files } };
   yield step('document.render', 'document', 'completed', {
     ...version,
     summary: {

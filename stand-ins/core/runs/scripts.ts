@@ -1,4 +1,5 @@
 import { components } from '../components/componentScript.ts';
+import { computer } from '../desktop-control/computerScript.ts';
 import { desktop } from '../desktop-control/desktopScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
@@ -8,7 +9,6 @@ import { budget, decision } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
-import { connector } from './connectorScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
@@ -63,14 +63,6 @@ export const SCRIPTS = {
     about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
     script: terminal,
   },
-  connector: {
-    zh: '连接器',
-    about: {
-      en: 'a call of a connector on your computer, once you are signed in',
-      zh: '调用电脑上的连接器（需先登录）',
-    },
-    script: connector,
-  },
   desktop: {
     zh: '桌面',
     about: {
@@ -78,6 +70,14 @@ export const SCRIPTS = {
       zh: '在你的桌面上写一则备忘，例如 /desktop `你好`',
     },
     script: desktop,
+  },
+  computer: {
+    zh: '电脑',
+    about: {
+      en: 'other work on this computer: /computer notify Hello, info, script, windows, wait Ferry, menu File > New, or `ls`',
+      zh: '在这台电脑上做别的事：/computer notify 你好、info、script、windows、wait 渡轮、menu File > New 或 `ls`',
+    },
+    script: computer,
   },
   components: {
     zh: '组件',
