@@ -72,3 +72,16 @@ test('what changes in a project at Core comes back into its folder on this compu
   const read = (name: string) => readFileSync(join(garden, name), 'utf8');
   assert.deepEqual([read('beds.md'), read('tools.md')], ['Beans and peas', 'Spade and fork']);
 });
+
+test('what does not work is told on its card, and VeskBrell is asked to repair it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/document broken');
+  await page.waitForText('It doesn’t work as it should.');
+  await page.click({ role: 'button', name: 'More' });
+  await page.click({ role: 'menuitem', name: 'View files' });
+  await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
+  await page.waitForText('VeskBrell is repairing it.');
+});

@@ -2,7 +2,9 @@
 //   --stand-in   runs on the installed Chromium also where Electron could be had
 //   --headless   opens no window, also where there is a display
 import { spawnSync } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
 import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
@@ -40,12 +42,21 @@ async function chooseProgram(): Promise<Program & { says: string }> {
   };
 }
 
+/** A connector to sign in to, at names that no name server knows. */
+function openConnector() {
+  const folder = join(root, '.local');
+  mkdirSync(folder, { recursive: true });
+  return openConnectorSite({ folder });
+}
+
 /** The service that the application talks to: the one that the environment names, else a local one. */
 async function findCore() {
   if (env.VESKBRELL_AUTH_API_BASE_URL || env.VESKBRELL_CORE_GATEWAY_URL) return null;
+  const connectorSite = await openConnector();
   const giveBack = await waitForLock(join(root, 'node_modules/.core-starting'));
   try {
-    return await startLocalCore({ log: { debug() {}, info: console.log, warn: console.log, error: console.error } });
+    const log = { debug() {}, info: console.log, warn: console.log, error: console.error };
+    return { ...(await startLocalCore({ log, connectorSite })), connectorSite };
   } finally {
     giveBack();
   }
@@ -54,7 +65,17 @@ async function findCore() {
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
 // A site to browse, which no name server knows.
 const ferry = core && (await openFerrySite());
-const sites = ferry ? [`--host-resolver-rules=MAP ${FERRY_HOST} 127.0.0.1:${ferry.port}`] : [];
+const connector = core?.connectorSite;
+const led = [
+  ferry && `MAP ${FERRY_HOST} 127.0.0.1:${ferry.port}`,
+  ...[CONNECTOR_HOST, SIGN_IN_HOST].map(host => connector && `MAP ${host} 127.0.0.1:${connector.port}`),
+].filter(Boolean);
+const sites =
+  led.length > 0
+    ? [`--host-resolver-rules=${led.join(', ')}`, `--ignore-certificate-errors-spki-list=${connector?.keyDigest}`]
+    : [];
+const authority = join(root, '.local', 'connector.pem');
+if (connector) writeFileSync(authority, connector.ca);
 console.log(program.says);
 if (core) console.log(core.welcome);
 // A small Runner of our own, unless the environment names another one.
@@ -65,6 +86,7 @@ const environment = core
       VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,
       VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl,
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
+      NODE_EXTRA_CA_CERTS: authority,
     }
   : runner;
 const code = await runUntilEnd(
@@ -73,5 +95,6 @@ const code = await runUntilEnd(
   environment,
 );
 ferry?.close();
+await connector?.close();
 await core?.close();
 process.exit(code);

@@ -2,6 +2,13 @@ import { routes } from '../routes.ts';
 
 export const artifactRoutes = routes('bff', {
   version: { methods: ['GET'], path: '/api/artifacts/:artifactId/versions/:artifactVersionId' },
+  preview: { methods: ['GET'], path: '/api/artifacts/:artifactId/versions/:artifactVersionId/preview' },
+  conversion: { methods: ['GET'], path: '/api/artifacts/:artifactId/versions/:artifactVersionId/preview/conversion' },
+  repairAttempts: { methods: ['POST'], path: '/api/artifacts/:artifactId/versions/:artifactVersionId/repair-attempts' },
+  nativeDocument: {
+    methods: ['GET', 'POST'],
+    path: '/api/artifacts/:artifactId/versions/:artifactVersionId/native-document',
+  },
 });
 
 /** What becomes of a version outside Core: where it was delivered, where it is to land, and its one file. */

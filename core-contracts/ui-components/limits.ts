@@ -76,3 +76,12 @@ export const UI_WIDGET_LIMITS = {
   streamChunkChars: 16_384,
   codeBytes: 262_144,
 } as const;
+
+/** Of tools that are made of components, and of what a widget keeps. */
+export const UI_TOOLS_SAVE_LIMITS = {
+  sandboxStateDepth: 16,
+  requestIdChars: 128,
+  sandboxStateBytes: 64 * 1024,
+  exportBytes: 8 * 1024 * 1024,
+  exportValues: 32,
+} as const; // Core's contract

@@ -159,3 +159,10 @@ export const ASSISTANT_RUN_UI_FOLLOWUP_ERRORS = {
 
 export const UI_COMPONENT_STEP_ID = 'turn.ui_component';
 export const UI_COMPONENT_REJECTED_STEP_ID = 'ui_component.rejected';
+
+export const UI_SANDBOX_STATE_RESULT_TYPE = 'state.result'; // Core's contract
+export const UI_COMPONENT_EXPORT_TYPE = 'ui_component_export'; // Core's contract
+export const UI_COMPONENT_EXPORT_LIST_TYPE = 'ui_component_export_list'; // Core's contract
+export const UI_COMPONENT_EXPORT_KINDS = ['calc', 'widget'] as const; // Core's contract
+export const UI_COMPONENT_EXPORT_SCRIPT_ROLES = ['runtime', 'library', 'widget', 'data'] as const; // Core's contract
+export const UI_COMPONENT_EXPORT_TRANSFORM = 'ui_component_export'; // Core's contract

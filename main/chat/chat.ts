@@ -22,6 +22,7 @@ import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetch
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { createArtifactCards } from './artifactCards.ts';
+import { createArtifactConditions } from './artifactConditions.ts';
 import { type ChatSendOptions, createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
@@ -166,6 +167,9 @@ export function openChat(options: ChatOptions) {
       ...{ held, relay, unsent, askBff, userToken, send },
       uploaded: attachments.uploaded,
       log: log.hub,
+    }),
+    artifactConditions: createArtifactConditions({
+      ...{ held, askBff, userToken, reduce: relay.reduceAssistantRunFacts, log: log.hub },
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),

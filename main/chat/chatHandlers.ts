@@ -19,7 +19,7 @@ const conversationId = (value: unknown): string => {
 
 export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity }: ChatHandlersOptions) {
   const { held, hiddenStart, cancel, sending, durableRuns, runRequests, conversations, history } = chat;
-  const { runReads, bridges, commandBus } = chat;
+  const { runReads, bridges, commandBus, artifactConditions } = chat;
 
   /** Whoever is signed in when the answer comes must be the one who asked. */
   async function forWhoeverAsked<T>(work: () => Promise<T>): Promise<T> {
@@ -94,6 +94,11 @@ export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity
     'conversation:delete': (_event, sessionId) => conversations.handleDeleteCoreSession(conversationId(sessionId)),
     'conversation:loadMessages': (_event, sessionId) => history.handleLoadMessages(conversationId(sessionId)),
     'conversation:loadOlderMessages': (_event, sessionId) => history.handleLoadOlderMessages(conversationId(sessionId)),
+
+    'conversation:artifactCondition': (_event, sessionId, version) =>
+      forWhoeverAsked(() => artifactConditions.handleArtifactCondition(conversationId(sessionId), version)),
+    'conversation:repairArtifact': (_event, sessionId, version) =>
+      forWhoeverAsked(() => artifactConditions.handleRepairArtifact(conversationId(sessionId), version)),
 
     'core:localRunnerRelayRequest': (_event, path, options) =>
       forWhoeverAsked(() => bridges.handleLocalRunnerRelayRequest(path, options)),

@@ -3,6 +3,7 @@ import { FileIcon } from '../design/icons.tsx';
 import type { ViewProps } from '../page/slots.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { ArtifactActions } from './ArtifactActions.tsx';
+import { ArtifactState } from './ArtifactState.tsx';
 import './ArtifactView.css';
 import { artifactWords } from './artifactWords.ts';
 import { previewHostOf } from './previewHosts.ts';
@@ -25,6 +26,7 @@ export default function ArtifactView({ of, chat }: ViewProps) {
       <header>
         <h2>{artifact.title}</h2>
         <ArtifactActions artifact={artifact} isInView />
+        {chat !== null && <ArtifactState key={artifact.artifactVersionId} chat={chat} artifact={artifact} />}
         {!host && <p>{t.noPreview}</p>}
       </header>
       <ul aria-label={t.files}>

@@ -46,6 +46,11 @@ export const artifactWords = {
   notChosen: { zh: '没有更改。', en: 'Nothing was changed.' },
   artifact: { zh: '成果', en: 'Result' },
   files: { zh: '文件', en: 'Files' },
+  broken: { zh: '它不能正常显示。', en: 'It doesn’t work as it should.' },
+  repair: { zh: '让 VeskBrell 修复', en: 'Let VeskBrell repair it' },
+  repairing: { zh: 'VeskBrell 正在修复它。', en: 'VeskBrell is repairing it.' },
+  notRepaired: { zh: '现在不能修复，请稍后再试。', en: 'It can’t be repaired right now. Try again later.' },
+  converting: { zh: '预览正在准备中。', en: 'Its preview is being prepared.' },
   noPreview: {
     zh: '保存后可以用你的应用打开。',
     en: 'Save it to open it with one of your applications.',

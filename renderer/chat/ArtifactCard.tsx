@@ -1,8 +1,10 @@
 import { Suspense } from 'react';
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
+import { artifactWords } from '../artifacts/artifactWords.ts';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
 import { offered } from '../page/offered.ts';
+import { useWords } from '../words/useWords.ts';
 import './ArtifactCard.css';
 import { fileSize } from './state/figures.ts';
 import type { ChatWords } from './state/lines.ts';
@@ -19,7 +21,8 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
 export function ArtifactCard({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const speech = useSpeech();
   const { t } = speech;
-  const { artifactKind, title, versionNumber, files } = artifact;
+  const { artifactKind, title, versionNumber, files, repair, preview } = artifact;
+  const state = useWords(artifactWords);
   const [kind, Icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
   const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
   const facts = [
@@ -28,6 +31,8 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
     files.length > 1 && t.files(files.length),
     size > 0 && fileSize(size, speech),
   ];
+  const isRepairing = repair?.status === 'pending';
+  const isBroken = preview?.currentAttempt?.status === 'failed';
   return (
     <section className="ArtifactCard" aria-label={title}>
       <span className="ArtifactCard-icon">
@@ -36,6 +41,9 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
       <div>
         <p className="ArtifactCard-title">{title}</p>
         <p className="ArtifactCard-facts">{facts.filter(Boolean).join(' · ')}</p>
+        {(isRepairing || isBroken) && (
+          <p className="ArtifactCard-facts">{isRepairing ? state.repairing : state.broken}</p>
+        )}
         <ArtifactActions artifact={artifact} />
         <Suspense>
           {offered.artifactParts.map(({ id, Part }) => (

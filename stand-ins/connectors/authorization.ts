@@ -5,8 +5,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 
-const token = (kind: string) => `${kind}_${randomBytes(18).toString('base64url')}`;
-
 interface Grant {
   clientId: string;
   account: string;
@@ -44,8 +42,22 @@ const withoutPort = (address: string) => address.replace(/^(http:\/\/127\.0\.0\.
 
 export type AuthorizationServer = ReturnType<typeof openAuthorization>;
 
-export function openAuthorization({ tokenSeconds = 3_600 } = {}) {
-  const clients = new Map<string, { redirectUris: string[]; name: string }>();
+type Clients = Record<string, { redirectUris: string[]; name: string }>;
+
+interface AuthorizationOptions {
+  tokenSeconds?: number;
+  /** Who has registered, where that outlives this process. */
+  clients?: { get(): Clients; set(clients: Clients): void };
+}
+
+export function openAuthorization({ tokenSeconds = 3_600, clients: kept }: AuthorizationOptions = {}) {
+  const issued: string[] = [];
+  const token = (kind: string) => {
+    const made = `${kind}_${randomBytes(18).toString('base64url')}`;
+    if (kind !== 'client') issued.push(made);
+    return made;
+  };
+  const clients = new Map(Object.entries(kept?.get() ?? {}));
   const codes = new Map<string, Code>();
   const access = new Map<string, { grant: Grant; endsAt: number }>();
   const refreshes = new Map<string, { grant: Grant; isUsed: boolean }>();
@@ -62,6 +74,8 @@ export function openAuthorization({ tokenSeconds = 3_600 } = {}) {
 
   return {
     settings,
+    /** Every code and token so far: none may turn up anywhere else. */
+    issued,
     /** How often each thing was asked for. */
     counts: { registered: 0, exchanged: 0, refreshed: 0, revoked: 0 },
 
@@ -71,6 +85,7 @@ export function openAuthorization({ tokenSeconds = 3_600 } = {}) {
       const clientId = token('client');
       this.counts.registered++;
       clients.set(clientId, { redirectUris: uris, name: String(body['client_name'] ?? 'An application') });
+      kept?.set(Object.fromEntries(clients));
       return { status: 201, body: { client_id: clientId, redirect_uris: uris, token_endpoint_auth_method: 'none' } };
     },
 

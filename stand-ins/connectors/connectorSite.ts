@@ -2,8 +2,11 @@
  * A connector and the server that signs people in to it, under names of the web that lead to this computer. What it
  * serves can be tampered with: everything in it is, after all, somebody else's.
  */
+import { createHash, X509Certificate } from 'node:crypto';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import https from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { type Answer, openAuthorization } from './authorization.ts';
 import { makeCertificate } from './certificate.ts';
@@ -29,14 +32,17 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, sign => `&#${sign.char
 const document = (title: string, body: string) =>
   `<!doctype html><html lang="en"><meta charset="utf-8"><title>${title}</title><style>body{max-width:24em;margin:15vh auto;font:16px/1.5 system-ui}button{margin-right:8px;padding:8px 18px;font:inherit}</style><h1>${title}</h1>${body}</html>`;
 
-export async function openConnectorSite({
-  port = 0,
-  tokenSeconds = 3_600,
-}: {
-  port?: number;
-  tokenSeconds?: number;
-} = {}) {
-  const authorization = openAuthorization({ tokenSeconds });
+export async function openConnectorSite({ folder }: { folder?: string } = {}) {
+  // Applications keep for good what they were registered as, so a server that starts again has to know them.
+  const file = folder === undefined ? null : join(folder, 'connector-clients.json');
+  const authorization = openAuthorization({
+    ...(file && {
+      clients: {
+        get: () => (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}),
+        set: clients => writeFileSync(file, JSON.stringify(clients)),
+      },
+    }),
+  });
   const tampering: Tampering = {};
   const requests: string[] = [];
   const certificate = makeCertificate([CONNECTOR_HOST, SIGN_IN_HOST]);
@@ -128,7 +134,7 @@ export async function openConnectorSite({
     return [{ status: 200, body: { jsonrpc: '2.0', id, result } }];
   }
 
-  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
   const close = () => {
     server.closeAllConnections();
     return new Promise<void>(resolve => server.close(() => resolve()));
@@ -137,6 +143,10 @@ export async function openConnectorSite({
     port: (server.address() as AddressInfo).port,
     /** Whoever is to trust it needs this. */
     ca: certificate.cert,
+    /** The digest of its key, for a browser that is to trust it. */
+    keyDigest: createHash('sha256')
+      .update(new X509Certificate(certificate.cert).publicKey.export({ type: 'spki', format: 'der' }))
+      .digest('base64'),
     authorization,
     tampering,
     /** Method, host and path of all that came. */

@@ -1,5 +1,6 @@
 import type { Clock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
+import type { ConnectorSite } from '../connectors/connectorSite.ts';
 import { openAdmin } from './account/admin.ts';
 import type { PaymentHosts } from './account/billing.ts';
 import type { ContentReport } from './account/reports.ts';
@@ -37,8 +38,9 @@ export function openCore(of: {
   log: Log;
   payment: PaymentHosts | null;
   instance: string;
+  connectorSite: ConnectorSite | null;
 }) {
-  const { clock, log, payment, instance } = of;
+  const { clock, log, payment, instance, connectorSite } = of;
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
@@ -56,6 +58,7 @@ export function openCore(of: {
     log,
     payment,
     instance,
+    connectorSite,
     records,
     accounts,
     admin: openAdmin({ records, clock, accounts }),
@@ -80,7 +83,7 @@ export function openCore(of: {
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),
-    connectors: openConnectors({ records, clock, devices }),
+    connectors: openConnectors({ records, clock, devices, connectorSite }),
     reports: records.listed<ContentReport>('reports'),
   };
 }

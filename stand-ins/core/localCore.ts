@@ -1,5 +1,6 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
+import type { ConnectorSite } from '../connectors/connectorSite.ts';
 import { adminHandlers } from './account/admin.ts';
 import { billingHandlers, type PaymentHosts } from './account/billing.ts';
 import { modelHandlers } from './account/models.ts';
@@ -30,6 +31,7 @@ import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { importHandlers } from './mcp/importRoutes.ts';
 import { registryHandlers } from './mcp/registryRoutes.ts';
+import { connectorSignInHandlers } from './mcp/signIns.ts';
 import { skillHandlers } from './mcp/skills.ts';
 import { toolHandlers } from './mcp/tools.ts';
 import { folderImportHandlers } from './projects/folderImports.ts';
@@ -54,14 +56,24 @@ export interface LocalCoreOptions {
   payment?: PaymentHosts;
   /** What it answers to whoever asks which one it is. */
   instance?: string;
+  /** Without it nobody can sign in to a connector. */
+  connectorSite?: ConnectorSite;
 }
 
 export type LocalCore = Awaited<ReturnType<typeof createLocalCore>>;
 
 /** Plays Core, the BFF and the gateway, on two ports of this computer. */
 export async function createLocalCore(options: LocalCoreOptions = {}) {
-  const { folder, ports, clock = systemClock, log = silentLog, payment = null, instance = '' } = options;
-  const core = openCore({ folder, clock, log, payment, instance });
+  const {
+    folder,
+    ports,
+    clock = systemClock,
+    log = silentLog,
+    payment = null,
+    instance = '',
+    connectorSite = null,
+  } = options;
+  const core = openCore({ folder, clock, log, payment, instance, connectorSite });
   const people = settlePeople(core);
   // A second start finds this Core by its address and the people in its folder.
   core.records.flush();
@@ -100,6 +112,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     permissionAutoHandlers,
     speechHandlers,
     connectorHandlers,
+    connectorSignInHandlers,
     registryHandlers,
     importHandlers,
     skillHandlers,

@@ -5,7 +5,7 @@ import { resolve } from 'node:path';
 import { hubRoutes } from '../../core-contracts/hub/routes.ts';
 import { every, pause, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { createLocalCore, type LocalCore } from './localCore.ts';
+import { createLocalCore, type LocalCore, type LocalCoreOptions } from './localCore.ts';
 import { type People, readPeople } from './madeUp.ts';
 import { openRecords } from './server/records.ts';
 
@@ -21,19 +21,30 @@ export interface StartedCore {
   close(): Promise<void>;
 }
 
-export interface StartOptions {
+export interface StartOptions extends Pick<LocalCoreOptions, 'connectorSite'> {
   folder?: string;
   log?: Log;
   ports?: typeof PORTS;
 }
 
 /** Starts the local Core that keeps its records in a folder, or finds the one that already runs for it. */
-export async function startLocalCore({ ports = PORTS, log, ...of }: StartOptions = {}): Promise<StartedCore> {
+export async function startLocalCore({
+  ports = PORTS,
+  log,
+  connectorSite,
+  ...of
+}: StartOptions = {}): Promise<StartedCore> {
   const folder = resolve(of.folder ?? resolve(import.meta.dirname, '../../.local/core'));
   const instance = createHash('sha256').update(folder).digest('hex');
   const running = { bffUrl: `http://127.0.0.1:${ports.bff}`, gatewayUrl: `http://127.0.0.1:${ports.gateway}` };
   const open = (at?: typeof PORTS) =>
-    createLocalCore({ folder, instance, ...(at && { ports: at }), ...(log && { log }) });
+    createLocalCore({
+      folder,
+      instance,
+      ...(at && { ports: at }),
+      ...(log && { log }),
+      ...(connectorSite && { connectorSite }),
+    });
   const areFree = async () => (await isFree(ports.bff)) && (await isFree(ports.gateway));
 
   if ((await instanceAt(running.gatewayUrl)) === instance) {

@@ -11,6 +11,8 @@ import { drawDesktop, type OwnPicture, type Picture } from '../companion/desktop
 import type { Rect } from '../companion/desktop/parts.ts';
 import { MAC_TOOLS } from '../companion/macTools.ts';
 import { type ServedDesktop, serveDesktop } from '../companion/serve.ts';
+import { makeKeychainTool } from '../keychain/keychainTool.ts';
+import { app } from './app.ts';
 import { clickBy, typeText } from './page/input.ts';
 import { clipboard } from './surfaces/clipboard.ts';
 import { dialog } from './surfaces/dialog.ts';
@@ -102,12 +104,16 @@ export async function pictureOfDesktop(
 /** The tools keep their paths of macOS, at which this computer may have other programs. */
 function playTools() {
   const { execFile, spawn } = childProcess;
+  // It outlives the application, and lies outside its folder.
+  const keychain = makeKeychainTool(`${app.getPath('userData')}-keychain`);
   const inPlace =
     (run: (program: string, args: string[], ...rest: unknown[]) => unknown) =>
     (program: string, args: string[], ...rest: unknown[]) =>
-      Object.hasOwn(MAC_TOOLS, program)
-        ? run(process.execPath, [join(COMPANION, 'main.ts'), program, ...args], ...rest)
-        : run(program, args, ...rest);
+      program === '/usr/bin/security'
+        ? run(keychain.path, args, ...rest)
+        : Object.hasOwn(MAC_TOOLS, program)
+          ? run(process.execPath, [join(COMPANION, 'main.ts'), program, ...args], ...rest)
+          : run(program, args, ...rest);
   Object.assign(childProcess, { execFile: inPlace(execFile as never), spawn: inPlace(spawn as never) });
   syncBuiltinESMExports();
 }

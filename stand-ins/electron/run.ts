@@ -53,6 +53,10 @@ Object.defineProperties(process, {
 
 const { app } = await import('./app.ts');
 if (userData) app.setPath('userData', userData);
+if (start.browserSwitches.some(one => one.includes('MAP '))) {
+  const { playNames } = await import('./playedNames.ts');
+  playNames(start.browserSwitches);
+}
 if (start.playsMac) {
   const { playMac } = await import('./playedMac.ts');
   await playMac();

@@ -6,6 +6,7 @@ import { changeMethods } from './changes/changeMethods.ts';
 import { appScriptMethods } from './commands/appScripts.ts';
 import { commandMethods } from './commands/commandMethods.ts';
 import { heldMethods } from './commands/heldMethods.ts';
+import { connectorMethods } from './connectors/connectors.ts';
 import { importScanMethods } from './connectors/importScan.ts';
 import { documentMethods } from './documents/documentMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
@@ -34,6 +35,7 @@ export const SUBJECTS: readonly Subject[] = [
   heldMethods,
   agentRuns,
   browserMethods,
+  connectorMethods,
   previewMethods,
   evidenceMethods,
 ];

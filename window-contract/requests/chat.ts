@@ -1,10 +1,12 @@
 /** Messages, runs and conversations. */
+import type { AssistantArtifactPreviewNotReadyReason } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
 import type { AttachmentPresentation } from '../../core-adapter/attachments/attachmentPresentation.ts';
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
 import { list, nullable, optional, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
 import { any, object, text } from '../../shared/reading/values.ts';
+import type { ArtifactVersionRef } from './artifactNative.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 const words = text(undefined, 0);
@@ -126,6 +128,17 @@ const taskId = orNull(text(512));
 const path = orNull(text(4096));
 const query = orNull(text(10_000));
 
+/** How a version is, beside its files. */
+export interface ArtifactCondition {
+  /** Its preview did not work. */
+  isBroken: boolean;
+  /** VeskBrell makes a version that does. */
+  isRepairing: boolean;
+  /** Why it can't be shown yet; null when it can, or never will be. */
+  notReady: AssistantArtifactPreviewNotReadyReason | 'converting' | null;
+}
+const versionRef = record({ artifactId: text(512), artifactVersionId: text(512) });
+
 export const chatRequests = {
   'chat:send': request<
     [message: string, sessionId: string, attachments?: unknown[], options?: ChatSendOptions],
@@ -185,6 +198,16 @@ export const chatRequests = {
     [sessionId: string],
     { success: true; messages: WindowMessage[]; hasMoreMessages: boolean } | Refusal
   >()(conversationId),
+
+  /** Asked when a person looks at a version, since Core may have gone on with it. */
+  'conversation:artifactCondition': request<
+    [sessionId: string, version: ArtifactVersionRef],
+    { success: true; condition: ArtifactCondition } | Refusal
+  >()(conversationId, versionRef),
+  'conversation:repairArtifact': request<
+    [sessionId: string, version: ArtifactVersionRef],
+    { success: true; condition: ArtifactCondition } | Refusal
+  >()(conversationId, versionRef),
 
   'search:web': request<[query: string], WebSearchAnswer>()(query),
   'search:images': request<[query: string], ImageSearchAnswer>()(query),

@@ -6,6 +6,7 @@ import { readChartSpec } from './chartSpec.ts';
 import { readFormSpec, type UiFormSpec } from './formSpec.ts';
 import { readLayoutSpec, type UiLayoutSpec } from './layoutSpec.ts';
 import { readMapSpec } from './mapSpec.ts';
+import { readUiMermaidSpec, type UiMermaidSpec } from './mermaidSpec.ts';
 import {
   readChecklistSpec,
   readCompareSpec,
@@ -15,9 +16,10 @@ import {
   type UiEmbeddedSpec,
   type UiGroupSpec,
 } from './structuredSpecs.ts';
+import { readSvgSpec, type UiSvgSpec } from './svgSpec.ts';
 import { readTableSpec } from './tableSpec.ts';
 
-export type UiSpec = UiEmbeddedSpec | UiFormSpec | UiLayoutSpec | UiGroupSpec;
+export type UiSpec = UiEmbeddedSpec | UiFormSpec | UiLayoutSpec | UiGroupSpec | UiSvgSpec | UiMermaidSpec;
 
 const READERS: ReadonlyMap<unknown, (spec: JsonRecord) => UiSpec | null> = new Map<
   string,
@@ -34,6 +36,8 @@ const READERS: ReadonlyMap<unknown, (spec: JsonRecord) => UiSpec | null> = new M
   ['compare', readCompareSpec],
   ['steps', spec => readStepsSpec(spec)],
   ['group', readGroupSpec],
+  ['svg', readSvgSpec],
+  ['mermaid', readUiMermaidSpec],
 ]);
 
 export const readUiSpec = (value: unknown): UiSpec | null =>

@@ -85,7 +85,9 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
   const isActive = accounts.some(one => one.status === 'active');
   // What was last heard of the connector may be older than the sign-in.
   const isNewer = flow?.phase === 'completed' && (flow.finishedAt ?? '') > (server?.state?.updatedAt ?? '');
-  const isNeeded = (isAsked && !(isActive && isNewer)) || (accounts.length > 0 && !isActive);
+  // Core remembers that somebody was signed in, also when nobody is any more.
+  const isForAccounts = accounts.length > 0 || server?.state?.detail.oauthDetail?.site === 'device';
+  const isNeeded = (isAsked && !(isActive && isNewer)) || (isForAccounts && !isActive);
   const needsMore = (server?.state?.detail.requiredScopes.length ?? 0) > 0;
   const begin = (reason: Parameters<typeof signIn>[1]) => void signing.run(serverId, reason);
   return (

@@ -15,12 +15,11 @@ export async function lookAtSignIns(): Promise<void> {
 export const useSignIns = (): DeviceMcpOAuthStatus | null => useStore(held, ({ status }) => status);
 
 api.localRunner.onMcpOAuthChanged(async () => {
-  const wasUnderWay = isUnderWay();
   await lookAtSignIns();
-  // Core may know by now that the connector can be used.
-  if (wasUnderWay && !isUnderWay()) void lookAtConnectors();
+  const { flows = [] } = held.get().status ?? {};
+  // Core hears of it too, and with that whether the connector can be used.
+  if (!flows.some(({ phase }) => phase === 'authorizing')) void lookAtConnectors();
 });
-const isUnderWay = () => held.get().status?.flows.some(({ phase }) => phase === 'authorizing') ?? false;
 
 /** What a request answers that says itself whether it was done. */
 export async function plain<Given extends { ok: true }>(

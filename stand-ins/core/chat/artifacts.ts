@@ -6,6 +6,7 @@ import {
 import { artifactRoutes } from '../../../core-contracts/artifacts/routes.ts';
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import type { Core } from '../core.ts';
+import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 import type { Conversations, Message } from './conversations.ts';
@@ -17,6 +18,8 @@ export interface NewVersion {
   title: string;
   artifactKind: string;
   files: { filePath: string; mimeType: string; content: string }[];
+  /** Its preview fails, until it is repaired. */
+  isBroken?: boolean;
 }
 
 const hash = (text: string) => createHash('sha256').update(text).digest('hex');
@@ -30,7 +33,7 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   const placeOf = (one: ReturnType<typeof made>) => assistantArtifactCursorForV1(one.version);
 
   function made({ runId, conversationId }: AssistantRunV1, of: NewVersion, createdAt: string) {
-    const { files, ...version } = of;
+    const { files, isBroken = false, ...version } = of;
     const [primary] = files;
     const committed = files.map(({ content, ...file }) => ({
       ...file,
@@ -45,15 +48,25 @@ export function openArtifacts({ records, conversations }: { records: Records; co
       },
       files: committed,
       contents: files.map(file => file.content),
+      isBroken,
     };
   }
 
   /** With what a newer Core says beside the version. */
-  const told = ({ version, files }: ReturnType<typeof made>) => ({
+  const told = ({ version, files, isBroken }: ReturnType<typeof made>) => ({
     version: { ...version, lineage: 'project', versionLabel: 'v1' },
     files,
     manifest: { entrypoint: version.primaryFilePath, files: files.map(file => file.filePath) },
-    preview: { capability: { runtime: 'html', canPreview: false }, currentAttempt: null, lastKnownGood: null },
+    preview: {
+      capability: { runtime: 'html', canPreview: false },
+      currentAttempt: isBroken
+        ? {
+            ...{ attemptId: `attempt_${version.artifactVersionId}`, artifactVersionId: version.artifactVersionId },
+            ...{ status: 'failed', errorCode: 'preview_script_error', startedAt: version.createdAt },
+          }
+        : null,
+      lastKnownGood: null,
+    },
     series: { id: version.artifactId, title: version.title },
     previewBlocker: null,
     editedBy: null,
@@ -116,10 +129,18 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   };
 }
 
-export const artifactHandlers = ({ accounts, artifacts }: Core) =>
+export const artifactHandlers = ({ accounts, artifacts, clock }: Core) =>
   serve(artifactRoutes, accounts.signedIn, {
     version({ account, values }) {
       const artifact = artifacts.get(values.artifactId, values.artifactVersionId, account.userId);
       return artifact ? ok({ artifact }) : notFound('artifact');
+    },
+    repairAttempts({ account, values }) {
+      const { artifactId, artifactVersionId: baseArtifactVersionId } = values;
+      if (!artifacts.whole(artifactId, baseArtifactVersionId, account.userId)?.isBroken) return notFound('repair');
+      const at = iso(clock.now());
+      const times = { createdAt: at, updatedAt: at };
+      const repairAttemptId = hex('repair_attempt');
+      return ok({ repairAttempt: { repairAttemptId, artifactId, baseArtifactVersionId, status: 'pending', ...times } });
     },
   });

@@ -367,6 +367,69 @@ function group(say: Say): Sample {
   };
 }
 
+const CITIES = [
+  { id: 'porto', at: [-8.61, 41.15], en: 'Porto', zh: '波尔图' },
+  { id: 'coimbra', at: [-8.43, 40.21], en: 'Coimbra', zh: '科英布拉' },
+  { id: 'lisbon', at: [-9.14, 38.72], en: 'Lisbon', zh: '里斯本' },
+];
+
+function map(say: Say): Sample {
+  const places = CITIES.map(({ id, at, en, zh }) => ({
+    ...{ type: 'Feature', id, geometry: { type: 'Point', coordinates: at } },
+    properties: { name: say(en, zh) },
+  }));
+  const way = { type: 'LineString', coordinates: CITIES.map(({ at }) => at) };
+  return {
+    text: say('The way on the map:', '地图上的路线：'),
+    title: say('The way', '路线'),
+    fallbackText: say('From Porto over Coimbra to Lisbon.', '从波尔图经科英布拉到里斯本。'),
+    spec: {
+      kind: 'map',
+      geojson: {
+        type: 'FeatureCollection',
+        features: [...places, { type: 'Feature', geometry: way, properties: null }],
+      },
+      style: { fill: 'accent', stroke: 'accent', marker: 'accent', labelProperty: 'name' },
+      viewport: { center: [-8.8, 40], zoom: 6, bounds: [-10.2, 38.2, -7.4, 41.6] },
+      basemap: 'world',
+      attribution: say('Map: the local Core', '地图：本地 Core'),
+      annotations: [
+        { featureId: 'porto', title: say('Four nights', '四晚'), detail: say('Near the river.', '靠近河边。') },
+        { featureId: 'lisbon', title: say('Six nights', '六晚') },
+      ],
+    },
+  };
+}
+
+function mermaid(say: Say): Sample {
+  const [ask, cheap, fast] = [say('What matters?', '看重什么？'), say('The price', '价格'), say('The time', '时间')];
+  return {
+    text: say('How to decide:', '如何选择：'),
+    title: say('Train or bus', '火车还是大巴'),
+    fallbackText: say('Cheap: the bus. Fast: the train.', '便宜选大巴，快捷选火车。'),
+    spec: {
+      kind: 'mermaid',
+      source: `flowchart LR\n  A[${ask}] -->|${cheap}| B[${say('Bus', '大巴')}]\n  A -->|${fast}| C[${say('Train', '火车')}]`,
+    },
+  };
+}
+
+function svg(say: Say): Sample {
+  const label = (x: number, words: string) =>
+    `<text x="${x}" y="92" text-anchor="middle" font-size="14">${words}</text>`;
+  const bag =
+    '<rect x="40" y="20" width="80" height="54" rx="6" fill="#187b92"/><rect x="200" y="34" width="56" height="40" rx="6" fill="#d08a2e"/>';
+  return {
+    text: say('Bags that you may take:', '可携带的行李：'),
+    title: say('Sizes', '尺寸'),
+    fallbackText: say('One large bag and one small one.', '一件大行李和一件小行李。'),
+    spec: {
+      kind: 'svg',
+      svg: `<svg width="320" height="110" viewBox="0 0 320 110">${bag}${label(80, '55 × 40 cm')}${label(228, '40 × 30 cm')}</svg>`,
+    },
+  };
+}
+
 export const SAMPLES: Readonly<Record<string, (say: Say) => Sample>> = {
-  ...{ table, chart, calc, checklist, timeline, compare, steps, form, layout, group },
+  ...{ table, chart, map, mermaid, svg, calc, checklist, timeline, compare, steps, form, layout, group },
 };

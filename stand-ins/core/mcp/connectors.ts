@@ -1,6 +1,7 @@
 /** The connectors that this Core keeps for its accounts, what they may do, and what happened with them. */
 import type { Clock } from '../../../shared/clock.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
+import { CONNECTOR_URL, type ConnectorSite } from '../../connectors/connectorSite.ts';
 import type { Device, Devices } from '../device-node/devices.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
@@ -58,7 +59,17 @@ const newest = (all: Device[]) => all.toSorted((a, b) => b.lastSeenAt.localeComp
 
 export type Connectors = ReturnType<typeof openConnectors>;
 
-export function openConnectors({ records, clock, devices }: { records: Records; clock: Clock; devices: Devices }) {
+export function openConnectors({
+  records,
+  clock,
+  devices,
+  connectorSite,
+}: {
+  records: Records;
+  clock: Clock;
+  devices: Devices;
+  connectorSite: ConnectorSite | null;
+}) {
   const connectors = records.listed<Connector>('mcp-connectors');
   const grants = records.listed<Grant>('mcp-grants');
   const seeded = records.listed<{ seeded: true }>('mcp-seeded');
@@ -96,6 +107,11 @@ export function openConnectors({ records, clock, devices }: { records: Records; 
     );
     allow(userId, archive, toolsOf('club-archive'));
     add(userId, web('bookkeeping', 'Bookkeeping'), { status: 'needs_auth', detail: { oauth: 'expired' } });
+    // One that really answers, from this computer and only to who is signed in.
+    if (connectorSite) {
+      const here = { kind: 'runner', deviceId: deviceOf(userId) } as const;
+      add(userId, web('notes', 'Notes', { url: CONNECTOR_URL, executionSite: here }), { status: 'needs_auth' });
+    }
     const ref = 'cred:core:weather.key';
     add(userId, web('weather', 'Weather station', { headerRefs: { 'X-Api-Key': ref } }), {
       ...{ lifecycle: 'disabled', status: null },

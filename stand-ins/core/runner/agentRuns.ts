@@ -2,6 +2,7 @@
 import { createHash } from 'node:crypto';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
+import { CONNECTOR_URL } from '../../connectors/connectorSite.ts';
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
@@ -55,6 +56,16 @@ export function typeOnDevice(core: Core, asked: CreateRequest, userId: string): 
   const folder = own.find(({ binding }) => binding.projectId === wanted) ?? own.at(-1);
   const command = /`([^`]+)`/.exec(asked.userText)?.[1] ?? 'ls';
   handToDevice(core, asked, userId, folder ? { terminal: command, projectId: folder.binding.projectId } : null);
+}
+
+/** The first connector that runs on the account's computer and really answers. */
+export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+  const account = core.accounts.get(userId);
+  const site = core.connectorSite;
+  const found = account && core.connectors.of(account).find(({ config }) => own(config, 'url') === CONNECTOR_URL);
+  const { serverId } = found?.config ?? {};
+  const wish = site && serverId ? { serverId, url: CONNECTOR_URL, port: site.port, ca: site.ca } : null;
+  handToDevice(core, asked, userId, wish && { connector: wish });
 }
 
 export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {

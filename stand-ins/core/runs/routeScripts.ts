@@ -29,7 +29,8 @@ export const document: Script = function* (turn) {
   yield step('document.outline', 'document', 'completed', { format, sectionCount, clippedFieldCount: 0 });
   yield step('document.render', 'document', 'started', version);
   yield { pauseMs: 1_500 };
-  yield { commits: { ...version, title, artifactKind: 'document', files } };
+  const isBroken = /broken|坏/.test(turn.text);
+  yield { commits: { ...version, title, artifactKind: 'document', files, isBroken } };
   yield step('document.render', 'document', 'completed', {
     ...version,
     summary: {

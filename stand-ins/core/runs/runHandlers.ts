@@ -13,7 +13,7 @@ import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
 import { planInProject } from '../projects/projectCommands.ts';
-import { browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
+import { askConnectorOnDevice, browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { writeFromPhone } from '../tasks/phone.ts';
@@ -71,6 +71,7 @@ export function runHandlers(core: Core) {
       const run = runs.start(asked, userId);
       if (run.script === 'browse') browseOnDevice(core, asked, userId);
       else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
+      else if (run.script === 'connector') askConnectorOnDevice(core, asked, userId);
       else if (run.script === 'phone') writeFromPhone(core, asked, userId);
       else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
       else dispatchToDevice(core, asked);

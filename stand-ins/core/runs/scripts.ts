@@ -9,6 +9,7 @@ import { budget, decision } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
+import { connector } from './connectorScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
@@ -62,6 +63,14 @@ export const SCRIPTS = {
     zh: '终端',
     about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
     script: terminal,
+  },
+  connector: {
+    zh: '连接器',
+    about: {
+      en: 'a call of a connector on your computer, once you are signed in',
+      zh: '调用电脑上的连接器（需先登录）',
+    },
+    script: connector,
   },
   desktop: {
     zh: '桌面',

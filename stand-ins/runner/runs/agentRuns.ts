@@ -6,6 +6,7 @@ import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
 import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
+import { type ConnectorWish, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
@@ -92,6 +93,13 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
 
+  async function askConnectorFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const { runId, chinese, connector } = asked;
+    const reply = await useConnector(runner, { ...(connector as ConnectorWish), chinese: chinese === true });
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId, reply } });
+  }
+
   async function claim() {
     const asked = {
       ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
@@ -105,6 +113,7 @@ export const agentRuns: Subject = runner => {
     // A page may be in the person's hand for long: other work goes on.
     if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
     else if (args['terminal'] !== undefined) void typeFor(task, lease, args).catch(error => console.error(error));
+    else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);
   }
   void follow(runner, claim);

@@ -6,9 +6,11 @@ import { CalcBody } from './Calc.tsx';
 import { ChartBody } from './Chart.tsx';
 import { ChecklistBody } from './Checklist.tsx';
 import { CompareBody } from './Compare.tsx';
+import { MermaidBody, SvgBody } from './Drawing.tsx';
 import { FormBody } from './Form.tsx';
 import { GroupBody } from './Group.tsx';
 import { LayoutBody } from './Layout.tsx';
+import { MapBody } from './Map.tsx';
 import { StepsBody } from './Steps.tsx';
 import { TableBody } from './Table.tsx';
 import { TimelineBody } from './Timeline.tsx';
@@ -27,6 +29,9 @@ type Bodies = { readonly [Kind in UiSpec['kind']]?: ComponentType<BodyProps<Extr
 const BODIES: Bodies = {
   table: TableBody,
   chart: ChartBody,
+  map: MapBody,
+  svg: SvgBody,
+  mermaid: MermaidBody,
   layout: LayoutBody,
   form: FormBody,
   calc: CalcBody,

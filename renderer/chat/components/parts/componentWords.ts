@@ -25,6 +25,7 @@ export const componentWords = {
     zh: (marks: number) => `图表，共 ${marks} 个数据点，可用方向键查看`,
     en: (marks: number) => `Chart with ${marks} marks: the arrow keys tell them one by one`,
   },
+  places: { zh: '地点', en: 'Places' },
   drawLater: { zh: '现在无法绘制。', en: 'It can’t be drawn now.' },
 
   // Calculators and forms.

@@ -1,0 +1,90 @@
+import assert from 'node:assert/strict';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
+import { visitSignIn } from '../stand-ins/connectors/visitor.ts';
+import type { WindowApi } from '../window-contract/api.ts';
+import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
+
+/** All that the application has written anywhere in its folder. */
+const writtenIn = (folder: string) =>
+  readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter(one => one.isFile())
+    .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
+    .join('\n');
+
+/** Their buttons also say how things stand. */
+const pressRow = (page: Page, begin: string) =>
+  page.waitFor(text => {
+    const row = [...document.querySelectorAll('button')].find(one => one.textContent?.startsWith(text));
+    row?.click();
+    return row !== undefined;
+  }, begin);
+
+async function openNotes(page: Page) {
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await pressRow(page, 'Connectors and skills');
+  await pressRow(page, 'Notes');
+}
+
+test('a person signs in to a connector, uses it for longer than its token lasts, and signs out', async () => {
+  await using site = await openConnectorSite();
+  await using desk = await setUpDesk({ connectorSite: site });
+  const trusted = join(desk.folder, 'authority.pem');
+  writeFileSync(trusted, site.ca, { mode: 0o644 });
+  await using application = await desk.start({
+    onMac: true,
+    sites: { [CONNECTOR_HOST]: site.port, [SIGN_IN_HOST]: site.port },
+    env: { NODE_EXTRA_CA_CERTS: trusted },
+  });
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+
+  await say(page, '/connector');
+  assert.match(await wholeAnswer(page), /wants you to sign in first/);
+
+  await openNotes(page);
+  await page.waitForText('Sign in to use it.');
+  await page.click({ role: 'button', name: 'Sign in' });
+  const opened = await electron.nextCall('shell.openExternal');
+  await page.waitForText('Go on in your browser.');
+  const visit = await visitSignIn(String(opened.args[0]), site);
+  assert.equal(visit.status, 200);
+  await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+
+  site.authorization.endTokens();
+  await page.press('Control+n');
+  await say(page, '/connector');
+  assert.match(await wholeAnswer(page), /3 notes of mia@example.com/);
+  assert.equal(site.authorization.counts.refreshed, 1);
+
+  await openNotes(page);
+  await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+
+  // The service signs people in to what runs in the cloud, and the browser goes back there.
+  await pressRow(page, 'Bookkeeping');
+  await page.waitForText('bookkeeping.example');
+  await page.click({ role: 'button', name: 'Sign in' });
+  await page.click({ role: 'button', name: 'Continue in the browser' });
+  const { args } = await electron.nextCall('shell.openExternal', opened.number);
+  assert.equal((await visitSignIn(String(args[0]), site)).status, 200);
+  await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+  await page.click({ role: 'button', name: 'Sign out' });
+  await page.waitForText('Sign in to use it.');
+
+  await pressRow(page, 'Notes');
+  await page.click({ role: 'button', name: 'Sign out' });
+  await page.waitForText('Sign in to use it.');
+  assert.equal(site.authorization.counts.revoked, 3);
+  const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
+  assert(site.authorization.issued.length > 4);
+  const leaked = site.authorization.issued.filter(secret => told.includes(secret));
+  assert.deepEqual(leaked, []);
+});

@@ -1,0 +1,114 @@
+/** How a version is beside its files: whether it can be shown yet, and whether somebody repairs it. Read when a person looks. */
+import {
+  type AssistantArtifactPreviewNotReadyReason,
+  assistantArtifactPreviewNotReadyOf,
+} from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
+import type { AssistantRunAction } from '../../core-adapter/run-stream/assistantRunReducer.ts';
+import type { AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
+import { IWORK_FAMILIES } from '../../core-contracts/artifacts/nativeDocument.ts';
+import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { ArtifactCondition } from '../../window-contract/requests/chat.ts';
+import type { Refusal } from '../../window-contract/requests/request.ts';
+import type { AskBff } from '../shared/core-requests/chatRequests.ts';
+import type { HeldConversations } from './heldConversations.ts';
+import type { RunStreamRelay } from './runStreamRelay.ts';
+
+export interface ArtifactConditionsOptions {
+  held: HeldConversations;
+  reduce: RunStreamRelay['reduceAssistantRunFacts'];
+  askBff: AskBff;
+  userToken(): string;
+  log: Pick<Log, 'warn'>;
+}
+type Version = { artifactId: string; artifactVersionId: string };
+type Answer = { success: true; condition: ArtifactCondition } | Refusal;
+
+const IWORK_TYPES: ReadonlySet<string> = new Set(Object.values(IWORK_FAMILIES).map(family => family.mimeType));
+const NOTHING: Answer = { success: false, code: 'artifact_unknown' };
+
+export function createArtifactConditions({ held, reduce, askBff, userToken, log }: ArtifactConditionsOptions) {
+  function open(sessionId: string, version: Version) {
+    const conversation = held.of(sessionId);
+    const { ended } = conversation;
+    const artifacts = () => conversation.state?.artifactState;
+    const snapshot = () => artifacts()?.snapshotsByVersionId.get(version.artifactVersionId);
+    const ask = (route: keyof typeof artifactRoutes, method: 'GET' | 'POST' = 'GET') => {
+      const path = artifactRoutes[route].pathOrNull(version) ?? '';
+      const more = method === 'POST' ? { method, body: {} } : {};
+      return askBff(path, { token: userToken(), scopeOf: sessionId, signal: ended, ...more });
+    };
+    /** An answer that contradicts what is known changes nothing. */
+    function take(
+      type: Exclude<Extract<AssistantRunAction, Version>['type'], 'artifactSnapshotResponse'>,
+      body: unknown,
+    ) {
+      try {
+        reduce(conversation, { type, ...version, body });
+      } catch (error) {
+        ended.throwIfAborted();
+        log.warn('What Core tells of a version could not be taken in.', { ...version, type, reason: messageOf(error) });
+      }
+    }
+    return { artifacts, snapshot, ask, take };
+  }
+
+  function conditionOf(
+    state: AssistantRunState['artifactState'],
+    { artifactVersionId }: Version,
+    notReady: AssistantArtifactPreviewNotReadyReason | 'converting' | null,
+  ): ArtifactCondition {
+    const repairs = [...state.repairAttemptsById.values()].filter(
+      one => one.baseArtifactVersionId === artifactVersionId,
+    );
+    const attempt = state.snapshotsByVersionId.get(artifactVersionId)?.preview.currentAttempt;
+    return {
+      isRepairing: repairs.some(one => one.status === 'pending'),
+      isBroken: attempt?.status === 'failed',
+      notReady,
+    };
+  }
+
+  return {
+    async handleArtifactCondition(sessionId: string, version: Version): Promise<Answer> {
+      const { artifacts, snapshot, ask, take } = open(sessionId, version);
+      const known = snapshot();
+      if (!known) return NOTHING;
+      const primary = known.files.find(file => file.filePath === known.version.primaryFilePath);
+      // First, since a preview may be what a conversion came to.
+      if (primary?.mimeType.startsWith('image/')) {
+        const { ok, data } = await ask('conversion');
+        if (ok) take('artifactConversionResponse', data);
+      }
+      if (IWORK_TYPES.has(primary?.mimeType ?? '')) {
+        const { ok, data } = await ask('nativeDocument');
+        if (ok) take('artifactIWorkNativeResponse', data);
+      }
+      let notReady: ArtifactCondition['notReady'] = null;
+      if (known.preview.capability.canPreview) {
+        const { ok, data } = await ask('preview');
+        if (ok) take('artifactPreviewResponse', data);
+        else notReady = assistantArtifactPreviewNotReadyOf({ body: data })?.reason ?? null;
+      }
+      const { conversionsBySourceVersionId, iworkNativeBySourceVersionId } = artifacts()!;
+      const works = [conversionsBySourceVersionId, iworkNativeBySourceVersionId].some(facts =>
+        ['queued', 'processing'].includes(String(facts.get(version.artifactVersionId)?.['lifecycle'])),
+      );
+      return {
+        success: true,
+        condition: conditionOf(artifacts()!, version, notReady ?? (works ? 'converting' : null)),
+      };
+    },
+
+    /** Asks for a version that works. */
+    async handleRepairArtifact(sessionId: string, version: Version): Promise<Answer> {
+      const { artifacts, snapshot, ask, take } = open(sessionId, version);
+      if (!snapshot()) return NOTHING;
+      const { ok, status, data } = await ask('repairAttempts', 'POST');
+      if (!ok) return { success: false, status, code: `core_http_${status}` };
+      take('artifactRepairResponse', data);
+      return { success: true, condition: conditionOf(artifacts()!, version, null) };
+    },
+  };
+}
