@@ -43,6 +43,12 @@ export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
   return decidable.length > 0 ? decidable : own.slice(0, 1);
 }
 
+/** Each thing once, for who looks at all chats: what only says that something waits is left out beside what asks for it. */
+export function withoutEchoes(list: readonly Ask[]): readonly Ask[] {
+  const asking = new Set(list.filter(canBeDecided).map(({ chat }) => chat));
+  return list.filter(ask => canBeDecided(ask) || ask.chat === null || !asking.has(ask.chat));
+}
+
 /** Whether a chat other than the open one waits, for the way to the list of chats. */
 export const useOthersWait = (open: string | null): boolean =>
   useStore(asks, ({ list }) => list.some(({ chat }) => chat !== open));

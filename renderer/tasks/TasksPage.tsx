@@ -1,7 +1,8 @@
+import { useEffect } from 'react';
 import { Button } from '../design/Button.tsx';
 import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
 import { AskChoices } from '../page/AskChoices.tsx';
-import { asks, now } from '../page/asks.ts';
+import { asks, now, withoutEchoes } from '../page/asks.ts';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import type { Ask } from '../page/slots.ts';
@@ -9,15 +10,17 @@ import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { useText, useWords } from '../words/useWords.ts';
+import { EndedTasks, RunningTask } from './LongTasks.tsx';
+import { taskList } from './stores.ts';
 import './TasksPage.css';
 import { tasksWords } from './tasksWords.ts';
 
-/** What waits for the person and what goes on, in all chats and beside them. */
+/** What waits for the person, what goes on and what is over, in all chats and beside them. */
 export default function TasksPage() {
   const t = useWords(tasksWords);
   const say = useText();
   const titleOf = useTitleOf();
-  const waiting = useStore(asks, held => held.list);
+  const waiting = withoutEchoes(useStore(asks, held => held.list));
   const beside = useStore(now, held => held.list);
   const list = useStore(conversations, held => held.list) ?? [];
   const running = useStore(conversations, held => held.running);
@@ -26,8 +29,13 @@ export default function TasksPage() {
     return chat && titleOf(chat);
   };
   // A chat that waits for the person does not go on.
-  const answering = [...running].filter(id => !waiting.some(({ chat }) => chat === id));
-  const isIdle = waiting.length + beside.length + answering.length === 0;
+  const tasks = useStore(taskList, held => held.tasks);
+  const working = tasks.filter(({ group }) => group === 'running');
+  const isShown = (id: string) =>
+    waiting.some(({ chat }) => chat === id) || working.some(({ conversationId }) => conversationId === id);
+  const answering = [...running].filter(id => !isShown(id));
+  const isIdle = waiting.length + beside.length + answering.length + tasks.length === 0;
+  useEffect(() => void taskList.load(), []);
   return (
     <PlacePage title={t.tasks}>
       {isIdle && <p className="TasksPage-none">{t.none}</p>}
@@ -41,10 +49,13 @@ export default function TasksPage() {
           </ul>
         </section>
       )}
-      {answering.length + beside.length > 0 && (
+      {answering.length + beside.length + working.length > 0 && (
         <section>
           <h2>{t.running}</h2>
           <ul className="TasksPage-list">
+            {working.map(task => (
+              <RunningTask key={task.taskId} task={task} title={titleOfChat(task.conversationId)} />
+            ))}
             {answering.map(id => (
               <li key={id}>
                 <ChatIcon />
@@ -72,33 +83,40 @@ export default function TasksPage() {
           </ul>
         </section>
       )}
+      <EndedTasks titleOf={titleOfChat} />
     </PlacePage>
   );
 }
 
-/** What belongs to a chat is decided there, before what it is about. Only what has none is decided here. */
+/** What belongs to a chat is decided there, before what it is about, unless its own words say it all. */
 function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
   const t = useWords(tasksWords);
   const say = useText();
-  const { question, about, Fields, view } = ask;
+  const { question, about, Fields, view, isWhole } = ask;
+  const toChat = () => route.openChat(ask.chat);
   return (
-    <li data-turn="">
+    <li data-turn="" data-whole={isWhole || undefined}>
       <ShieldIcon />
       <div>
         <p>{say(question)}</p>
         <small>{[chat, about && say(about)].filter(Boolean).join(' · ')}</small>
         {ask.chat === null && Fields && <Fields ask={ask} />}
       </div>
-      {ask.chat === null ? (
+      {ask.chat === null || isWhole ? (
         <AskChoices ask={ask}>
           {view && (
             <Button size="small" kind="quiet" onClick={() => openView(...view)}>
               {t.lookAtIt}
             </Button>
           )}
+          {ask.chat !== null && (
+            <Button size="small" kind="quiet" onClick={toChat}>
+              {t.lookAtIt}
+            </Button>
+          )}
         </AskChoices>
       ) : (
-        <Button size="small" onClick={() => route.openChat(ask.chat)}>
+        <Button size="small" onClick={toChat}>
           {t.lookAtIt}
         </Button>
       )}

@@ -1,6 +1,6 @@
 import { lazy } from 'react';
 import { TasksIcon } from '../design/icons.tsx';
-import { asks } from '../page/asks.ts';
+import { asks, withoutEchoes } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
 import { phoneWords } from './phoneWords.ts';
 import { remoteThread, switchThread } from './remoteThreads.ts';
@@ -15,7 +15,7 @@ export const offers: Offers = {
       icon: TasksIcon,
       words: tasksWords.tasks,
       Page: lazy(() => import('./TasksPage.tsx')),
-      badge: () => asks.get().list.length,
+      badge: () => withoutEchoes(asks.get().list).length,
       watch: asks.subscribe,
     },
   ],

@@ -5,6 +5,8 @@ import { api, ask } from '../state/bridge.ts';
 import { route, session } from '../state/stores.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { readThread } from './remoteThreads.ts';
+import { createTaskAsks } from './taskAsks.ts';
+import { createTaskList } from './taskList.ts';
 
 const messages = createPhoneMessages({
   ...{ api, asks, now },
@@ -14,6 +16,21 @@ const messages = createPhoneMessages({
 api.on('deviceQueue:summary', summary => void messages.showWaiting(summary));
 api.on('deviceQueue:open', ({ conversationId }) => route.openChat(conversationId));
 api.deviceQueue.onReleasable(released => void messages.release(released));
+
+export const taskList = createTaskList({
+  api,
+  isSignedIn: () => session.get().phase === 'signedIn',
+  isVisible: () => document.visibilityState === 'visible',
+});
+const taskAsks = createTaskAsks({ api, asks, decided: () => void taskList.load() });
+taskList.subscribe(() => taskAsks.show(taskList.get().tasks));
+taskList.start();
+addEventListener('focus', () => void taskList.load());
+api.on('notifications:activate', ({ id, conversationId }) => {
+  void ask(api.notifications.markRead(id));
+  if (conversationId === null) route.openPlace('tasks');
+  else route.openChat(conversationId);
+});
 
 let viewing: string | null | undefined;
 function look() {
@@ -28,6 +45,8 @@ function look() {
 route.subscribe(look);
 session.onIdentity(() => {
   messages.reset();
+  taskAsks.reset();
+  taskList.reset();
   viewing = undefined;
   look();
 });

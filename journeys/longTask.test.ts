@@ -1,0 +1,46 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+type Bridge = { veskbrell: { minimizeWindow(): Promise<void>; notifications: { refresh(): Promise<unknown> } } };
+const button = (name: string) => ({ role: 'button', name });
+
+test('a long task that stops for its budget reminds once, leads back to its chat, and is answered and looked up under Tasks', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, 'Hello');
+  await wholeAnswer(page);
+  desk.core.runs.pace(4);
+  await say(page, '/budget');
+  await page.waitForText('Read the notes');
+  await electron.clickApplicationMenu('New Chat');
+  await page.evaluate(() => (window as unknown as Bridge).veskbrell.minimizeWindow());
+  desk.core.runs.pace(100);
+  const title = 'A task has used up its budget';
+  const late = AbortSignal.timeout(20_000);
+  while ((await electron.notifications()).length === 0 && !late.aborted) await new Promise(go => setTimeout(go, 50));
+  // Core reminds of the same.
+  for (let times = 0; times < 2; times++) {
+    await page.evaluate(async () => void (await (window as unknown as Bridge).veskbrell.notifications.refresh()));
+  }
+  assert.deepEqual(
+    (await electron.notifications()).map(one => one.title),
+    [title],
+  );
+  await electron.clickNotification(title);
+  await page.waitForText('Add 50 credits');
+  await page.waitForText('/budget');
+
+  await page.click('.SideRow');
+  await page.waitFor(
+    () => document.querySelector('[data-whole] button[data-kind="primary"]:not([aria-disabled])') !== null,
+  );
+  await page.click(button('Add 50 credits'));
+  await page.waitForText('Finished');
+  await page.waitFor(() => document.querySelector('[data-whole]') === null);
+  await page.click(button('View'));
+  assert.match(await wholeAnswer(page), /packing list is written/);
+});

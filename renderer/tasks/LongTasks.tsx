@@ -1,0 +1,120 @@
+/** Long tasks of agents: those that go on, and those that are over. */
+import { Button } from '../design/Button.tsx';
+import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { api, isRefusal } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { route } from '../state/stores.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { taskList } from './stores.ts';
+import type { ListedTask } from './taskList.ts';
+import { tasksWords } from './tasksWords.ts';
+
+const useAbout = () => {
+  const t = useWords(tasksWords);
+  const language = useLanguage();
+  const figure = (value: number) => value.toLocaleString(language === 'zh' ? 'zh-CN' : 'en');
+  return ({ currentStep, plan, budget, isStuck }: ListedTask) => {
+    const { currentStep: at, totalSteps: of } = { currentStep: 0, totalSteps: 0, ...plan };
+    return [
+      isStuck && t.stuck,
+      at && of && t.stepOf(at, of),
+      currentStep,
+      budget && budget.limitCredits > 0 && t.credits(figure(budget.spentCredits), figure(budget.limitCredits)),
+    ]
+      .filter(Boolean)
+      .join(' · ');
+  };
+};
+
+interface TaskProps {
+  task: ListedTask;
+  /** Of its chat, where that is in the list. */
+  title: string | undefined;
+}
+
+export function RunningTask({ task, title }: TaskProps) {
+  const t = useWords(tasksWords);
+  const about = useAbout();
+  const { conversationId, conversationTitle, runId, isStuck } = task;
+  const stopping = useAction(() => api.run.cancel(runId, 'user_stop'));
+  return (
+    <li data-turn={isStuck ? '' : undefined}>
+      <TasksIcon />
+      <div>
+        <p>{title || conversationTitle || t.untitled}</p>
+        <small>{about(task)}</small>
+        <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>
+      </div>
+      <Button size="small" kind="quiet" busy={stopping.isBusy} onClick={() => void stopping.run().then(taskList.load)}>
+        {t.stop}
+      </Button>
+      <Button size="small" onClick={() => route.openChat(conversationId)}>
+        {t.lookAtIt}
+      </Button>
+    </li>
+  );
+}
+
+function EndedTask({ task, title }: TaskProps) {
+  const t = useWords(tasksWords);
+  const { taskId, conversationId, conversationTitle, group, state, continuable, updatedAt } = task;
+  const language = useLanguage();
+  const goingOn = useAction(async () => {
+    // It may have been taken up elsewhere.
+    const held = await api.agentTasks.lookupTask(taskId);
+    if (!held.success) return held;
+    if (!held.agentTask.continuable) return { success: false as const, code: 'agent_task_not_continuable' };
+    const options = { clientMessageId: crypto.randomUUID(), agentTaskReference: { taskId } }; // assumed
+    const sent = await api.chat.send(t.goOnWith, conversationId, [], options);
+    if (isRefusal(sent)) return sent;
+    route.openChat(conversationId);
+    return sent;
+  });
+  const isDone = group === 'completed';
+  const end = isDone ? t.done : state === 'cancelled' ? t.stopped : t.failed;
+  const at = updatedAt && new Date(updatedAt).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  return (
+    <li>
+      {isDone ? <CheckIcon /> : <CloseIcon />}
+      <div>
+        <p>{title || conversationTitle || t.untitled}</p>
+        <small>{[end, at].filter(Boolean).join(' · ')}</small>
+        <Refused refusal={goingOn.refusal}>{t.notGoingOn}</Refused>
+      </div>
+      {continuable && (
+        <Button size="small" busy={goingOn.isBusy} onClick={() => void goingOn.run().then(taskList.load)}>
+          {t.goOn}
+        </Button>
+      )}
+      <Button size="small" kind={continuable ? 'quiet' : 'plain'} onClick={() => route.openChat(conversationId)}>
+        {t.lookAtIt}
+      </Button>
+    </li>
+  );
+}
+
+export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefined }) {
+  const t = useWords(tasksWords);
+  const tasks = useStore(taskList, held => held.tasks);
+  const hasMore = useStore(taskList, held => held.nextCursor !== null);
+  const loading = useAction(taskList.loadMore);
+  const ended = tasks.filter(({ group }) => group === 'completed' || group === 'failed');
+  if (ended.length === 0) return null;
+  return (
+    <section>
+      <h2>{t.finished}</h2>
+      <ul className="TasksPage-list">
+        {ended.map(task => (
+          <EndedTask key={task.taskId} task={task} title={titleOf(task.conversationId)} />
+        ))}
+      </ul>
+      {hasMore && (
+        <Button size="small" kind="quiet" busy={loading.isBusy} onClick={() => void loading.run()}>
+          {t.showMore}
+        </Button>
+      )}
+    </section>
+  );
+}

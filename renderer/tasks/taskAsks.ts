@@ -1,0 +1,118 @@
+/** What long tasks ask: each question stands on the message field of its chat, and goes when it is decided anywhere. */
+import {
+  approvalReviewPath,
+  parseApprovalReviewResponse,
+} from '../../core-contracts/approvals/approvalReviewContract.ts';
+import { COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE } from '../../core-contracts/commands/routes.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import type { Ask } from '../page/slots.ts';
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import type { ListedTask } from './taskList.ts';
+import { taskWords } from './taskWords.ts';
+
+export interface TaskAsksOptions {
+  api: Pick<WindowApi, 'agentTasks' | 'core'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  /** Reads the list again. */
+  decided(): void;
+}
+
+const MORE_CREDITS = 50;
+
+export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
+  const { agentTasks, core } = api;
+  /** The id of each card, and what it was made of. */
+  const shown = new Map<string, string>();
+
+  const told = (answer: unknown): Refusal | null => {
+    if (!isRefusal(answer)) {
+      decided();
+      return null;
+    }
+    // The person has said no in the system's box, or somebody decided before.
+    if (answer.status === 409 || answer.status === 404) decided();
+    return answer;
+  };
+
+  function budgetAsk(
+    { conversationId: chat, runId }: ListedTask,
+    least = MORE_CREDITS,
+  ): Pick<Ask, 'question' | 'choices'> {
+    return {
+      question: taskWords.budgetUsed,
+      choices: [
+        {
+          verb: { zh: taskWords.addCredits.zh(least), en: taskWords.addCredits.en(least) },
+          kind: 'primary',
+          run: async () => told(await ask(agentTasks.extendBudget(chat, runId, least))),
+        },
+        {
+          verb: taskWords.stopTask,
+          kind: 'danger',
+          run: async () => told(await ask(agentTasks.cancelTask(chat, runId))),
+        },
+      ],
+    };
+  }
+
+  /** The review that the person decides on: another one is never approved in its place. */
+  async function digestOf(toolCallId: string): Promise<string | null> {
+    const path = approvalReviewPath({ kind: 'agent_tool_call', id: toolCallId });
+    if (path === null) return null;
+    const answer = await ask(core.commandBusRequest(path.replace(COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE)));
+    return isRefusal(answer) ? null : (parseApprovalReviewResponse(answer.payload)?.binding.bindingDigest ?? null);
+  }
+
+  function stepAsk(
+    taskId: string,
+    pending: NonNullable<ListedTask['pendingConfirmation']>,
+    digest: Promise<string | null>,
+  ): Pick<Ask, 'question' | 'about' | 'choices'> {
+    const { toolCallId, actions, summary } = pending;
+    const decide = async (decision: ConfirmationDecision) => {
+      const seen = decision.decision === 'approve' ? await digest : null;
+      return told(
+        await ask(agentTasks.confirm(taskId, toolCallId, { ...decision, ...(seen && { reviewDigest: seen }) })),
+      );
+    };
+    const isSend = pending.kind === 'cross_chat_send';
+    const preview = isSend ? pending.preview : 'impact' in pending ? pending.impact : null;
+    const allow = { verb: taskWords.allow, kind: 'primary' as const, run: () => decide({ decision: 'approve' }) };
+    const always = {
+      verb: taskWords.allowChat,
+      run: () => decide({ decision: 'approve', rememberTarget: true }),
+    };
+    return {
+      question: isSend ? { zh: taskWords.sendTo.zh(summary), en: taskWords.sendTo.en(summary) } : summary,
+      ...(preview && { about: preview }),
+      choices: [
+        ...(actions.includes('approve') ? [allow, ...(isSend && pending.rememberable ? [always] : [])] : []),
+        { verb: taskWords.refuse, run: () => decide({ decision: 'reject' }) },
+      ],
+    };
+  }
+
+  return {
+    show(tasks: readonly ListedTask[]): void {
+      const waiting = tasks.filter(one => one.group === 'budget_paused' || one.pendingConfirmation);
+      const ids = new Set(waiting.map(one => `task:${one.taskId}`));
+      for (const id of shown.keys()) {
+        if (ids.has(id)) continue;
+        shown.delete(id);
+        asks.drop(id);
+      }
+      for (const task of waiting) {
+        const { taskId, conversationId, updatedAt, pendingConfirmation: pending } = task;
+        const id = `task:${taskId}`;
+        const made = pending?.toolCallId ?? 'budget';
+        // A card that is being read stays as it is.
+        if (shown.get(id) === made) continue;
+        shown.set(id, made);
+        const card = pending ? stepAsk(taskId, pending, digestOf(pending.toolCallId)) : budgetAsk(task);
+        asks.put({ id, chat: conversationId, isWhole: true, since: Date.parse(updatedAt ?? '') || 0, ...card });
+      }
+    },
+    reset: () => shown.clear(),
+  };
+}
