@@ -24,6 +24,8 @@ const INFO_TIMEOUT_MS = 6000;
 const ACTIVITY_TIMEOUT_MS = 1000;
 const CAPTURE_TIMEOUT_MS = 15_000;
 const SHORT_TIMEOUT_MS = 5000;
+/** A busy computer may answer late, and what it answers hides the person's secrets. */
+const WALK_MARGIN_MS = 10_000;
 /** The companion types about twenty characters a second. */
 const TYPING_TIMEOUT_MS = (text: string) => 10_000 + 100 * text.length;
 const MAX_TYPED_LABEL = 18;
@@ -248,7 +250,7 @@ export class ComputerService {
   }
 
   async axTree(options: AxTreeOptions): Promise<unknown> {
-    return this.#native('axTree').call('ax-tree', options, options.timeBudgetMs + SHORT_TIMEOUT_MS);
+    return this.#native('axTree').call('ax-tree', options, options.timeBudgetMs + WALK_MARGIN_MS);
   }
 
   async axPress(ref: string): Promise<AxActionResult> {
@@ -266,7 +268,7 @@ export class ComputerService {
 
   /** All on the screen, of every app: for what has to be hidden in pictures. */
   async listWindows(): Promise<unknown[] | null> {
-    const answer = await this.#native('listWindows').call('list-windows', undefined, SHORT_TIMEOUT_MS);
+    const answer = await this.#native('listWindows').call('list-windows');
     const windows = Array.isArray(answer) ? answer : recordOf(answer)['windows'];
     return Array.isArray(windows) ? windows : null;
   }

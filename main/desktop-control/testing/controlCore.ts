@@ -29,10 +29,10 @@ export interface Receipt {
   body: JsonRecord;
 }
 
-/** All waits pass twenty times as fast: the companion is a real process and needs a real clock. */
+/** Short waits pass twenty times as fast. The companion is a real process, and keeps the time that it needs. */
 const quickClock = {
   now: () => Date.now(),
-  after: (ms: number, work: () => void) => systemClock.after(ms / 20, work),
+  after: (ms: number, work: () => void) => systemClock.after(ms > 30_000 ? ms : ms / 20, work),
 };
 
 export interface ControlDeskOptions extends TestDeskOptions {
