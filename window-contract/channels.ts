@@ -8,6 +8,7 @@ import { artifactNativeEvents, artifactNativeRequests } from './requests/artifac
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { chatRequests } from './requests/chat.ts';
+import { computerRequests } from './requests/computer.ts';
 import { connectorSignInEvents, connectorSignInRequests } from './requests/connectorSignIn.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
 import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
@@ -56,6 +57,7 @@ export const windowChannels = {
   ...speechRequests,
   ...uiLibsRequests,
   ...desktopControlRequests,
+  ...computerRequests,
   ...artifactNativeRequests,
 };
 
