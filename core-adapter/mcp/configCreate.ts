@@ -27,6 +27,10 @@ export function buildKernelMcpConfigCreate({
   return kernelMcpBodies.configs.POST({ serverId, displayName, scope: of, server: typed }) ?? null;
 }
 
+/** The value of a key, sent once. */
+export const buildKernelMcpCredentialWrite = (value: string): { value: string } | null =>
+  kernelMcpBodies.configCredential.PUT({ value }) ?? null;
+
 const created = exact({ ok: is(true), endpointId: mcpEndpointId, config: serverConfig });
 export function readKernelMcpConfigCreateResult(
   payload: unknown,

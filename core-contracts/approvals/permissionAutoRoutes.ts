@@ -1,4 +1,3 @@
-import { freeText, wholeNumber } from '../queryForms.ts';
 import { routes } from '../routes.ts';
 
 /** How far VeskBrell decides by itself, and what it has decided. Core answers 404 where that is switched off. */
@@ -9,7 +8,7 @@ export const permissionAutoRoutes = routes('gateway', {
   decisions: {
     methods: ['GET'],
     path: '/v1/chat/conversations/:conversationId/permission-decisions',
-    query: { cursor: freeText, limit: wholeNumber },
+    query: { cursor: /^[\w.:=+/-]{1,512}$/, limit: /^[1-9]\d{0,2}$/ },
   },
   undo: {
     methods: ['POST'],

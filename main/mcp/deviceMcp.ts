@@ -1,10 +1,11 @@
 /** MCP servers of this computer: the Runner runs them, Core keeps what is known of them. */
+import { readKernelMcpSessionsReset } from '../../core-adapter/mcp/serverLogs.ts';
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../core-contracts/runner/controlRoutes.ts';
 import { MCP_KERNEL_STATE_PATH, MCP_SERVER_SNAPSHOT_PATH } from '../../core-contracts/runner/relay.ts';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { count, cut, int, like, object } from '../../shared/reading/values.ts';
+import { count, cut, like, object } from '../../shared/reading/values.ts';
 import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
 import { call } from '../runner/connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../runner/connection/runnerLink.ts';
@@ -30,7 +31,6 @@ export interface DeviceMcpOptions {
 const serverIdForm = like(/^[A-Za-z0-9_.-]{1,128}$/);
 const keychainReference = like(/^cred:keychain:[A-Za-z0-9_.:-]{1,200}$/);
 const oneLine = like(/^[^\0\r\n]{1,8192}$/);
-const sessions = int(0, 1_024);
 const OLDER: readonly string[] = ['runner_method_unsupported', 'rpc_method_not_found'];
 
 export function openDeviceMcp(options: DeviceMcpOptions) {
@@ -99,10 +99,9 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
           const answer = await rpc.request('mcpSessions.reset', { serverId }, { timeoutMs }).catch(error => {
             throw OLDER.includes(codeOfFailure(error, '')) ? hostError('runner_capability_missing') : error;
           });
-          const told = object(answer) ?? {};
-          const reset = sessions(own(told, 'reset'));
-          if (own(told, 'serverId') !== serverId || reset === undefined) throw hostError('mcp_sessions_reset_invalid');
-          return { serverId, reset };
+          const told = readKernelMcpSessionsReset(answer, serverId);
+          if (!told) throw hostError('mcp_sessions_reset_invalid');
+          return told;
         }, 'mcp_sessions_reset_failed'),
     }),
   };

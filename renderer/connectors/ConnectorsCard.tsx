@@ -3,7 +3,7 @@ import { PlusIcon, SearchIcon } from '../design/icons.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { openView, usePane } from '../page/openView.ts';
+import { openView } from '../page/openView.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import {
   type Connector,
@@ -16,6 +16,8 @@ import {
 } from './catalog/catalog.ts';
 import { connectorsWords } from './catalog/connectorsWords.ts';
 import './catalog/List.css';
+import { Many } from './catalog/Many.tsx';
+import { useIsOpen } from './catalog/openOne.ts';
 import { placeOf } from './catalog/placeOf.ts';
 import { iconOf, Tile } from './catalog/Tile.tsx';
 import { ImportLine } from './importing/ImportLine.tsx';
@@ -39,21 +41,16 @@ export function ConnectorsCard() {
       <Answered of={connectors} lines={4}>
         {({ list, hidden }) => (
           <>
-            <ul className="CatalogList">
-              {list.length === 0 && (
-                <li>
-                  <Nothing>{t.none}</Nothing>
-                </li>
-              )}
-              {list.map(connector => (
+            <Many list={list} none={<Nothing>{t.none}</Nothing>}>
+              {connector => (
                 <Row
                   key={connector.entry?.endpointId ?? connector.serverId}
                   connector={connector}
                   isBusy={switching.isBusy}
                   onSwitch={enabled => connector.entry && void switching.run(connector.entry, enabled)}
                 />
-              ))}
-            </ul>
+              )}
+            </Many>
             {hidden > 0 && <p className="CatalogList-note">{t.hidden(hidden)}</p>}
             <ImportLine />
           </>
@@ -75,10 +72,9 @@ function Row({ connector, isBusy, onSwitch }: RowProps) {
   const { serverId, name, entry } = connector;
   const turn = turnOf(connector);
   const isOff = entry?.lifecycle === 'disabled';
-  const pane = usePane();
-  const tab = pane.isOpen ? pane.tabs[pane.shown] : undefined;
+  const isOpen = useIsOpen('connector', serverId);
   return (
-    <li data-open={(tab?.kind === 'connector' && tab.ref === serverId) || undefined}>
+    <li data-open={isOpen || undefined}>
       <Tile id={serverId} icon={iconOf(connector)} off={isOff} />
       <button
         type="button"

@@ -11,7 +11,7 @@ import { useWords } from '../../words/useWords.ts';
 import { useThisComputer } from '../catalog/catalog.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
-import { addConnector, serverIdFor, showNew, type Typed } from './adding.ts';
+import { addAndShow, type Typed } from './adding.ts';
 import { addWords } from './addWords.ts';
 
 const VIEW = 'add-connector';
@@ -37,13 +37,8 @@ function Form({ kind }: { kind: 'web' | 'program' }) {
   const [name, setName] = useState('');
   const [line, setLine] = useState('');
   const [folder, setFolder] = useState('');
-  const adding = useAction(async () => {
-    const typed: Typed = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
-    const serverId = serverIdFor(name);
-    const answer = await addConnector(typed);
-    if (answer.success) await showNew(serverId, VIEW);
-    return answer;
-  });
+  const typed: Typed = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
+  const adding = useAction(() => addAndShow(typed, VIEW));
   const isMissing = kind === 'program' && thisComputer === null;
   return (
     <form

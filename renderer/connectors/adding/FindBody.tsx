@@ -6,18 +6,25 @@ import {
   readKernelMcpInstallList,
 } from '../../../core-adapter/mcp/managedInstall.ts';
 import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
-import { type KernelMcpRegistryEntry, readKernelMcpRegistryPage } from '../../../core-adapter/mcp/registry.ts';
+import {
+  type KernelMcpRegistryEntry,
+  readKernelMcpRegistryDetail,
+  readKernelMcpRegistryPage,
+  readKernelMcpRegistryStatus,
+  readKernelMcpRegistrySyncResult,
+} from '../../../core-adapter/mcp/registry.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Answered } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
-import { useWords } from '../../words/useWords.ts';
-import { openConnector, readKernel, useConnectors } from '../catalog/catalog.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { askKernel, openConnector, readKernel, useConnectors } from '../catalog/catalog.ts';
+import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { NotAdded } from './AddBody.tsx';
-import { addConnector, serverIdFor, showNew } from './adding.ts';
+import { addAndShow } from './adding.ts';
 import '../catalog/List.css';
 import '../one/ConnectorBody.css';
 import { Tile } from '../catalog/Tile.tsx';
@@ -44,6 +51,7 @@ export function FindBody() {
             <small>{t.unaudited}</small>
           </p>
           <Results key={query} query={query} facts={facts} onOpen={setOpen} />
+          <Freshness />
         </>
       )}
     </div>
@@ -65,6 +73,30 @@ function useInstallFacts(): readonly InstallFact[] {
     const found = connectors.answer?.list.find(({ serverId }) => serverId === install.serverId);
     return { install, hostBound: false, granted: Boolean(found?.server?.grant) };
   });
+}
+
+/** How old the directory is, and a way to have it renewed. */
+function Freshness() {
+  const t = useWords(findWords);
+  const language = useLanguage();
+  const status = useAnswer(() => readKernel(kernelMcpRegistryPaths.status(), readKernelMcpRegistryStatus));
+  const renewing = useAction(async () => {
+    const ran = await part(askKernel(kernelMcpRegistryPaths.sync(), 'POST', {}), it =>
+      readKernelMcpRegistrySyncResult(it.payload),
+    );
+    status.again();
+    return ran;
+  });
+  const at = status.answer?.lastSuccessAt;
+  if (!at) return null;
+  return (
+    <div className="ConnectorBody-line">
+      <small>{t.asOf(new Intl.DateTimeFormat(language, { dateStyle: 'medium' }).format(new Date(at)))}</small>
+      <Button size="small" kind="quiet" busy={renewing.isBusy} onClick={() => void renewing.run()}>
+        {t.renew}
+      </Button>
+    </div>
+  );
 }
 
 interface ResultsProps {
@@ -135,17 +167,22 @@ interface EntryProps {
 
 const ADDABLE: readonly KernelMcpDiscoveryState[] = ['not_installed', 'outdated'];
 
-function Entry({ entry, facts, onBack }: EntryProps) {
+function Entry({ entry: listed, facts, onBack }: EntryProps) {
   const t = useWords(findWords);
+  // The list may tell less than there is to know.
+  const whole = useAnswer(() =>
+    readKernel(kernelMcpRegistryPaths.detail(listed.name, listed.version), readKernelMcpRegistryDetail),
+  );
+  const entry = whole.answer ?? listed;
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => top.current?.querySelector('button')?.focus(), []);
   const { state, installed } = kernelMcpDiscoveryStateOf(entry, { installs: facts });
   const { name, version, repository, installSupport, packages, remotes } = entry;
   const npm = packages.find(({ registryType }) => registryType === 'npm');
-  const rows = [
+  const rows: FactsProps['rows'] = [
     [t.from, entry.namespace],
     [t.version, version],
-    [t.source, repository?.url],
+    [t.source, repository?.url, 'page'],
   ];
   return (
     <>
@@ -162,17 +199,7 @@ function Entry({ entry, facts, onBack }: EntryProps) {
         </div>
       </header>
       {entry.description && <p>{entry.description}</p>}
-      <dl className="ConnectorBody-facts">
-        {rows.map(
-          ([label, value]) =>
-            value && (
-              <div key={label}>
-                <dt>{label}</dt>
-                <dd>{value.startsWith('https://') ? <a href={value}>{value}</a> : value}</dd>
-              </div>
-            ),
-        )}
-      </dl>
+      <Facts rows={rows} />
       {!ADDABLE.includes(state) && <p>{t[state]}</p>}
       {installed?.serverId && <Button onClick={() => openConnector(installed.serverId ?? '')}>{t.open}</Button>}
       {ADDABLE.includes(state) && installSupport.kind === 'managed_npm' && (
@@ -187,12 +214,7 @@ function Entry({ entry, facts, onBack }: EntryProps) {
 
 function Remote({ name, url }: { name: string; url: string }) {
   const t = useWords(findWords);
-  const adding = useAction(async () => {
-    const serverId = serverIdFor(name);
-    const answer = await addConnector({ kind: 'web', name, address: url });
-    if (answer.success) await showNew(serverId, VIEW);
-    return answer;
-  });
+  const adding = useAction(() => addAndShow({ kind: 'web', name, address: url }, VIEW));
   return (
     <div className="ConnectorBody-form">
       <p>

@@ -20,6 +20,7 @@ import { codeOf } from '../../page/Answered.tsx';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { askKernel, connectorCatalog, lookAtConnectors, useThisComputer } from '../catalog/catalog.ts';
+import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { oneWords } from '../one/oneWords.ts';
 import { egressOf } from '../one/Reach.tsx';
 import { showNew } from './adding.ts';
@@ -165,24 +166,12 @@ export function Install({ source, variables, from }: InstallProps) {
 /** What the person agrees to, just as Core sent it. */
 function Plan({ plan: { npm, command, egress, envNames, depCount } }: { plan: KernelMcpInstallPlan }) {
   const t = useWords(findWords);
-  const rows = [
+  const rows: FactsProps['rows'] = [
     [t.installs, `${npm.name} ${npm.version}`],
     ['', depCount === null ? null : t.parts(depCount)],
     [t.runs, command],
     [t.reaches, (egress && kernelMcpEgressText(egress)) || t.nothing],
     [t.variables, envNames.join(', ')],
   ];
-  return (
-    <dl className="ConnectorBody-facts">
-      {rows.map(
-        ([label, value]) =>
-          value && (
-            <div key={label}>
-              <dt>{label}</dt>
-              <dd>{value}</dd>
-            </div>
-          ),
-      )}
-    </dl>
-  );
+  return <Facts rows={rows} />;
 }

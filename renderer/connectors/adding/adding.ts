@@ -1,5 +1,9 @@
 /** What a person types becomes a connector. */
-import { buildKernelMcpConfigCreate, kernelMcpConfigCreateRefusalOf } from '../../../core-adapter/mcp/configCreate.ts';
+import {
+  buildKernelMcpConfigCreate,
+  kernelMcpConfigCreateRefusalOf,
+  readKernelMcpConfigCreateResult,
+} from '../../../core-adapter/mcp/configCreate.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
 import { dropView } from '../../page/openView.ts';
@@ -48,7 +52,8 @@ export async function showNew(serverId: string, from: string): Promise<void> {
   dropView(from, null);
 }
 
-export async function addConnector(typed: Typed): Promise<{ success: true } | Refusal> {
+/** Gives the id under which Core has the new connector. */
+async function addConnector(typed: Typed): Promise<{ serverId: string } | Refusal> {
   const serverId = serverIdFor(typed.name);
   const body = buildKernelMcpConfigCreate({
     ...{ serverId, displayName: typed.name.trim(), scope: { kind: 'user' } },
@@ -56,8 +61,15 @@ export async function addConnector(typed: Typed): Promise<{ success: true } | Re
   });
   if (!body) return { success: false, code: 'config_invalid' };
   const answer = await askKernel(kernelMcpPaths.createConfig(), 'POST', body);
-  if (!isRefusal(answer)) return { success: true };
   const payload = 'payload' in answer ? answer.payload : null;
+  if (!isRefusal(answer)) return { serverId: readKernelMcpConfigCreateResult(payload)?.config.serverId ?? serverId };
   const refusal = kernelMcpConfigCreateRefusalOf(payload);
-  return refusal ? { ...answer, success: false, code: refusal } : { ...answer, success: false };
+  return { ...answer, success: false, ...(refusal && { code: refusal }) };
+}
+
+/** Adds it and shows it. */
+export async function addAndShow(typed: Typed, from: string) {
+  const added = await addConnector(typed);
+  if (!isRefusal(added)) await showNew(added.serverId, from);
+  return added;
 }

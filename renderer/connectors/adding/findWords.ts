@@ -10,6 +10,8 @@ export const findWords = {
     zh: (count: number) => `有 ${count} 个无法显示。`,
     en: (count: number) => (count === 1 ? 'One can’t be shown.' : `${count} can’t be shown.`),
   },
+  asOf: { zh: (day: string) => `截至 ${day}`, en: (day: string) => `As of ${day}` },
+  renew: { zh: '更新目录', en: 'Renew the directory' },
   back: { zh: '返回列表', en: 'Back to the list' },
   off: { zh: '目录现在不可用。', en: 'There is no directory at the moment.' },
 

@@ -1,4 +1,5 @@
 /** The person's connectors, as Core keeps them: one list for the page, the pane and the mark in the settings. */
+import { buildKernelMcpCredentialWrite } from '../../../core-adapter/mcp/configCreate.ts';
 import { type KernelMcpDirectoryEntry, readKernelMcpDirectory } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths, kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import { type McpConfigListEntryV1, readKernelMcpConfigList } from '../../../core-adapter/mcp/serverConfig.ts';
@@ -63,9 +64,13 @@ const catalog = createFollowed(async (): Promise<Looked<Connectors>> => {
   if (refusals.length === 2 || (refusal && catalog.get().answer)) return { answer: null, refusal };
   const known = isRefusal(configs) ? { configs: [], unreadable: 0 } : configs;
   const told = isRefusal(servers) ? { servers: [], unreadable: 0 } : servers;
-  // A server that neither list could show is one connector, not two.
-  const hidden = Math.max(known.unreadable, told.unreadable);
-  return { answer: { list: joined(known.configs, told.servers), hidden }, refusal };
+  const list = joined(known.configs, told.servers);
+  // One that a single list can't show stands there all the same, and one that neither can is one, not two.
+  const hidden = Math.max(
+    ...[0, known.unreadable - list.filter(({ entry }) => !entry).length],
+    told.unreadable - list.filter(({ server }) => !server).length,
+  );
+  return { answer: { list, hidden }, refusal };
 });
 api.localRunner.onMcpServerSnapshot(() => void catalog.look());
 
@@ -110,7 +115,9 @@ export async function removeConnector({ endpointId, config, managedInstall }: Mc
 /** The value goes to where its reference says, and is kept nowhere on its way. */
 export async function giveKey(endpointId: string, ref: string, value: string): Promise<unknown> {
   if (ref.startsWith('cred:core:')) {
-    return changed(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', { value }));
+    const body = buildKernelMcpCredentialWrite(value);
+    if (!body) return { success: false as const, code: 'mcp_credential_invalid' };
+    return changed(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body));
   }
   const kept = await api.localRunner.storeMcpKeychainValue(ref, value);
   return kept.ok ? changed(Promise.resolve({ success: true as const })) : { success: false as const, code: kept.code };

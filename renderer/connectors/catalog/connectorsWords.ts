@@ -28,6 +28,8 @@ export const connectorsWords = {
     zh: (count: number) => `${count} 个工具`,
     en: (count: number) => (count === 1 ? '1 tool' : `${count} tools`),
   },
+  showAll: { zh: (count: number) => `显示全部 ${count} 个`, en: (count: number) => `Show all ${count}` },
+  showMore: { zh: '显示更多', en: 'Show more' },
   yourTurn: { zh: '轮到你', en: 'Your turn' },
   on: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
   notSwitched: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },

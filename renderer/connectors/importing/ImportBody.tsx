@@ -13,6 +13,7 @@ import { dropView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { addWords } from '../adding/addWords.ts';
 import '../one/ConnectorBody.css';
 import { KeyField } from '../one/Keys.tsx';
 import { type Imported, isNew, lookForImports, takeOver } from './importing.ts';
@@ -124,9 +125,13 @@ interface CandidateProps {
 function Candidate({ draft, choice, onChoice }: CandidateProps) {
   const t = useWords(importWords);
   const { name, source, existing, proposedConfig, enabledInSource, siteChoices, credentials, bindingId } = draft;
+  const why = useWords(addWords);
+  const code = draft.notImportable ?? '';
   const isOffered = isNew(draft);
   const state = !proposedConfig
-    ? t.notPossible
+    ? Object.hasOwn(addWords, code)
+      ? String(why[code as 'url_invalid'])
+      : t.notPossible
     : existing?.state === 'same'
       ? t.there
       : existing

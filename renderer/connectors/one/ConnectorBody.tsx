@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import type { KernelMcpInstall } from '../../../core-adapter/mcp/managedInstall.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -9,10 +10,11 @@ import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { api } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
   isInTrouble,
+  lookAtConnectors,
   removeConnector,
   switchConnector,
   turnOf,
@@ -21,6 +23,7 @@ import {
   useThisComputer,
 } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { Facts } from '../catalog/Facts.tsx';
 import { placeOf } from '../catalog/placeOf.ts';
 import '../catalog/List.css';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
@@ -48,6 +51,8 @@ export function ConnectorBody({ of }: ViewProps) {
 function One({ connector }: { connector: Connector }) {
   const { serverId, name, entry, server } = connector;
   const turn = turnOf(connector);
+  // What is not there yet offers nothing.
+  const isUnderWay = entry?.managedInstall?.state === 'installing';
   const address = server?.url ?? entry?.config.url;
   const { launch } = entry?.config ?? server ?? {};
   return (
@@ -61,14 +66,29 @@ function One({ connector }: { connector: Connector }) {
       </header>
       <SignIn connector={connector} />
       {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
+      {entry?.managedInstall && <Installing install={entry.managedInstall} />}
       {entry && <Keys entry={entry} />}
-      {server && entry?.lifecycle !== 'disabled' && <Tools server={server} />}
+      {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
       <Connection connector={connector} />
       {server && <Prompts serverId={serverId} />}
       {server && <Log serverId={serverId} />}
       {entry && <End entry={entry} name={name} />}
     </div>
   );
+}
+
+const LOOK_MS = 2_000;
+
+/** Core installs it on the person's computer, which takes a while. */
+function Installing({ install: { state } }: { install: KernelMcpInstall }) {
+  const t = useWords(oneWords);
+  useEffect(() => {
+    if (state !== 'installing') return;
+    const timer = setInterval(() => void lookAtConnectors(), LOOK_MS);
+    return () => clearInterval(timer);
+  }, [state]);
+  if (state === 'installing') return <Notice>{t.installing}</Notice>;
+  return state === 'failed' ? <Notice kind="error">{t.notInstalled}</Notice> : null;
 }
 
 function Trouble({ connector: { serverId, server } }: { connector: Connector }) {
@@ -101,6 +121,8 @@ function Connection({ connector }: { connector: Connector }) {
   const { entry, server, name } = connector;
   const launch = entry?.config.launch ?? server?.launch;
   const managed = entry?.managedInstall;
+  const { protocol, toolLoad } = server ?? {};
+  const language = useLanguage();
   const unsupported = (entry?.config ?? server)?.unsupportedFields ?? [];
   const rows: [string, string | null | undefined][] = [
     [t.runs, placeOf(connector, common, thisComputer)],
@@ -111,22 +133,14 @@ function Connection({ connector }: { connector: Connector }) {
       managed &&
         [managed.package.version, managed.latestVersion && t.newer(managed.latestVersion)].filter(Boolean).join(' · '),
     ],
+    [t.protocol, protocol && [protocol.version, protocol.experimental && t.experimental].filter(Boolean).join(' · ')],
+    [t.size, toolLoad?.estimatedTokens ? t.tokens(toolLoad.estimatedTokens.toLocaleString(language)) : null],
     [t.notSupported, unsupported.join(', ')],
   ];
   return (
     <section>
       <h3>{t.connection}</h3>
-      <dl className="ConnectorBody-facts">
-        {rows.map(
-          ([label, value]) =>
-            value && (
-              <div key={label}>
-                <dt>{label}</dt>
-                <dd>{value}</dd>
-              </div>
-            ),
-        )}
-      </dl>
+      <Facts rows={rows} />
       {entry && (
         <div className="ConnectorBody-line">
           <span>{t.use}</span>

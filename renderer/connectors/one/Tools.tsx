@@ -1,10 +1,12 @@
 import { useState } from 'react';
 import type { KernelMcpDirectoryEntry } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import {
   buildKernelMcpGrantApproval,
   type KernelMcpOfferedTool,
   type KernelMcpStoredProposal,
+  readKernelMcpGrants,
   readKernelMcpStoredProposal,
 } from '../../../core-adapter/mcp/trustCards.ts';
 import {
@@ -13,21 +15,32 @@ import {
   type McpSideEffectClass,
 } from '../../../core-contracts/mcp/values.ts';
 import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
-import { askKernel, changed } from '../catalog/catalog.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { askKernel, changed, readKernel, switchConnector } from '../catalog/catalog.ts';
+import { Facts } from '../catalog/Facts.tsx';
 import { dataWords, effectWords, oneWords } from './oneWords.ts';
 
+export interface ToolsProps {
+  server: KernelMcpDirectoryEntry;
+  /** Null for one that can't be switched here. */
+  entry: McpConfigListEntryV1 | null;
+}
+
 /** What the assistant may do with a connector, or the card on which that is decided. */
-export function Tools({ server }: { server: KernelMcpDirectoryEntry }) {
+export function Tools({ server, entry }: ToolsProps) {
   const t = useWords(oneWords);
   const { grant, serverId } = server;
   const [isChoosing, setChoosing] = useState(false);
-  const withdrawing = useAction(() => changed(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST')));
+  const withdrawing = useAction(async () => {
+    const answer = await changed(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST'));
+    return isRefusal(answer) || !entry ? answer : switchConnector(entry, false);
+  });
   return (
     <section>
       <h3>{t.allowed}</h3>
@@ -36,8 +49,11 @@ export function Tools({ server }: { server: KernelMcpDirectoryEntry }) {
           serverId={serverId}
           held={grant?.tools ?? null}
           onDone={() => setChoosing(false)}
-          // Without a permission there is nothing to go back to.
-          isFirst={!grant}
+          // Who allows nothing has no use for it: it is off, rather than waiting for ever.
+          onDeclined={async () => {
+            if (grant || !entry) return setChoosing(false);
+            await switchConnector(entry, false);
+          }}
         />
       ) : (
         <>
@@ -55,6 +71,7 @@ export function Tools({ server }: { server: KernelMcpDirectoryEntry }) {
               );
             })}
           </ul>
+          <Given grantId={grant.grantId} />
           <Refused refusal={withdrawing.refusal}>{t.notAllowed}</Refused>
           <div className="ConnectorBody-buttons">
             <Button onClick={() => setChoosing(true)}>{t.change}</Button>
@@ -68,15 +85,36 @@ export function Tools({ server }: { server: KernelMcpDirectoryEntry }) {
   );
 }
 
+/** Since when that is so, for which account, and what may be sent there. */
+function Given({ grantId }: { grantId: string }) {
+  const t = useWords(oneWords);
+  const data = useWords(dataWords);
+  const language = useLanguage();
+  const grants = useAnswer(() => readKernel(kernelMcpPaths.grants(), readKernelMcpGrants), grantId);
+  const found = grants.answer?.grants.find(one => one.grantId === grantId);
+  if (!found) return null;
+  const { grantedAt, account, dataScope } = found;
+  const day = new Intl.DateTimeFormat(language, { dateStyle: 'medium' }).format(new Date(grantedAt));
+  return (
+    <Facts
+      rows={[
+        [t.since, day],
+        [t.account, account.oauthSubject],
+        [t.sends, dataScope.outboundDataClasses.map(one => data[one]).join(', ')],
+      ]}
+    />
+  );
+}
+
 interface CardProps {
   serverId: string;
   /** What it may do already. */
   held: readonly string[] | null;
-  isFirst: boolean;
   onDone(): void;
+  onDeclined(): Promise<void> | void;
 }
 
-function Card({ serverId, held, isFirst, onDone }: CardProps) {
+function Card({ serverId, held, onDone, onDeclined }: CardProps) {
   const t = useWords(oneWords);
   const card = useAnswer(
     () =>
@@ -87,14 +125,16 @@ function Card({ serverId, held, isFirst, onDone }: CardProps) {
     <Answered of={card} lines={5}>
       {stored =>
         stored.proposal.tools.length === 0 ? (
-          <p>{t.noTools}</p>
+          <Notice kind="warning" code={stored.serverStatus?.reason ?? stored.serverStatus?.status}>
+            {t.noTools}
+          </Notice>
         ) : (
           <Choice
             key={stored.proposal.confirmationId}
             stored={stored}
             held={held}
-            isFirst={isFirst}
             onDone={onDone}
+            onDeclined={onDeclined}
             onStale={card.again}
           />
         )
@@ -112,7 +152,7 @@ interface ChoiceProps extends Omit<CardProps, 'serverId'> {
   onStale(): void;
 }
 
-function Choice({ stored: { proposal }, held, isFirst, onDone, onStale }: ChoiceProps) {
+function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: ChoiceProps) {
   const t = useWords(oneWords);
   const data = useWords(dataWords);
   const [ticked, setTicked] = useState<readonly string[]>(() =>
@@ -196,7 +236,7 @@ function Choice({ stored: { proposal }, held, isFirst, onDone, onStale }: Choice
         <Button
           busy={declining.isBusy}
           onClick={async () => {
-            if ((await declining.run()) && !isFirst) onDone();
+            if (await declining.run()) await onDeclined();
           }}
         >
           {t.dontAllow}

@@ -19,6 +19,16 @@ export const oneWords = {
   kindOf: { zh: (tool: string) => `${tool}会做什么`, en: (tool: string) => `What ${tool} does` },
   mayLeave: { zh: '可以发送到那里的内容', en: 'What may be sent there' },
 
+  since: { zh: '允许于', en: 'Since' },
+  account: { zh: '账号', en: 'Account' },
+  sends: { zh: '可以发送', en: 'May send' },
+
+  protocol: { zh: '协议', en: 'Protocol' },
+  experimental: { zh: '试验性', en: 'experimental' },
+  size: { zh: '占用', en: 'Takes up' },
+  tokens: { zh: (count: string) => `每次约 ${count} 个词元`, en: (count: string) => `About ${count} tokens each time` },
+  installing: { zh: '正在安装…', en: 'Being installed…' },
+  notInstalled: { zh: '安装失败。请移除后重试。', en: 'The installation failed. Remove it and try again.' },
   connection: { zh: '连接', en: 'Connection' },
   runs: { zh: '运行于', en: 'Runs' },
   address: { zh: '地址', en: 'Address' },

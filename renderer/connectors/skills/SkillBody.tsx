@@ -11,6 +11,7 @@ import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import '../one/ConnectorBody.css';
 import { Tile } from '../catalog/Tile.tsx';
 import { missingOf } from './SkillsCard.tsx';
@@ -33,7 +34,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
   const title = titleOf(name);
   const switching = useAction((on: boolean) => switchSkill(name, on));
   const missing = missingOf(skill, t);
-  const rows = [
+  const rows: FactsProps['rows'] = [
     [t.lies, record.path],
     [t.wants, [...requires.bins, ...requires.python, ...requires.node].join(', ')],
     [t.tools, record.allowedToolsHint.join(', ')],
@@ -56,17 +57,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
           {issueWords(issue, t)}
         </Notice>
       ))}
-      <dl className="ConnectorBody-facts">
-        {rows.map(
-          ([label, value]) =>
-            value && (
-              <div key={label}>
-                <dt>{label}</dt>
-                <dd>{value}</dd>
-              </div>
-            ),
-        )}
-      </dl>
+      <Facts rows={rows} />
       <div className="ConnectorBody-line">
         <span>{t.use(title)}</span>
         <Switch

@@ -10,7 +10,8 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { type Spoken, useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
-import { openOne } from '../catalog/openOne.ts';
+import { Many } from '../catalog/Many.tsx';
+import { openOne, useIsOpen } from '../catalog/openOne.ts';
 import { keyOf, skillCatalog, switchSkill, titleOf } from './skills.ts';
 import { skillsWords } from './skillsWords.ts';
 
@@ -41,15 +42,10 @@ export function SkillsCard() {
       </header>
       <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
       <Answered of={skills} lines={4}>
-        {({ skills: list, dropped }) => (
+        {({ skills: list, devices, dropped }) => (
           <>
-            <ul className="CatalogList">
-              {list.length === 0 && (
-                <li>
-                  <Nothing>{t.none}</Nothing>
-                </li>
-              )}
-              {list.map(skill => (
+            <Many list={list} none={<Nothing>{t.none}</Nothing>}>
+              {skill => (
                 <Row
                   key={keyOf(skill)}
                   skill={skill}
@@ -57,8 +53,16 @@ export function SkillsCard() {
                   isBusy={switching.isBusy}
                   onSwitch={enabled => void switching.run(skill.record.name, enabled)}
                 />
+              )}
+            </Many>
+            {devices
+              .flatMap(({ issues }) => issues)
+              .slice(0, 5)
+              .map(({ code, label }) => (
+                <p key={`${code} ${label}`} className="CatalogList-note">
+                  {t.notRead(label)}
+                </p>
               ))}
-            </ul>
             {dropped > 0 && <p className="CatalogList-note">{t.hidden(dropped)}</p>}
           </>
         )}
@@ -94,8 +98,9 @@ function Row({ skill, place, isBusy, onSwitch }: RowProps) {
   const trouble =
     record.validation.result === 'invalid' ? t.notValid : states.includes('deps_not_ready') ? t.notReady : null;
   const about = [place, missing && t.needs(missing), record.shadowedBy && t.replaced].filter(Boolean).join(' · ');
+  const isOpen = useIsOpen('skill', keyOf(skill));
   return (
-    <li>
+    <li data-open={isOpen || undefined}>
       <SparkIcon />
       <button
         type="button"

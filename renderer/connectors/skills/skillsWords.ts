@@ -7,6 +7,7 @@ export const skillsWords = {
     zh: (count: number) => `有 ${count} 个技能无法显示。`,
     en: (count: number) => (count === 1 ? 'One skill can’t be shown.' : `${count} skills can’t be shown.`),
   },
+  notRead: { zh: (folder: string) => `无法读取 ${folder}。`, en: (folder: string) => `${folder} can’t be read.` },
   yours: { zh: '你的', en: 'Yours' },
   builtIn: { zh: '内置', en: 'Built in' },
   inFolder: { zh: (folder: string) => `在 ${folder} 中`, en: (folder: string) => `In ${folder}` },

@@ -12,6 +12,7 @@ import { useSearch } from '../../page/useSearch.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
+import { Many } from '../catalog/Many.tsx';
 import '../one/ConnectorBody.css';
 import {
   fileEngines,
@@ -49,14 +50,11 @@ const ICONS: Readonly<Record<ToolStoreEntry['type'], Icon>> = {
   core_tool: ToolIcon,
   mcp_endpoint: PlugIcon,
 };
-/** The store may hold thousands. Who looks for one of them types. */
-const SHOWN = 20;
 
 function Store({ onOpen }: { onOpen(tool: ToolStoreEntry): void }) {
   const t = useWords(toolsWords);
   const { typed, setTyped, query } = useSearch();
   const [isAdvanced, setAdvanced] = useState(false);
-  const [isAll, setAll] = useState(false);
   const view = isAdvanced ? 'advanced' : 'standard';
   const found = useAnswer(() => toolStoreList({ view, ...(query !== '' && { q: query }) }), `${view} ${query}`);
   const whole = useAnswer(isStoreWhole);
@@ -72,19 +70,9 @@ function Store({ onOpen }: { onOpen(tool: ToolStoreEntry): void }) {
       <Answered of={found} lines={6}>
         {({ entries }) => (
           <>
-            {entries.length === 0 && <p>{t.noneFound}</p>}
-            {entries.length > 0 && (
-              <ul className="CatalogList">
-                {entries.slice(0, isAll ? 500 : SHOWN).map(entry => (
-                  <Entry key={`${entry.type} ${entry.id}`} entry={entry} onOpen={onOpen} />
-                ))}
-              </ul>
-            )}
-            {!isAll && entries.length > SHOWN && (
-              <Button size="small" onClick={() => setAll(true)}>
-                {t.more}
-              </Button>
-            )}
+            <Many key={`${view} ${query}`} list={entries} none={t.noneFound}>
+              {entry => <Entry key={`${entry.type} ${entry.id}`} entry={entry} onOpen={onOpen} />}
+            </Many>
           </>
         )}
       </Answered>

@@ -16,7 +16,6 @@ export const toolsWords = {
   noneFound: { zh: '没有找到。', en: 'Nothing was found.' },
   off: { zh: '已关闭', en: 'Off' },
   notFresh: { zh: '工具列表可能不完整。', en: 'This list may not be complete.' },
-  more: { zh: '显示全部', en: 'Show all' },
   back: { zh: '返回列表', en: 'Back to the list' },
 
   yours: { zh: '你保存的工具', en: 'Tools that you saved' },

@@ -74,7 +74,7 @@ const tools = CARD.map(([title, description, sideEffectClass], number) => ({
 
 const kernel = (path: string) => {
   if (path.endsWith('/configs')) return told({ configs, devices: [] });
-  if (path.endsWith('/servers')) return told({ servers: [...servers, { broken: true }] });
+  if (path.endsWith('/mcp/servers')) return told({ servers: [...servers, { broken: true }] });
   if (path.endsWith('/trust-card')) return told({ state: 'pending', proposal: { confirmationId: 'c', tools } });
   if (path.includes('/registry/servers')) {
     const list = ['Trains', 'Recipes', 'Night sky'].map((title, number) => ({

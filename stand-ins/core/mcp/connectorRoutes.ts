@@ -6,7 +6,7 @@ import { looksLikeSecret } from '../../../shared/secretShapes.ts';
 import type { Core } from '../core.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
-import { type Connector, type ConnectorConfig, configOf } from './connectors.ts';
+import { type Connector, type ConnectorConfig, configOf, INSTALL_MS } from './connectors.ts';
 import { sha256, toolsOf } from './offeredTools.ts';
 
 interface Proposal {
@@ -59,8 +59,9 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
   const now = () => iso(clock.now());
 
   const rowOf = (connector: Connector) => {
-    const { userId, status, detail, ...row } = connector;
-    return { ...row, skippedCredentials: [], priority: { role: 'only' } };
+    const { userId, status, detail, managed, ...row } = connector;
+    const state = clock.now() - Date.parse(row.createdAt) < INSTALL_MS ? 'installing' : 'installed';
+    return { ...row, managed: managed && { ...managed, state }, skippedCredentials: [], priority: { role: 'only' } };
   };
   const serverOf = (connector: Connector) => {
     const { config, status, detail, updatedAt } = connector;

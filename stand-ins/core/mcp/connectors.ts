@@ -46,6 +46,9 @@ export interface Grant extends JsonRecord {
   toolClasses: Record<string, string>;
 }
 
+/** So long an installation takes. */
+export const INSTALL_MS = 1_500;
+
 export const configOf = (of: JsonRecord): ConnectorConfig => {
   const config: JsonRecord = {
     ...{ v: 1, scope: { kind: 'user' }, origin: null, unsupportedFields: [] },

@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
-import { configOf } from './connectors.ts';
+import { configOf, INSTALL_MS } from './connectors.ts';
 import { sha256 } from './offeredTools.ts';
 import { BROKEN_ROWS, REGISTRY_SERVERS } from './registryServers.ts';
 
@@ -19,7 +19,6 @@ interface Install {
 }
 
 const PAGE = 20;
-const INSTALL_MS = 1_500;
 
 const serverOf = (row: JsonRecord) => row['server'] as JsonRecord & { name: string; title: string };
 const idOf = (name: string) => name.replace(/^@/, '').replace(/[^A-Za-z0-9_.-]+/g, '-');
