@@ -127,8 +127,13 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
   }
 
   async function whereChosen({ taskId, grant, fetch, destination }: Job): Promise<Written> {
-    const place = destination ?? (await ask(safeArtifactFileName(grant.fileName)));
+    // The person has chosen already, when only this process ended in between.
+    const begunAt = records.begunAt(taskId);
+    const place =
+      destination ??
+      (begunAt === null ? await ask(safeArtifactFileName(grant.fileName)) : { path: begunAt, replaces: null });
     if (!place) throw new NativeArtifactError('native_artifact_save_cancelled', 'The save dialog was cancelled.');
+    records.begin(taskId, place.path);
     const { path } = await writeChosenFile(place, await fetch());
     landed.rememberSavedCopy(taskId, { path, digest: grant.contentDigest });
     return { path, kind: 'file', digest: grant.contentDigest };

@@ -72,7 +72,7 @@ test('a chosen place is written over only when the person saw what stands there'
 });
 
 test('a task that comes again after its receipt was lost does nothing twice', async t => {
-  const { act, one, core, folders, held, store, work } = await artifactsOnCore(t);
+  const { act, one, core, folders, held, store, work, person, restart } = await artifactsOnCore(t);
   await act('persist', one());
   const [first] = core.deviceTasks.all();
   const again = async () => {
@@ -88,6 +88,15 @@ test('a task that comes again after its receipt was lost does nothing twice', as
   store.set('artifactTaskRecords', { [first!.task.taskId]: { at: records[first!.task.taskId].at } });
   assert.deepEqual(await again(), ['Report.md']);
   assert.equal(core.deviceTasks.get(first!.task.taskId)?.task.lifecycle, 'completed');
+
+  person.savesAs = join(folders.downloads, 'mine.md');
+  await act('export', one('mine'));
+  const { taskId } = core.deviceTasks.all().at(-1)!.task;
+  store.set('artifactTaskRecords', { [taskId]: { at: 0, path: person.savesAs } });
+  restart();
+  core.deviceTasks.giveAgain(taskId);
+  await work();
+  assert.deepEqual([await fs.readdir(folders.downloads), person.boxes], [['mine.md'], ['root', 'Save artifact as']]);
   assert.ok(held.deviceToken);
 });
 

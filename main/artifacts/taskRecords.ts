@@ -3,6 +3,7 @@
  * a task answers what it did, and does nothing a second time.
  */
 import fs from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
@@ -38,7 +39,14 @@ export function createTaskRecords({ store, clock = systemClock }: TaskRecordsOpt
       const evidence = own(held, 'evidence');
       return isRecord(evidence) ? evidence : null;
     },
-    begin: (taskId: string): void => put(taskId, { at: clock.now() }),
+    /** `path`: where it is to lie, once that is known. */
+    begin: (taskId: string, path?: string): void => put(taskId, { at: clock.now(), ...(path && { path }) }),
+    /** Where a task that was only begun was to put its file. */
+    begunAt(taskId: string): string | null {
+      const held = own(all(), taskId);
+      const path = isRecord(held) ? own(held, 'path') : null;
+      return typeof path === 'string' && isAbsolute(path) ? path : null;
+    },
     end: (taskId: string, evidence: JsonRecord): void => put(taskId, { at: clock.now(), evidence }),
     /** It failed, and Core knows: nothing of it has to be known again. */
     forget(taskId: string): void {

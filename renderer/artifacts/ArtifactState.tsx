@@ -6,8 +6,10 @@ import { Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { artifactWords } from './artifactWords.ts';
+import { shelf } from './shelf.ts';
 
 /** Why something can't be shown as it should, and what can be done about that. */
 export function ArtifactState({ chat, artifact }: { chat: string; artifact: ArtifactVersionRef }) {
@@ -39,4 +41,17 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
   if (notReady === null) return null;
   const words = assistantArtifactPreviewNotReadyReasonText(notReady);
   return <Notice>{words ? say(words) : t.converting}</Notice>;
+}
+
+/** Where Core knows that it went, beside what lies here. */
+export function SavedElsewhere({ artifact }: { artifact: ArtifactVersionRef }) {
+  const t = useWords(artifactWords);
+  const { artifactId, artifactVersionId } = artifact;
+  const { answer } = useAnswer(() =>
+    part(api.artifactNative.deliveries({ artifactId, artifactVersionId }), it => it.value),
+  );
+  const results = useStore(shelf, held => held.results);
+  const here = new Set(results?.filter(one => one.isThere).map(one => one.displayPath));
+  const paths = new Set(answer?.map(one => one.path).filter(path => path !== '' && !here.has(path)));
+  return [...paths].slice(0, 3).map(path => <p key={path}>{t.savedElsewhere(path)}</p>);
 }

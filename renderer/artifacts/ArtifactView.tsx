@@ -3,7 +3,7 @@ import { FileIcon } from '../design/icons.tsx';
 import type { ViewProps } from '../page/slots.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { ArtifactActions } from './ArtifactActions.tsx';
-import { ArtifactState } from './ArtifactState.tsx';
+import { ArtifactState, SavedElsewhere } from './ArtifactState.tsx';
 import './ArtifactView.css';
 import { artifactWords } from './artifactWords.ts';
 import { previewHostOf } from './previewHosts.ts';
@@ -28,6 +28,7 @@ export default function ArtifactView({ of, chat }: ViewProps) {
         <ArtifactActions artifact={artifact} isInView />
         {chat !== null && <ArtifactState key={artifact.artifactVersionId} chat={chat} artifact={artifact} />}
         {!host && <p>{t.noPreview}</p>}
+        <SavedElsewhere key={`saved ${artifact.artifactVersionId}`} artifact={artifact} />
       </header>
       <ul aria-label={t.files}>
         {artifact.files.map(({ filePath, byteLength }) => (

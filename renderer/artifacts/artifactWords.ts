@@ -13,6 +13,10 @@ export const artifactWords = {
     en: (done: number, total: number) => `Saving file ${Math.min(done + 1, total)} of ${total}`,
   },
   savedIn: { zh: (path: string) => `已保存到 ${path}`, en: (path: string) => `Saved to ${path}` },
+  savedElsewhere: {
+    zh: (path: string) => `之前也保存在 ${path}，可能是在另一台电脑上。`,
+    en: (path: string) => `Also saved before as ${path}, perhaps on another computer.`,
+  },
   gone: { zh: '保存的文件已被移动或删除。', en: 'The saved file was moved or deleted.' },
   changed: { zh: '保存之后，这个文件被修改过。', en: 'This file was changed after it was saved.' },
   showAnyway: { zh: '仍然显示', en: 'Show it anyway' },
