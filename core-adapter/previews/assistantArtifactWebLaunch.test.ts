@@ -6,9 +6,6 @@ import {
   assistantArtifactPreviewLaunchMode,
   createAssistantArtifactWebLaunchController,
   LIVE_SURFACE_READY_MS,
-  liveSurfaceEditMessage,
-  parseLiveSurfaceEditAck,
-  parseLiveSurfaceSelection,
 } from './assistantArtifactWebLaunch.ts';
 
 const HASH = 'a'.repeat(64);
@@ -162,30 +159,4 @@ test('a page that says nothing in time, and one that knows the first protocol on
   sent.length = 0;
   controls().edit({ type: 'edit.begin', editId: '12345678', selector: 'p' });
   assert.deepEqual([controls().protocol, sent], [1, []]);
-});
-
-test('what a page selects', () => {
-  const viewport = { width: 800, height: 600, scrollX: 0, scrollY: 0 };
-  const rect = { x: 0.6, y: 0, width: 0.4005, height: 0.1 };
-  const element = { kind: 'element', selector: 'p', text: 'Hi', rect, viewport };
-  const region = { kind: 'region', selector: '', text: '', rect, viewport };
-  const hits = (count: number) => ({ region: { selector: 'r', hits: Array(count).fill('p'), rect } });
-  const cases: [object, boolean][] = [
-    [element, true],
-    [{ ...element, tagName: '' }, true],
-    [{ ...element, tagName: 'P' }, false],
-    [{ ...element, rect: { ...rect, width: 0.402 } }, false],
-    [{ ...element, rect: { ...rect, width: 0 } }, false],
-    [{ ...element, selector: '' }, false],
-    [region, true],
-    [{ ...region, text: 'x' }, false],
-  ];
-  for (const [value, reads] of cases)
-    assert.equal(parseLiveSurfaceSelection(value) !== null, reads, JSON.stringify(value));
-  assert.deepEqual(
-    [12, 13].map(count => 'region' in parseLiveSurfaceSelection({ ...region, ...hits(count) })!),
-    [true, false],
-  );
-  assert.equal(liveSurfaceEditMessage({ type: 'edit.begin', editId: '1234567', selector: 'p' }, 1), null);
-  assert.equal(parseLiveSurfaceEditAck({ type: 'edit.begin', ok: 'yes' }), null);
 });

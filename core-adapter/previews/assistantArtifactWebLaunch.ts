@@ -15,8 +15,6 @@ import {
 } from '../artifacts/assistantArtifactPreviewTransport.ts';
 import {
   isLiveSurfacePageSource,
-  type LiveSurfaceEditAck,
-  type LiveSurfaceProtocol,
   type LiveSurfaceRect,
   type LiveSurfaceSelection,
   liveSurfaceEditMessage,
@@ -26,10 +24,13 @@ import {
   parseLiveSurfaceScroll,
   parseLiveSurfaceSelection,
   VESK_SURFACE_BRIDGE_PROTOCOL_V2,
-} from '../ui-components/liveSurface.ts';
+} from '../live-surface/liveSurfaceBridge.ts';
 
+export * from '../live-surface/liveSurfaceBridge.ts';
 export * from '../run-step-facts/surfaceEditFacts.ts';
-export * from '../ui-components/liveSurface.ts';
+
+type LiveSurfaceProtocol = ReturnType<typeof liveSurfaceReadyProtocol>;
+type LiveSurfaceEditAck = NonNullable<ReturnType<typeof parseLiveSurfaceEditAck>>;
 
 export type AssistantArtifactPreviewLaunchMode = 'web' | 'desktop' | 'unavailable';
 
