@@ -57,6 +57,11 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
   const status = useSignIns();
   const signing = useAction(signIn);
   const cancelling = useAction(cancelSignIn);
+  const leaving = useAction(async ({ credentialRef, status: was }: McpOAuthSignedIn) => {
+    const gone = await signOut(credentialRef);
+    // Whoever has the token could go on using it.
+    return isRefusal(gone) ? gone : { isUnclear: was === 'active' && gone.remoteRevocation !== 'revoked' };
+  });
   useEffect(() => void lookAtSignIns(), []);
   if (!status) return null;
   if (!status.available) return isAsked ? <Notice kind="warning">{t.noKeychain}</Notice> : null;
@@ -113,9 +118,20 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
         <Notice code={flow.code}>{t[WHY[flow.code as keyof typeof WHY] ?? 'notDone']}</Notice>
       )}
       <Refused refusal={signing.refusal}>{t.notBegun}</Refused>
-      {accounts.map(account => (
-        <Account key={account.credentialRef} account={account} />
-      ))}
+      {accounts.map(account => {
+        const host = hostOf(account.issuer);
+        const isIn = account.status === 'active';
+        return (
+          <div key={account.credentialRef} className="ConnectorBody-line">
+            <span>{isIn ? t.signedIn(host) : t.ended(host)}</span>
+            <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(account)}>
+              {isIn ? t.signOut : t.forget}
+            </Button>
+          </div>
+        );
+      })}
+      <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
+      {leaving.answer?.isUnclear && <Notice kind="warning">{t.goneHere}</Notice>}
       {isActive && (
         <div className="ConnectorBody-buttons">
           <Button kind="quiet" size="small" busy={signing.isBusy} onClick={() => begin('switch_account')}>
@@ -124,23 +140,6 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
         </div>
       )}
     </section>
-  );
-}
-
-function Account({ account: { issuer, credentialRef, status } }: { account: McpOAuthSignedIn }) {
-  const t = useWords(signWords);
-  const leaving = useAction(signOut);
-  const host = hostOf(issuer);
-  return (
-    <>
-      <div className="ConnectorBody-line">
-        <span>{status === 'active' ? t.signedIn(host) : t.ended(host)}</span>
-        <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(credentialRef)}>
-          {t.signOut}
-        </Button>
-      </div>
-      <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
-    </>
   );
 }
 
@@ -200,10 +199,8 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
     const { authorizationHost, mcpServerHost, scopes } = flow.display;
     return (
       <section>
-        <p>
-          {isOpen ? t.inBrowser : t.about(authorizationHost, mcpServerHost)}
-          {!isOpen && scopes.length > 0 && <small>{t.scopes(scopes.join(', '))}</small>}
-        </p>
+        <p>{isOpen ? t.inBrowser : t.about(authorizationHost, mcpServerHost)}</p>
+        {!isOpen && scopes.length > 0 && <small>{t.scopes(scopes.join(', '))}</small>}
         <Refused refusal={opening.refusal}>{t.notBegun}</Refused>
         <div className="ConnectorBody-buttons">
           <Button

@@ -5,6 +5,7 @@ export const signWords = {
   signedIn: { zh: (host: string) => `已在 ${host} 登录`, en: (host: string) => `Signed in at ${host}` },
   ended: { zh: (host: string) => `${host} 上的登录已失效`, en: (host: string) => `The sign-in at ${host} has ended` },
   signOut: { zh: '退出登录', en: 'Sign out' },
+  forget: { zh: '移除', en: 'Forget it' },
   otherAccount: { zh: '使用其他账户', en: 'Use another account' },
   notSignedOut: { zh: '没有退出登录，请再试一次。', en: 'You are still signed in. Please try again.' },
   goneHere: {

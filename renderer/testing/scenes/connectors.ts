@@ -129,6 +129,42 @@ const answers = (): FakeAnswers => ({
   'localRunner:listBindings': () => [],
   'localRunner:mcpImportScan': () => ({ ok: false, code: 'runner_unavailable' }),
 });
+const host = 'login.bookkeeping.example';
+const start = {
+  ...{
+    v: 1,
+    flowId: id('mcp_oauth_flow', 1),
+    authorizationUrl: `https://${host}/in`,
+    expiresAt: '2099-01-01T00:00:00Z',
+  },
+  display: {
+    ...{ authorizationHost: host, issuer: `https://${host}`, issuerHost: host, mcpServerHost: 'bookkeeping.example' },
+    ...{ scopes: ['invoices.read', 'invoices.write'], newScopes: [], registration: 'dcr' },
+    tokenGoesTo: 'bookkeeping.example',
+  },
+};
+/** Of the connector that runs on this computer. */
+const signedIn = (statuses: readonly ('active' | 'needs_reauth')[], phase?: 'authorizing' | 'failed'): FakeAnswers => ({
+  'localRunner:getStatus': () => ({ device: { nodeId: here.deviceId } }) as never,
+  'localRunner:deviceMcpOAuthStatus': () => ({
+    ok: true,
+    value: {
+      ...{ available: true, core: 'ok', unreadable: false },
+      states: statuses.map((status, number) => ({
+        ...{ serverId: 'club-archive', issuer: 'https://members.club.example', status, scopesGranted: [] },
+        ...{ credentialRef: `cred:keychain:mcp.club-archive.oauth.0123abcd.${number + 1}`, accessExpiresAt: null },
+      })),
+      flows: phase
+        ? [
+            {
+              ...{ serverId: 'club-archive', phase, reason: 'first', startedAt: at, expiresAt: at, finishedAt: null },
+              code: phase === 'failed' ? 'oauth_denied' : null,
+            },
+          ]
+        : [],
+    },
+  }),
+});
 const kept = { 'place.lena': { route: { page: 'settings', tab: 'connectors' }, conversationId: null } };
 
 const scene = (...steps: Step[]): Scene => ({
@@ -143,6 +179,33 @@ export const connectorScenes: Readonly<Record<string, Scene>> = {
   'connectors-find': scene({ wait: 800 }, { click: '.CatalogList-head .Button' }),
   'connectors-add': scene({ wait: 800 }, { click: '.CatalogList-head .Button:last-child' }),
   'connectors-skill': scene({ wait: 800 }, { click: 'section:nth-of-type(2) .CatalogList .CatalogList-open' }),
+  'connectors-sign-in': {
+    ...scene(
+      { wait: 800 },
+      { click: '.CatalogList li:nth-of-type(3) button' },
+      { wait: 600 },
+      { click: '.Notice .Button' },
+    ),
+    answers: () => ({
+      ...answers(),
+      'kernelMcp:request': (path: string) => (path.endsWith('/oauth/start') ? told({ start }) : kernel(path)) as never,
+    }),
+  },
+  ...Object.fromEntries(
+    (
+      [
+        ['signed-in', signedIn(['active', 'needs_reauth'])],
+        ['signing', signedIn([], 'authorizing')],
+        ['sign-in-failed', signedIn(['needs_reauth'], 'failed')],
+      ] as const
+    ).map(([name, more]) => [
+      `connectors-${name}`,
+      {
+        ...scene({ wait: 800 }, { click: '.CatalogList li:nth-of-type(2) button' }),
+        answers: () => ({ ...answers(), ...more }),
+      },
+    ]),
+  ),
   'connectors-away': {
     answers: () => ({
       ...answers(),
