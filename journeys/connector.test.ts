@@ -18,6 +18,9 @@ const writtenIn = (folder: string) =>
     .map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1'))
     .join('\n');
 
+/** In the environment, as other programs are told of it. */
+const IMPORTED = 'key-of-the-notes-4711';
+
 /** Their buttons also say how things stand. */
 const pressRow = (page: Page, begin: string) =>
   page.waitFor(text => {
@@ -41,7 +44,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await using application = await desk.start({
     onMac: true,
     sites: { [CONNECTOR_HOST]: site.port, [SIGN_IN_HOST]: site.port },
-    env: { NODE_EXTRA_CA_CERTS: trusted },
+    env: { NODE_EXTRA_CA_CERTS: trusted, NOTES_KEY: IMPORTED },
   });
   const { page, electron } = application;
   await signIn(page, desk.core.people.user);
@@ -58,6 +61,19 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   const visit = await visitSignIn(String(opened.args[0]), site);
   assert.equal(visit.status, 200);
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+
+  // Nobody but the keychain gets what another program reads from the environment.
+  const imported = await page.evaluate(() =>
+    veskBrell.localRunner.storeMcpImportCredentials([
+      {
+        ...{ endpointId: `mcp_runtime_${'0'.repeat(32)}`, ref: 'cred:keychain:notes.key', store: 'keychain' },
+        ...{ target: { kind: 'env', name: 'KEY' }, source: 'var_ref', template: `$\{NOTES_KEY}` },
+      },
+    ]),
+  );
+  const outcome = { ref: 'cred:keychain:notes.key', store: 'keychain', outcome: 'stored' };
+  assert.deepEqual(imported, { ok: true, value: { results: [outcome] } });
+  assert(writtenIn(join(desk.folder, 'user-data-keychain')).includes(IMPORTED));
 
   site.authorization.endTokens();
   await page.press('Control+n');
@@ -85,6 +101,6 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   assert.equal(site.authorization.counts.revoked, 3);
   const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
   assert(site.authorization.issued.length > 4);
-  const leaked = site.authorization.issued.filter(secret => told.includes(secret));
+  const leaked = [IMPORTED, ...site.authorization.issued].filter(secret => told.includes(secret));
   assert.deepEqual(leaked, []);
 });
