@@ -1,5 +1,6 @@
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('what stands in an answer can be used, and stays as it was left', async () => {
@@ -31,4 +32,50 @@ test('what stands in an answer can be used, and stays as it was left', async () 
   await page.waitFor(() => document.querySelector<HTMLImageElement>('.Chart img')?.naturalWidth);
   await page.click('.DataTable th:nth-child(4) button');
   await page.waitFor(() => document.querySelector('.DataTable td:nth-child(4)')?.textContent === '60.00 EUR');
+});
+
+/** Clicks a place in the frame of the widget, whose page nobody outside can look into. */
+async function clickInWidget(page: Page, x: number, y: number) {
+  const { left, top } = await page.waitFor(() => {
+    const frame = document.querySelector('.Component-widget');
+    frame?.scrollIntoView();
+    return frame?.getBoundingClientRect().toJSON() as { left: number; top: number } | undefined;
+  });
+  const place = { x: left + x, y: top + y, button: 'left', clickCount: 1 } as const;
+  await page.protocol('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' });
+  await page.protocol('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' });
+}
+
+test('a widget works in its frame, and what it asks for waits for the person', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  await say(page, '/components widget');
+  await wholeAnswer(page);
+  const states = () => core.requests().filter(one => one.path.endsWith('/state') && one.method === 'PUT');
+  while (states().length === 0) await clickInWidget(page, 60, 110);
+  await clickInWidget(page, 200, 110);
+  await page.waitForText('The widget wants to send: “What will the weather be like?”');
+  await page.click('.Component-asked button');
+  await page.waitFor(() =>
+    [...document.querySelectorAll('.Question')].some(one =>
+      one.textContent?.includes('What will the weather be like?'),
+    ),
+  );
+});
+
+test('a calculator becomes a page of its own on this computer', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  await say(page, '/components calc');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Save as a tool' });
+  await page.waitForText('What it costs.html');
 });

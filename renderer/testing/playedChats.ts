@@ -14,7 +14,7 @@ import { changesProjection, emitCanonicalAssistantRunEvent } from '../../main/ch
 import { canonicalMessagesForRenderer } from '../../main/chat/windowMessages.ts';
 import { systemClock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { components } from '../../stand-ins/core/components/componentScript.ts';
+import { componentsWith } from '../../stand-ins/core/components/componentScript.ts';
 import { desktop } from '../../stand-ins/core/desktop-control/desktopScript.ts';
 import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';
 import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
@@ -29,7 +29,7 @@ import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
-  ...{ kernel, memory, research, task, components },
+  ...{ kernel, memory, research, task, components: componentsWith({}) },
 };
 const PAGE = 50;
 const DAY = 86_400_000;

@@ -6,6 +6,8 @@ import { SpecBody } from './kinds/SpecBody.tsx';
 import { type About, AboutComponent } from './parts/about.tsx';
 import { Fallback } from './parts/Fallback.tsx';
 import './parts/Component.css';
+import { SaveTool } from './SaveTool.tsx';
+import { Widget } from './Widget.tsx';
 
 export interface ShownComponentProps {
   chat: string;
@@ -17,7 +19,7 @@ export interface ShownComponentProps {
 
 /** A component that Core has committed. What cannot be drawn of it shows its text. */
 export function ShownComponent({ chat, runId, envelope, stored }: ShownComponentProps) {
-  const { componentId, title, spec, actionRefs: actions, evidenceRefs, fallbackText, size } = envelope;
+  const { componentId, title, spec, sandbox, actionRefs: actions, evidenceRefs, fallbackText, size } = envelope;
   const about = useMemo(
     (): About => ({ chat, runId, componentId, inside: '', actions, evidence: evidenceRefs.length }),
     [chat, runId, componentId, actions, evidenceRefs],
@@ -27,8 +29,11 @@ export function ShownComponent({ chat, runId, envelope, stored }: ShownComponent
     <AboutComponent value={about}>
       <figure className="Component" data-kind={envelope.component} data-size={size ?? undefined}>
         {title && <figcaption className="Component-title">{title}</figcaption>}
-        {spec ? <SpecBody spec={spec} envelope={envelope} stored={stored} fallback={fallback} /> : fallback}
+        {spec && <SpecBody spec={spec} envelope={envelope} stored={stored} fallback={fallback} />}
+        {sandbox && <Widget sandbox={sandbox} title={title} fallbackText={fallbackText} />}
+        {!spec && !sandbox && fallback}
         <Actions without={ownAction(spec)} />
+        {(sandbox || spec?.kind === 'calc') && <SaveTool />}
       </figure>
     </AboutComponent>
   );

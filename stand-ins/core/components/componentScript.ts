@@ -4,7 +4,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { live, opening, type Script, type Steps, step, type Turn, write } from '../runs/script.ts';
 import { SAMPLES, type Sample } from './samples.ts';
 
-interface Place {
+export interface Place {
   ordinal: number;
   afterParagraph: number;
   textOffset: number;
@@ -44,19 +44,25 @@ function* component(turn: Turn, kind: string, sample: Sample, { ordinal, afterPa
   yield step(UI_COMPONENT_STEP_ID, 'component', 'completed', { ...place, attemptGeneration, component: envelope });
 }
 
-export const components: Script = function* (turn) {
-  const say = (en: string, zh: string) => (turn.chinese ? zh : en);
-  const asked = turn.text.split(/\s+/).filter(word => Object.hasOwn(SAMPLES, word));
-  yield* opening(turn);
-  yield { call: 'open' };
-  let textOffset = 0;
-  for (const [ordinal, kind] of (asked.length > 0 ? asked : Object.keys(SAMPLES)).entries()) {
-    const sample = SAMPLES[kind]!(say);
-    const text = `${sample.text}\n\n`;
-    yield* write(text);
-    textOffset += text.length;
-    yield* component(turn, kind, sample, { ordinal, afterParagraph: ordinal + 1, textOffset });
-  }
-  yield* write(say('Is anything missing?', '还缺什么吗？'));
-  yield { call: { purpose: 'final', toolCalls: 0 } };
-};
+export type PlayComponent = (turn: Turn, place: Place) => Steps;
+
+/** `more` plays kinds that need the computer of Core. */
+export const componentsWith = (more: Readonly<Record<string, PlayComponent>>): Script =>
+  function* (turn) {
+    const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+    const all = [...Object.keys(SAMPLES), ...Object.keys(more)];
+    const asked = turn.text.split(/\s+/).filter(word => all.includes(word));
+    yield* opening(turn);
+    yield { call: 'open' };
+    let textOffset = 0;
+    for (const [ordinal, kind] of (asked.length > 0 ? asked : all).entries()) {
+      const sample = SAMPLES[kind]?.(say);
+      const text = `${sample?.text ?? say('And the days until you go:', '距离出发还有：')}\n\n`;
+      yield* write(text);
+      textOffset += text.length;
+      const place = { ordinal, afterParagraph: ordinal + 1, textOffset };
+      yield* sample ? component(turn, kind, sample, place) : more[kind]!(turn, place);
+    }
+    yield* write(say('Is anything missing?', '还缺什么吗？'));
+    yield { call: { purpose: 'final', toolCalls: 0 } };
+  };

@@ -26,7 +26,11 @@ async function bundle(entry: string, name: string): Promise<string> {
   const { build } = await import('vite');
   const made = await build({
     ...{ configFile: false, logLevel: 'silent' },
-    build: { write: false, lib: { entry, name, formats: ['iife'] } },
+    build: {
+      write: false,
+      lib: { entry, name, formats: ['iife'] },
+      rolldownOptions: { checks: { pluginTimings: false } },
+    },
   });
   const [{ output }] = [made].flat() as { output: { code: string }[] }[] as [{ output: { code: string }[] }];
   return output[0]!.code;

@@ -198,6 +198,7 @@ export function openRuns(of: {
       if (isTerminal(step.event)) end(run, step.event, step.payload);
       else append(run, step.event, step.payload, step.more);
     } else if ('commits' in step) commit(run, step.commits);
+    else if ('keeps' in step) artifacts.commit(run.run, step.keeps, now());
     else if ('wait' in step) {
       run.wait = step.wait;
       settle(run);

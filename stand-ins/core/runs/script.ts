@@ -77,6 +77,8 @@ export type Step =
   | { pauseMs: number }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }
+  /** One that only a component of the reply shows. */
+  | { keeps: NewVersion }
   /** The run stands still until the user's computer has reported; with a step for its desktop, on that. */
   | { onDevice: true; desktopStep?: JsonRecord }
   /** The run stands still until the user has answered. */

@@ -1,4 +1,5 @@
-import { components } from '../components/componentScript.ts';
+import { componentsWith } from '../components/componentScript.ts';
+import { widget } from '../components/widgetScript.ts';
 import { computer } from '../desktop-control/computerScript.ts';
 import { desktop } from '../desktop-control/desktopScript.ts';
 import type { Account } from '../server/accounts.ts';
@@ -94,7 +95,7 @@ export const SCRIPTS = {
       en: 'tables, charts, calculators… in the answer; /components chart shows one',
       zh: '回答中的表格、图表、计算器……；/components chart 只显示一种',
     },
-    script: components,
+    script: componentsWith({ widget }),
   },
   plan: {
     zh: '计划',

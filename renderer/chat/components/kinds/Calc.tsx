@@ -31,7 +31,6 @@ export function CalcBody({ spec, fallback }: BodyProps<UiCalcSpec>) {
 }
 
 function Calculator({ spec }: { spec: UiCalcSpec }) {
-  const t = useWords(componentWords);
   const [values, setValues] = useSet<Values>('values', readValues, {});
   const result = useMemo(() => evaluateUiCalcV11(spec, values), [spec, values]);
   const { action, isReady, send } = useFollowup(spec.followupActionIndex);
@@ -80,7 +79,6 @@ function Calculator({ spec }: { spec: UiCalcSpec }) {
           )}
         </div>
       )}
-      <span className="Unseen">{t.component}</span>
     </div>
   );
 }

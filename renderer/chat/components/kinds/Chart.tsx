@@ -7,6 +7,7 @@ import { useWords } from '../../../words/useWords.ts';
 import { type ChartMark, type DrawnChart, drawChart } from '../parts/chartWorker.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { RemoteState } from '../parts/RemoteState.tsx';
+import { SERIES } from '../parts/series.ts';
 import { type Colours, useColours } from '../parts/useColours.ts';
 import { useRemoteRows } from '../parts/useRemoteRows.ts';
 import { useWidth } from '../parts/useWidth.ts';
@@ -26,11 +27,6 @@ export function ChartBody({ spec, envelope, fallback }: BodyProps<UiChartSpec>) 
     </>
   );
 }
-
-const SERIES = {
-  light: ['#187b92', '#d08a2e', '#7a5cc2', '#3f8f57', '#c2565b', '#5b7fc4', '#8a8f2c', '#b0609f'],
-  dark: ['#5fbdd1', '#e2b457', '#ab93e6', '#7cc48f', '#f28b82', '#8fb0ea', '#c3c76a', '#dd9fd0'],
-};
 
 const configOf = ({ text, muted, line, accent, isDark }: Colours, font: string) => ({
   background: 'transparent',

@@ -36,6 +36,18 @@ export function useSet<T>(name: string, read: Reader<T>, initial: T): [T, (next:
   return useTyped(runId, `${componentId}${inside}/${name}`, read, initial);
 }
 
+const useIsReady = (chat: string): boolean =>
+  useStore(chats, all => {
+    const held = all.get(chat);
+    return held !== undefined && composerState(held) === 'ready';
+  });
+
+/** Sends words that the person has seen. */
+export function useSendWords() {
+  const { chat } = useAbout();
+  return { isReady: useIsReady(chat), send: (words: string) => void sending.send(chat, words) };
+}
+
 export type FollowupValues = AssistantRunUiFollowup['values'];
 
 export const isFollowup = (action: UiActionRef | undefined) => action?.kind === UI_FOLLOWUP_ACTION;
@@ -43,10 +55,7 @@ export const isFollowup = (action: UiActionRef | undefined) => action?.kind === 
 /** Sends the message of an action; null while an answer is being written, or when the action sends none. */
 export function useFollowup(actionIndex: number | undefined) {
   const { chat, runId, componentId, actions } = useAbout();
-  const isReady = useStore(chats, all => {
-    const held = all.get(chat);
-    return held !== undefined && composerState(held) === 'ready';
-  });
+  const isReady = useIsReady(chat);
   const action = actionIndex === undefined ? undefined : actions[actionIndex];
   const send = useCallback(
     (values: FollowupValues, formats?: ReadonlyMap<string, string | undefined>) => {

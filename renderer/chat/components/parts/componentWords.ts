@@ -43,6 +43,21 @@ export const componentWords = {
   choose: { zh: '请选择', en: 'Choose' },
   submit: { zh: '提交', en: 'Submit' },
 
+  // Widgets and tools.
+  widgetAway: { zh: '小组件现在无法载入。', en: 'The widget can’t be loaded now.' },
+  widgetPrompt: {
+    zh: (words: string) => `小组件想发送消息：“${words}”`,
+    en: (words: string) => `The widget wants to send: “${words}”`,
+  },
+  widgetLink: {
+    zh: (address: string) => `小组件想打开：${address}`,
+    en: (address: string) => `The widget wants to open: ${address}`,
+  },
+  openLink: { zh: '打开', en: 'Open' },
+  send: { zh: '发送', en: 'Send' },
+  saveTool: { zh: '存为工具', en: 'Save as a tool' },
+  toolNotSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
+
   // Lists that are worked through.
   done: {
     zh: (done: number, of: number) => `已完成 ${done} / ${of}`,

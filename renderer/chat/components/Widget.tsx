@@ -1,0 +1,175 @@
+import { useEffect, useRef, useState } from 'react';
+import type { UiSandbox } from '../../../core-adapter/ui-components/sandbox.ts';
+import {
+  readUiWidgetFrameMessage,
+  type UiWidgetMessage,
+} from '../../../core-adapter/ui-components/widgets/widgetProtocol.ts';
+import {
+  readUiSandboxStateMessage,
+  uiSandboxStateResult,
+} from '../../../core-adapter/ui-components/widgets/widgetState.ts';
+import { UI_WIDGET_LIMITS } from '../../../core-contracts/ui-components/limits.ts';
+import { Button } from '../../design/Button.tsx';
+import { Skeleton } from '../../design/Skeleton.tsx';
+import { useLivesOn } from '../../page/livesOn.tsx';
+import { api, ask } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
+import { useWords } from '../../words/useWords.ts';
+import { useAbout, useSendWords } from './parts/about.tsx';
+import { componentWords } from './parts/componentWords.ts';
+import { Fallback } from './parts/Fallback.tsx';
+import { SendNote } from './parts/SendNote.tsx';
+import { type Colours, useColours } from './parts/useColours.ts';
+import { loadWidgetState, saveWidgetState } from './parts/widgetStates.ts';
+import { widgetTheme } from './parts/widgetTheme.ts';
+
+const HEIGHT = 320;
+const MOST_HEIGHT = 900;
+
+export interface WidgetProps {
+  sandbox: UiSandbox;
+  title: string | null;
+  fallbackText: string;
+}
+
+/**
+ * Code that the model wrote, in a frame with an origin of its own. It reaches neither the page nor the network, and what it
+ * asks for happens only when the person wants it.
+ */
+export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
+  const t = useWords(componentWords);
+  const { retry } = useWords(commonWords);
+  const { artifactId, artifactVersionId, contentHeight = HEIGHT } = sandbox;
+  const { componentId } = useAbout();
+  const [address, setAddress] = useState<string | 'away' | null>(null);
+  const [tries, setTries] = useState(0);
+  useLivesOn(address !== null && address !== 'away');
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks anew.
+  useEffect(() => {
+    let mounted: string | null = null;
+    let isHere = true;
+    const leave = () => mounted && void ask(api.localArtifact.unmountSandbox(mounted));
+    void ask(api.localArtifact.mountSandbox({ artifactId, artifactVersionId, componentId })).then(answer => {
+      mounted = 'url' in answer ? answer.url : null;
+      if (isHere) setAddress(mounted ?? 'away');
+      else leave();
+    });
+    return () => {
+      isHere = false;
+      leave();
+    };
+  }, [artifactId, artifactVersionId, componentId, tries]);
+
+  if (address === null) return <Skeleton height={contentHeight} />;
+  if (address === 'away') {
+    const again = () => {
+      setAddress(null);
+      setTries(tries + 1);
+    };
+    return (
+      <>
+        <Fallback text={fallbackText} />
+        <p className="Component-note">
+          {t.widgetAway}{' '}
+          <Button size="small" kind="quiet" onClick={again}>
+            {retry}
+          </Button>
+        </p>
+      </>
+    );
+  }
+  return <Frame address={address} height={Math.min(contentHeight, MOST_HEIGHT)} title={title ?? t.component} />;
+}
+
+function Frame({ address, height, title }: { address: string; height: number; title: string }) {
+  const frame = useRef<HTMLIFrameElement>(null);
+  const { runId, componentId } = useAbout();
+  const colours = useColours();
+  const [asked, setAsked] = useState<UiWidgetMessage | null>(null);
+
+  const tell = (message: object) => {
+    // The frame's origin has no name that could be given here; nothing secret is ever said.
+    frame.current?.contentWindow?.postMessage(message, '*');
+  };
+  const showTheme = (now: Colours) => tell(widgetTheme(componentId, now));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the colours is news.
+  useEffect(() => showTheme(colours), [colours]);
+
+  useEffect(() => {
+    let promptAt = Number.NEGATIVE_INFINITY;
+    const answer = (message: object) => frame.current?.contentWindow?.postMessage(message, '*');
+    const hear = ({ source, data }: MessageEvent) => {
+      if (!source || source !== frame.current?.contentWindow) return;
+      const request = readUiSandboxStateMessage(data, componentId);
+      if (request) {
+        const work =
+          request.type === 'state.load'
+            ? loadWidgetState(runId, componentId)
+            : saveWidgetState(runId, componentId, request.state);
+        void work.then(outcome => answer(uiSandboxStateResult(componentId, request.requestId, outcome)));
+        return;
+      }
+      const message = readUiWidgetFrameMessage(data, componentId);
+      if (!message) return;
+      if (message.kind === 'prompt') {
+        if (performance.now() - promptAt < UI_WIDGET_LIMITS.promptIntervalMs) return;
+        promptAt = performance.now();
+      }
+      setAsked(message);
+    };
+    addEventListener('message', hear);
+    return () => removeEventListener('message', hear);
+  }, [runId, componentId]);
+
+  return (
+    <>
+      <iframe
+        ref={frame}
+        className="Component-widget"
+        src={address}
+        title={title}
+        height={height}
+        sandbox="allow-scripts"
+        referrerPolicy="no-referrer"
+        onLoad={() => showTheme(colours)}
+      />
+      {asked && <AskedByWidget message={asked} done={() => setAsked(null)} />}
+    </>
+  );
+}
+
+/** A widget could ask by itself, again and again: the person decides. */
+function AskedByWidget({ message, done }: { message: UiWidgetMessage; done: () => void }) {
+  const t = useWords(componentWords);
+  const { cancel } = useWords(commonWords);
+  const { isReady, send } = useSendWords();
+  const isLink = message.kind === 'link';
+  return (
+    <div className="Component-asked" role="status">
+      <span>{isLink ? t.widgetLink(message.url) : t.widgetPrompt(message.text)}</span>
+      <span className="Component-actions">
+        {isLink ? (
+          <a className="Button" data-size="small" href={message.url} target="_blank" rel="noreferrer" onClick={done}>
+            {t.openLink}
+          </a>
+        ) : (
+          <Button
+            size="small"
+            disabled={!isReady}
+            onClick={() => {
+              send(message.text);
+              done();
+            }}
+          >
+            {t.send}
+          </Button>
+        )}
+        <Button size="small" kind="quiet" onClick={done}>
+          {cancel}
+        </Button>
+        {!isLink && <SendNote isReady={isReady} />}
+      </span>
+    </div>
+  );
+}
