@@ -2,6 +2,8 @@ import assert from 'node:assert/strict';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { gunzipSync } from 'node:zlib';
+import { commandRoutes } from '../core-contracts/commands/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
@@ -45,9 +47,13 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click(button('Preview'));
   await page.click(button('Start the preview'));
   await page.waitForText('Ready');
+  const saved = join(desk.folder, 'garden.veskproject.json.gz');
+  await electron.answerSaveDialog(saved);
+  await page.click(button('Download the project…'));
   await page.click(button('Stop'));
   await page.waitForText('The preview has stopped');
   await page.waitForText('Stopped');
+  assert.match(gunzipSync(readFileSync(saved)).toString(), /beds\/south\.md/);
 
   // The assistant plans a change, and the person makes one in the folder.
   await page.click('.PageHeader .Button');
@@ -55,9 +61,11 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await wholeAnswer(page);
   await page.click(button('View'));
   await page.waitForText('+Beans (checked)');
+  write('beds/south.md', 'Beans and corn\n');
+  // Core did it, and its answer is lost: the person is told what is.
+  desk.core.steer(commandRoutes.confirm, { cutAfterBytes: 9, times: 1 });
   await decide(page, 'Apply');
   await page.waitForText('The project has them now.');
-  write('beds/south.md', 'Beans and corn\n');
   await page.click('.PaneBar-close');
   await page.click(button('Projects'));
   await page.click(button('garden Edits in “garden” wait to be synced'));

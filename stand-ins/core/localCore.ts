@@ -37,7 +37,7 @@ import { toolHandlers } from './mcp/tools.ts';
 import { folderImportHandlers } from './projects/folderImports.ts';
 import { projectCommandHandlers } from './projects/projectCommands.ts';
 import { projectHandlers } from './projects/projectHandlers.ts';
-import { projectPreviewHandlers } from './projects/projectPreviews.ts';
+import { projectPackageHandlers, projectPreviewHandlers } from './projects/projectPreviews.ts';
 import { projectRuleHandlers } from './projects/projectRules.ts';
 import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
@@ -100,6 +100,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     projectHandlers,
     projectCommandHandlers,
     projectPreviewHandlers,
+    projectPackageHandlers,
     projectRuleHandlers,
     folderImportHandlers,
     nativeActionHandlers,

@@ -9,6 +9,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { hydrateOf, postToProject, projectClient, told } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged } from '../core/projectList.ts';
@@ -17,6 +18,10 @@ import { cloudWords } from './cloudWords.ts';
 
 const sessionOf = record({ previewSessionId: text(512) });
 const isRunning = ({ actions: { canOpen, canEmbed } }: ProjectWorkspaceRuntime) => canOpen || canEmbed;
+
+/** Plain letters alone: other systems read the name as well. */
+const packageName = (title: string) =>
+  `${title.replace(/[^A-Za-z0-9]+/g, '-').replace(/^-|-$/g, '') || 'project'}.veskproject.json.gz`;
 
 async function start(projectId: string): Promise<ProjectWorkspaceRuntime> {
   const answer = await postToProject(projectRoutes.previewSession.path({ projectId }), {});
@@ -43,7 +48,7 @@ export function CloudPreview({ projectId }: { projectId: string }) {
   return (
     <div className="PreviewView-words">
       <Answered of={project}>
-        {({ runtimeBindings }) => {
+        {({ runtimeBindings, project: { title, headCheckpointId } }) => {
           const runtime = runtimeBindings.at(-1);
           const { generation = 0, fence = 0, revision = 0, runtimeBindingId = '' } = runtime ?? {};
           const incarnation = { generation, fence, revision };
@@ -53,6 +58,14 @@ export function CloudPreview({ projectId }: { projectId: string }) {
           const open = async () => {
             const { openUrl } = await projectClient.createProxyGrant(runtime!);
             window.open(openUrl, '_blank', 'noreferrer');
+          };
+          const download = async () => {
+            const wanted = await projectClient.requestPackageDownload(runtime!, headCheckpointId!);
+            const saved = await api.project.downloadPackage(
+              projectClient.packageDownloadUrl(wanted),
+              packageName(title),
+            );
+            if (isRefusal(saved) && !('cancelled' in saved)) throw new Error(saved.error);
           };
           const runs = runtime !== undefined && isRunning(runtime);
           const button = (words: string, work: () => Promise<unknown>) => (
@@ -73,6 +86,9 @@ export function CloudPreview({ projectId }: { projectId: string }) {
               >
                 {runs ? t.isRunning : runtime ? t.isStopped : t.noPreview}
               </Notice>
+              {runtime?.actions.canDownload && headCheckpointId !== null && (
+                <p className="CloudPreview-download">{button(t.download, download)}</p>
+              )}
               {runtime?.failureDetail && <Notice kind="warning">{runtime.failureDetail}</Notice>}
               <Refused refusal={acting.refusal}>{t.previewFailed}</Refused>
               {runtime && <Log key={runtimeBindingId} runtime={runtime} isLive={runs} />}

@@ -46,7 +46,7 @@ export function CloudProjectPage({ project }: { project: ProjectSummary }) {
       }
     >
       <div className="ProjectPage-head">
-        <p>{!localFolder?.onThisDevice && stateOf(project, t).words}</p>
+        {!localFolder?.onThisDevice && <p>{stateOf(project, t).words}</p>}
         {!isOnDevice && <ProjectViews of={{ projectId, rootId: null }} />}
       </div>
       <Refused refusal={starting.refusal}>{folders.notStarted}</Refused>

@@ -5,9 +5,11 @@ import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
+import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { folderSync, syncFolder } from '../core/folderSync.ts';
+import { projectChanged } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 import { ImportRefused, SyncProgress } from './ImportFolder.tsx';
 
@@ -21,6 +23,12 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   if (!localFolder?.onThisDevice) return null;
   const { rootLabel, lastImportAt, localChangesPending } = localFolder;
   const last = done[id];
+  async function stopSync() {
+    const choice = { message: `${t.stopSync}?`, detail: t.stopSyncAbout, confirmLabel: t.stopSync };
+    if (!(await api.dialog.confirmChoice(choice))) return;
+    await ask(api.project.forgetLocalFolder(id));
+    projectChanged();
+  }
   const when = lastImportAt === null ? null : whenOf(new Date(lastImportAt).toISOString(), language);
   return (
     <>
@@ -37,6 +45,11 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
             onClick={() => void syncing.run()}
           >
             {t.sync}
+          </Button>
+        </CardRow>
+        <CardRow label={t.syncing} about={t.stopSyncAbout}>
+          <Button size="small" disabled={running !== null} onClick={() => void stopSync()}>
+            {t.stopSync}
           </Button>
         </CardRow>
       </Card>

@@ -29,6 +29,12 @@ export const cloudWords = {
   sync: { zh: '同步', en: 'Sync' },
   synced: { zh: (when: string) => `上次同步：${when}`, en: (when: string) => `Last synced ${when}` },
   waits: { zh: '文件夹里有新的改动。', en: 'There are new edits in the folder.' },
+  syncing: { zh: '与文件夹同步', en: 'Syncing with the folder' },
+  stopSync: { zh: '停止同步', en: 'Stop syncing' },
+  stopSyncAbout: {
+    zh: '停止后，文件夹和项目都保持现在的样子。',
+    en: 'Once it stops, the folder and the project both stay as they are.',
+  },
   truncated: {
     zh: '文件太多，只同步了前 2000 个。',
     en: 'There are too many files: only the first 2,000 were synced.',
@@ -61,7 +67,7 @@ export const cloudWords = {
   },
   question: { zh: (name: string) => `要更改项目“${name}”吗？`, en: (name: string) => `Change the project “${name}”?` },
 
-  rules: { zh: '规则', en: 'Rules' },
+  rules: { zh: '项目规则', en: 'Project rules' },
   rulesAbout: { zh: '助手在这个项目里会遵守它们。', en: 'The assistant keeps to them in this project.' },
   newRule: { zh: '新规则', en: 'New rule' },
   addRule: { zh: '添加', en: 'Add' },
@@ -86,6 +92,7 @@ export const cloudWords = {
   stop: { zh: '停止', en: 'Stop' },
   restart: { zh: '重新启动', en: 'Start again' },
   openPreview: { zh: '在浏览器中打开', en: 'Open in the browser' },
+  download: { zh: '下载项目包…', en: 'Download the project…' },
   isRunning: { zh: '预览正在运行', en: 'The preview is running' },
   isStopped: { zh: '预览已停止', en: 'The preview has stopped' },
   noPreview: { zh: '还没有启动预览。', en: 'The preview hasn’t been started yet.' },

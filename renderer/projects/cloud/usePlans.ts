@@ -1,18 +1,55 @@
 import { useEffect } from 'react';
+import { parseProjectWorkspaceEventPageResponse } from '../../../core-adapter/projects/projectWorkspaceHydrate.ts';
+import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { systemClock } from '../../../shared/clock.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { hydrateOf, told } from '../core/coreClients.ts';
+import { isRefusal } from '../../state/bridge.ts';
+import { getFromProject, hydrateOf, told } from '../core/coreClients.ts';
 import { type Plan, plansOf } from '../core/plans.ts';
-import { onProjectChanges } from '../core/projectList.ts';
+import { onProjectChanges, projectChanged } from '../core/projectList.ts';
 
+const LOOK_EVERY_MS = 10_000;
 const NONE: readonly Plan[] = [];
 
-/** The planned changes of a project on which the person has not decided. */
-export function usePlans(projectId: string | null): readonly Plan[] {
-  const asked = useAnswer(
-    () => (projectId === null ? Promise.resolve(NONE) : told(async () => plansOf(await hydrateOf(projectId)))),
-    projectId,
+async function hasMore(projectId: string, afterSeq: number): Promise<boolean> {
+  const page = await told(async () =>
+    parseProjectWorkspaceEventPageResponse(await getFromProject(projectRoutes.events.path({ projectId, afterSeq })), {
+      projectId,
+    }),
   );
-  const { again } = asked;
+  return !isRefusal(page) && page.latestSeq > afterSeq;
+}
+
+/** The planned changes of a project on which the person has not decided. Meanwhile it hears of what others do to it. */
+export function usePlans(projectId: string | null): readonly Plan[] {
+  const asked = useAnswer(async () => {
+    if (projectId === null) return null;
+    return told(async () => {
+      const whole = await hydrateOf(projectId);
+      return { plans: plansOf(whole), seq: whole.project.latestEventSeq };
+    });
+  }, projectId);
+  const { again, answer } = asked;
+  const seq = answer?.seq ?? null;
   useEffect(() => onProjectChanges(again), [again]);
-  return asked.answer ?? NONE;
+  useEffect(() => {
+    if (projectId === null || seq === null) return;
+    let cancel = () => {};
+    let isOver = false;
+    const wait = () => {
+      cancel = systemClock.after(LOOK_EVERY_MS, async () => {
+        // Only what is new is asked for, and only while somebody may see it.
+        const isNew = document.visibilityState === 'visible' && (await hasMore(projectId, seq));
+        if (isOver) return;
+        if (isNew) projectChanged();
+        wait();
+      });
+    };
+    wait();
+    return () => {
+      isOver = true;
+      cancel();
+    };
+  }, [projectId, seq]);
+  return answer?.plans ?? NONE;
 }

@@ -68,6 +68,7 @@ export const context = () => session.get().productContext;
 export const commandBus = createCommandBusEditingClient({ transport: busTransport, context });
 export const projectClient = createProjectWorkspaceClient({ transport: projectTransport });
 
+export const getFromProject = (path: string): Promise<unknown> => projectTransport(path);
 export const postToProject = (path: string, body: object): Promise<unknown> =>
   projectTransport(path, { method: 'POST', headers: {}, body: JSON.stringify(body) });
 

@@ -1,6 +1,9 @@
+import * as core from '../../../core-adapter/projects/testing/coreProjects.ts';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
 import type { Language } from '../../state/settings.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
+import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';
 import { madeUpList } from './frame.ts';
 import { madeUpFolder } from './runner.ts';
@@ -23,9 +26,53 @@ const entry = (path: string, size: number | null) => ({
 });
 const CODE = "const hours = { monday: '10–18' };\n// Closed in winter\nexport default hours;\n";
 
+const PROJECT = `workspace_project_${'1'.repeat(32)}`;
+const HOUR = 3_600_000;
+const inCloud = (language: Language): ProjectSummary[] => {
+  const facts = { createdAt: 0, updatedAt: 0, rootPath: null, lifecycle: 'active' as const };
+  const folder = { onThisDevice: true, writeBackEnabled: true, lastImportAt: Date.now() - 3 * HOUR };
+  const elsewhere = { rootLabel: null, onThisDevice: false, writeBackEnabled: false, lastImportAt: null };
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  return [
+    {
+      ...{ ...facts, id: PROJECT, label: say('The garden', '花园') },
+      localFolder: { ...folder, rootLabel: 'garden', localChangesPending: true },
+    },
+    { ...facts, id: PROJECT.replace('1', '2'), label: say('Moving to Lisbon', '搬去里斯本') },
+    { ...facts, id: PROJECT.replace('1', '3'), label: say('Recipes', '菜谱'), localFolder: elsewhere },
+  ];
+};
+const hydrate = (language: Language) => {
+  const changeset = {
+    ...{ projectId: core.projectId, changesetId: 'c', lifecycle: 'awaiting_confirmation', commandId: 'command' },
+    title: language === 'zh' ? '春天的计划' : 'Plan the spring',
+  };
+  const project = core.project({ binding: core.LOCAL_FOLDER });
+  return core.hydrate({ project, changesets: [changeset], origin: { kind: 'local_folder', rootLabel: 'garden' } });
+};
+const rules = (language: Language) => [
+  { date: '2026-03-02', sha256: core.DIGEST, text: language === 'zh' ? '清单要短。' : 'Keep lists short.' },
+];
+
 const answers =
   (folders: object[], lifecycle = 'running') =>
   (language: Language): FakeAnswers => ({
+    'auth:getUser': () => ({
+      ...madeUpSignIn(language === 'zh' ? '林晓雨' : 'Lena Hofer', 'lena'),
+      productContext: { ...core.context, sessionGeneration: 1 },
+      token: '',
+    }),
+    'project:list': () => inCloud(language),
+    'project:request': path => ({
+      success: true,
+      status: 200,
+      payload: path.endsWith('/hydrate') ? hydrate(language) : {},
+    }),
+    'projectRules:request': operation => {
+      const isList = (operation as { op: string }).op === 'entries';
+      const payload = isList ? { location: 'cloud', entries: rules(language) } : { rules: { location: 'cloud' } };
+      return { success: true, status: 200, payload };
+    },
     'conversation:list': () =>
       madeUpList(language).map((one, at) => (at % 4 === 1 ? { ...one, projectId: club.projectId } : one)),
     'localRunner:getStatus': () => ({ lifecycle, featureEnabled: true, detail: null }) as never,
@@ -70,8 +117,9 @@ const view = (kind: string, ref: object, steps: Step[] = []): Scene => ({
 });
 
 export const projectScenes: Readonly<Record<string, Scene>> = {
-  projects: { kept: place(null), answers: answers(folders) },
+  projects: { kept: place(null), answers: answers(folders), steps: [{ wait: 300 }] },
   'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
+  'project-cloud': { kept: place(PROJECT), answers: answers(folders), steps: [{ wait: 300 }] },
   'project-one': { kept: place(club.rootId), answers: answers(folders) },
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),

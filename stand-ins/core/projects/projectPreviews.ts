@@ -1,9 +1,11 @@
 /** Programs that show a project. They only say that they run, and write a few lines. */
+import { gzipSync } from 'node:zlib';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { routes } from '../../../core-contracts/routes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { type AskedByUser, hex, iso } from '../server/accounts.ts';
-import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
+import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 import type { Project } from './projects.ts';
 
@@ -53,11 +55,36 @@ function told({ log: _, ...runtime }: Runtime): JsonRecord {
     ...{ ...runtime, domain: 'assistant', fence: runtime.generation, reused: false, failureDetail: null },
     timings: { claimedAt: startedAt, packageReadyAt: startedAt, sessionReadyAt: startedAt, launchReadyAt: startedAt },
     actions: {
-      ...{ canOpen: isRunning, canEmbed: isRunning, canDownload: false },
-      ...{ proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null, packageDownloadRequestUrl: null },
+      ...{ canOpen: isRunning, canEmbed: isRunning, canDownload: true },
+      ...{
+        proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null,
+        packageDownloadRequestUrl: `${path}/package-downloads`,
+      },
     },
   };
 }
+
+const packageRoutes = routes('gateway', {
+  download: {
+    methods: ['GET'],
+    path: '/v1/project-workspaces/:projectId/runtime-bindings/:runtimeBindingId/package-download',
+    needs: { checkpointId: /^workspace_checkpoint_[a-f0-9]{32}$/ },
+  },
+});
+
+/** The files of a state of a project, as one. */
+export const projectPackageHandlers = ({ accounts, projects }: Core) =>
+  serve(packageRoutes, accounts.signedIn, {
+    download({ account, values }) {
+      const project = projects.get(values.projectId, account.userId);
+      const state = project?.checkpoints.find(one => one.checkpointId === values.checkpointId);
+      if (!state) return notFound('workspace_checkpoint');
+      const files = state.entries.map(({ relativePath, contentDigest }) => ({
+        ...{ relativePath, data: projects.content(contentDigest).toString('base64') },
+      }));
+      return new Reply(200, gzipSync(JSON.stringify({ files })), { 'content-type': 'application/gzip' });
+    },
+  });
 
 export function projectPreviewHandlers({ accounts, clock, projects, projectPreviews }: Core) {
   const { sessions, runtimes } = projectPreviews;
@@ -121,6 +148,11 @@ export function projectPreviewHandlers({ accounts, clock, projects, projectPrevi
       change(one, { lifecycle: 'running', generation: one.generation + 1, startedAt: now() }, 'Started again'),
     ),
     stopRuntime: ofRuntime(one => change(one, { lifecycle: 'stopped' }, 'Stopped')),
+    requestPackage: ofRuntime(({ projectId, runtimeBindingId }, { body }) => {
+      const checkpointId = String(body['checkpointId']);
+      const downloadUrl = packageRoutes.download.path({ projectId, runtimeBindingId, checkpointId });
+      return ok({ package: { projectId, runtimeBindingId, downloadUrl } });
+    }),
     proxyGrant: ofRuntime(({ lifecycle }) => {
       if (lifecycle !== 'running') return refuse(409, 'workspace_runtime_not_running', 'The preview does not run.');
       const url = `${RENDERER_ORIGIN}/v1/project-workspace-preview/${hex('preview_grant')}`;
