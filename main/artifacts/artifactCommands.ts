@@ -123,6 +123,9 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     const path = artifactGatewayRoutes.nativeActions.pathOrNull(of);
     if (!path) throw new NativeArtifactError('native_artifact_request_invalid', 'Artifact reference is invalid.');
     const sent = { ...body, deviceNodeId: deviceNodeId() };
+    if (sent.deviceNodeId === '') {
+      throw new NativeArtifactError('device_not_registered', 'This desktop is not registered with VeskBrell yet.');
+    }
     const { data } = await request('POST', path, { body: sent, topLevelError: true });
     const answer = planned(data);
     const rows = isRecord(data) ? own(data, 'grants') : null;

@@ -36,6 +36,17 @@ export const artifactWords = {
     en: (done: number, total: number) => `Only ${done} of ${total} files were saved.`,
   },
   unreachable: { zh: '连不上 VeskBrell，请稍后再试。', en: 'VeskBrell can’t be reached. Try again in a moment.' },
+  notLinked: {
+    zh: '这台电脑还没有连接到你的账户，请稍后再试。',
+    en: 'This computer isn’t linked to your account yet. Try again in a moment.',
+  },
+  chooseAgain: { zh: '请重新选择保存位置。', en: 'Choose again where to save it.' },
+  damaged: { zh: '文件传输时损坏，没有保存。请再试一次。', en: 'It arrived damaged, so it wasn’t saved. Try again.' },
+  tooLate: { zh: '这台电脑没有及时收到它，请再试一次。', en: 'This computer didn’t get it in time. Try again.' },
+  changedMeanwhile: {
+    zh: '确认期间内容有变化，没有保存。请再试一次。',
+    en: 'Something changed while it was being confirmed. Try again.',
+  },
   inProject: {
     zh: '它属于一个项目的文件夹。要另存一份，请用“另存为”。',
     en: 'This belongs in its project’s folder. For a copy elsewhere, use “Save as”.',

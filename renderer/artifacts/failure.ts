@@ -4,6 +4,9 @@ import type { Spoken } from '../words/useWords.ts';
 import type { artifactWords } from './artifactWords.ts';
 import type { OnItsWay } from './shelf.ts';
 
+type Said = Spoken<typeof artifactWords>;
+type PlainWords = { [K in keyof Said]: Said[K] extends string ? K : never }[keyof Said];
+
 /** The person ended it: there is nothing to tell. */
 const BY_PERSON = new Set([
   'native_artifact_cancelled_by_user',
@@ -11,7 +14,15 @@ const BY_PERSON = new Set([
   'native_artifact_session_ended',
   'native_dialog_cancelled',
 ]);
-const UNREACHABLE = new Set(['core_unreachable', 'core_request_aborted', 'native_review_unavailable']);
+const WORDS: Readonly<Record<string, PlainWords>> = {
+  ...{ core_unreachable: 'unreachable', core_request_aborted: 'unreachable', native_review_unavailable: 'unreachable' },
+  ...{ device_not_registered: 'notLinked', device_token_invalid: 'notLinked' },
+  ...{ approval_review_stale: 'changedMeanwhile', approval_review_digest_required: 'changedMeanwhile' },
+  ...{ native_artifact_package_too_large: 'tooLarge', native_artifact_open_failed: 'noOpener' },
+  ...{ native_artifact_saved_copy_missing: 'gone', native_artifact_save_destination_expired: 'chooseAgain' },
+  ...{ native_artifact_digest_mismatch: 'damaged', artifact_deliver_project_folder: 'inProject' },
+  ...{ native_artifact_watch_timeout: 'tooLate', device_task_expired: 'tooLate' },
+};
 
 /** Why something was not saved, in words; null when it was, or when the person ended it. */
 export function failureOf({ command, refusal }: OnItsWay, t: Spoken<typeof artifactWords>) {
@@ -33,11 +44,8 @@ function told({ code = '', error }: Refusal, t: Spoken<typeof artifactWords>, co
   if (command?.trouble === 'disk_full') return known(t.diskFull);
   if (command?.trouble === 'not_writable') return known(t.notWritable);
   if (command?.trouble === 'folder_gone') return known(t.folderGone);
-  if (code === 'native_artifact_package_too_large') return known(t.tooLarge);
-  if (code === 'native_artifact_open_failed') return known(t.noOpener);
-  if (code === 'artifact_deliver_project_folder') return known(t.inProject);
-  if (code === 'native_artifact_saved_copy_missing') return known(t.gone);
-  if (UNREACHABLE.has(code)) return known(t.unreachable);
+  const words = Object.hasOwn(WORDS, code) ? WORDS[code] : undefined;
+  if (words) return known(t[words]);
   // Core's own sentence, where there is one.
   return { text: error ?? t.notSaved, code: code || null };
 }
