@@ -3,7 +3,6 @@ import { createHash } from 'node:crypto';
 import { exact, list, type Read, where } from '../../../shared/reading/read.ts';
 import { digest, int, is, like, oneOf, text } from '../../../shared/reading/values.ts';
 
-export const DESKTOP_DRAFT_CANVAS_RUNTIME_PATH = '/v2/device-nodes/desktop/webpage-draft/canvas-runtime';
 export const DESKTOP_DRAFT_CANVAS_RUNTIME_TYPE = 'assistant_webpage_draft.canvas_runtime.v1';
 export const DESKTOP_DRAFT_CANVAS_RUNTIME_LIBRARY_IDS = ['three', 'gsap'] as const;
 export const DESKTOP_DRAFT_CANVAS_RUNTIME_GLOBALS = ['THREE', 'gsap', 'ScrollTrigger'] as const;

@@ -1,0 +1,125 @@
+/** The secure preview and the preview of a draft: untrusted pages over a place of the window. */
+import { orNull } from '../../shared/reading/read.ts';
+import { any, object } from '../../shared/reading/values.ts';
+import { event } from './group.ts';
+import { request } from './request.ts';
+import type { ViewBounds } from './views.ts';
+
+export interface DesktopPreviewState {
+  status: 'idle' | 'launching' | 'open' | 'closed' | 'error';
+  /** Of an error, or why it was closed. */
+  code: string | null;
+  message: string | null;
+  /** Why Core has nothing to show yet. */
+  reason: string | null;
+  mode: 'artifact' | 'workspace' | 'draft' | null;
+  artifactId: string | null;
+  artifactVersionId: string | null;
+  projectId: string | null;
+  runtimeBindingId: string | null;
+  workspaceGrantId: string | null;
+  runId: string | null;
+  draftId: string | null;
+  rendererOrigin: string | null;
+  /** Served from this computer. */
+  source: 'local' | null;
+}
+
+/** Ratios of the page, from 0 to 1. */
+export interface SurfaceRect {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+export interface SurfaceScroll {
+  x: number;
+  y: number;
+}
+export interface PreviewSelection {
+  kind: 'element';
+  selector: string;
+  text: string;
+  rect: SurfaceRect;
+  viewport: { width: number; height: number; scrollX: number; scrollY: number };
+  tagName?: string;
+  role?: string;
+}
+export type SurfaceEditCommand =
+  | { type: 'edit.begin' | 'edit.rollback'; selector: string; seq: number }
+  | { type: 'edit.preview'; selector: string; html: string; seq: number }
+  | { type: 'edit.end'; selector: string; status: 'success' | 'failed'; seq: number };
+export interface SurfaceEditAck {
+  op: 'begin' | 'preview' | 'rollback' | 'end';
+  ok: boolean;
+  seq: number | null;
+  selector: string;
+  reason: string | null;
+}
+
+/** What the page in the preview reports, read again by the main process. */
+export type PreviewReport =
+  | { type: 'selection'; selection: PreviewSelection | null; documentPath?: string }
+  | { type: 'exit' }
+  | { type: 'edit.ack'; ack: SurfaceEditAck }
+  | { type: 'scroll'; scroll: SurfaceScroll }
+  | { type: 'selection.rect'; rect: SurfaceRect | null };
+
+interface LaunchOptions {
+  bounds?: ViewBounds;
+  /** The shown version stays until this one is there. */
+  seamless?: boolean;
+  restoreScroll?: SurfaceScroll;
+}
+export interface ArtifactPreviewInput extends LaunchOptions {
+  artifactId: string;
+  artifactVersionId: string;
+}
+export interface WorkspacePreviewInput extends LaunchOptions {
+  projectId: string;
+  runtimeBindingId?: string | null;
+  embedUrl: string;
+  rendererOrigin: string;
+}
+export interface DraftPreviewInput extends LaunchOptions {
+  runId: string;
+  conversationId: string;
+  reference: Record<string, unknown>;
+  motion?: string;
+}
+export type PreviewOwner =
+  | { mode: 'draft'; runId: string; draftId: string }
+  | { mode: 'workspace'; projectId: string; workspaceGrantId?: string | null }
+  | { mode: 'artifact'; artifactId: string; artifactVersionId?: string | null };
+
+export type PreviewLaunchAnswer =
+  { success: true; state: DesktopPreviewState } | { success: false; code: string; error: string };
+type StateAnswer = { success: true; state: DesktopPreviewState };
+type Done = { success: boolean };
+
+const free = orNull(any);
+const input = orNull(object);
+
+export const desktopPreviewRequests = {
+  'preview:desktopLaunch': request<[input: ArtifactPreviewInput], PreviewLaunchAnswer>()(input),
+  'preview:desktopWorkspaceLaunch': request<[input: WorkspacePreviewInput], PreviewLaunchAnswer>()(input),
+  'preview:desktopSetBounds': request<[bounds: ViewBounds], Done>()(free),
+  /** Only while it still shows what that owner opened. */
+  'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
+  'preview:desktopGetState': request<[], StateAnswer>()(),
+  'preview:desktopSelect': request<[mode: { enabled: boolean; zh: boolean }], Done>()(input),
+  'preview:desktopClearSelection': request<[], Done>()(),
+  'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(free),
+  'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(free),
+  'preview:desktopRestoreScroll': request<[scroll: SurfaceScroll], Done>()(free),
+  'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(input),
+  'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(free),
+  'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
+  'preview:desktopDraftGetState': request<[], StateAnswer>()(),
+};
+
+export const desktopPreviewEvents = {
+  'preview:desktopState': event<DesktopPreviewState>(),
+  'preview:desktopDraftState': event<DesktopPreviewState>(),
+  'preview:desktopSelection': event<PreviewReport>(),
+};
