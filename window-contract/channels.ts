@@ -12,6 +12,7 @@ import { computerRequests } from './requests/computer.ts';
 import { connectorSignInEvents, connectorSignInRequests } from './requests/connectorSignIn.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
 import { desktopControlEvents, desktopControlRequests } from './requests/desktopControl.ts';
+import { desktopPreviewEvents, desktopPreviewRequests } from './requests/desktopPreviews.ts';
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts';
 import { documentRequests } from './requests/documents.ts';
@@ -40,6 +41,7 @@ export const windowChannels = {
   ...accountRequests,
   ...viewRequests,
   ...previewRequests,
+  ...desktopPreviewRequests,
   ...runnerHostRequests,
   ...taskRequests,
   ...agentTaskRequests,
@@ -73,6 +75,7 @@ export const groupEvents = {
   ...projectEvents,
   ...browserEvents,
   ...terminalEvents,
+  ...desktopPreviewEvents,
   ...speechEvents,
   ...desktopControlEvents,
   ...artifactNativeEvents,

@@ -30,12 +30,14 @@ import { openDesktopControlOverlay } from '../desktop-control/overlay/overlay.wi
 import { openDesktopStepKinds } from '../desktop-control/step-kinds/stepKinds.wiring.ts';
 import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.ts';
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
+import { signDevicePayload } from '../device-node/keys/deviceIdentityCore.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { openLocalSandboxes } from '../previews/local/localSandboxes.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
+import { openSecurePreviews } from '../previews/securePreviews.wiring.ts';
 import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopProjects } from '../projects/projects.wiring.ts';
@@ -121,7 +123,7 @@ export class IPCManager {
     forgetHiddenStarts: () => this.#polling.runStartWhileHidden.close(),
     forgetAttachments: () => this.#uploadedAttachments.clear(),
     refreshVaultWatchers() {},
-    accountViews: () => [],
+    accountViews: () => this.#securePreviews.accountViews,
   });
   readonly handleDeepLink = this.#account.handleDeepLink;
   readonly #approvalGate = openDesktopApprovalGate({
@@ -312,6 +314,17 @@ export class IPCManager {
     requestPoll: this.#polling.accelerate,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #securePreviews = openSecurePreviews({
+    signedCoreRequest: this.#device.actions.signedCoreRequest,
+    coreRendererOrigin: this.#device.actions.coreRendererOrigin,
+    deviceId: () => this.#device.holder.identity.deviceId,
+    deviceNodeId: () => this.#device.actions.deviceNodeId || null,
+    sign: text => signDevicePayload(this.#device.holder.identity.privateKeyPem, text),
+    authGeneration: () => this.#lifetime.generation,
+    signedIn: () => this.#userToken() !== '',
+    landed: this.#artifacts.localBytes.persistedDeliverableBytes,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #sandboxes = openLocalSandboxes({
     signedIn: () => this.#userToken() !== '',
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
@@ -378,6 +391,7 @@ export class IPCManager {
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
       artifacts: this.#artifacts,
       sandboxes: this.#sandboxes,
+      securePreviews: this.#securePreviews,
     },
     { gate: trustedIpcMain, log },
   );
@@ -417,6 +431,7 @@ export class IPCManager {
     this.onSessionEnded(this.#projects.sessionEnded);
     this.#lifetime.onIdentityTransition(this.#projects.identityChanged);
     this.#lifetime.onIdentityTransition(this.#sandboxes.identityChanged);
+    this.#lifetime.onIdentityTransition(this.#securePreviews.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

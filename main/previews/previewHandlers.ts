@@ -1,0 +1,44 @@
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import type { DesktopPreviewState, PreviewLaunchAnswer } from '../../window-contract/requests/desktopPreviews.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import { parseDesktopPreviewCloseExpectation } from './pageReports.ts';
+import type { DesktopPreviewController } from './previewController.ts';
+
+/** Nothing is thrown across the bridge. */
+async function launched(fallback: string, work: () => Promise<DesktopPreviewState>): Promise<PreviewLaunchAnswer> {
+  try {
+    return { success: true, state: await work() };
+  } catch (error) {
+    const code = error instanceof Error ? (error as { code?: unknown }).code : null;
+    const message = error instanceof Error ? error.message : 'The preview could not be opened.';
+    return { success: false, code: typeof code === 'string' && code ? code : fallback, error: message };
+  }
+}
+const recordOf = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+const done = (success: boolean) => ({ success });
+const told = (state: DesktopPreviewState) => ({ success: true as const, state });
+
+export const previewHandlers = ({ secure, draft }: Record<'secure' | 'draft', DesktopPreviewController>) =>
+  ({
+    'preview:desktopLaunch': (_event, input) =>
+      launched('desktop_preview_launch_failed', () => secure.launch(recordOf(input))),
+    'preview:desktopWorkspaceLaunch': (_event, input) =>
+      launched('desktop_preview_launch_failed', () => secure.launchWorkspace(recordOf(input))),
+    'preview:desktopSetBounds': (_event, bounds) => done(secure.setBounds(bounds)),
+    'preview:desktopClose': async (_event, owner) => told(await secure.close('closed', owner)),
+    'preview:desktopGetState': () => told(secure.state()),
+    'preview:desktopSelect': (_event, mode) =>
+      done(secure.setSelecting(own(recordOf(mode), 'enabled'), own(recordOf(mode), 'zh'))),
+    'preview:desktopClearSelection': () => done(secure.clearSelection()),
+    'preview:desktopSelectionEditing': (_event, isActive) => done(secure.setEditing(isActive)),
+    'preview:desktopSurfaceEdit': (_event, command) => done(secure.sendSurfaceEdit(command)),
+    'preview:desktopRestoreScroll': (_event, scroll) => done(secure.restoreScroll(scroll)),
+    'preview:desktopDraftLaunch': (_event, input) =>
+      launched('desktop_draft_launch_failed', () => draft.launchDraft(recordOf(input))),
+    'preview:desktopDraftSetBounds': (_event, bounds) => done(draft.setBounds(bounds)),
+    'preview:desktopDraftClose': async (_event, owner) => {
+      const isDraft = parseDesktopPreviewCloseExpectation(owner)?.mode === 'draft';
+      return told(await draft.close('closed', isDraft ? owner : null));
+    },
+    'preview:desktopDraftGetState': () => told(draft.state()),
+  }) satisfies RequestHandlers<unknown>;
