@@ -1,7 +1,7 @@
 import type { SavedResult } from '../../window-contract/requests/artifactNative.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
-import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, ListIcon, MoreIcon } from '../design/icons.tsx';
+import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, MoreIcon } from '../design/icons.tsx';
 import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
@@ -49,6 +49,11 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
             {t.save}
           </Button>
         )}
+        {!isInView && (
+          <Button size="small" onClick={() => openView('artifact', { artifactId, artifactVersionId, title, files })}>
+            {t.preview}
+          </Button>
+        )}
         <Menu trigger={<IconButton label={t.more} icon={MoreIcon} />}>
           {saved ? (
             <MenuItem icon={FolderIcon} onClick={() => void revealing.run(saved.id)}>
@@ -69,17 +74,6 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
               </MenuItem>
               <MenuItem icon={FileIcon} disabled={isBusy} onClick={() => void saveAll(artifact, 'zip', title)}>
                 {t.saveZip}
-              </MenuItem>
-            </>
-          )}
-          {!isInView && (
-            <>
-              <MenuSeparator />
-              <MenuItem
-                icon={ListIcon}
-                onClick={() => openView('artifact', { artifactId, artifactVersionId, title, files })}
-              >
-                {t.details}
               </MenuItem>
             </>
           )}

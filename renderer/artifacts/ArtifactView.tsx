@@ -20,7 +20,7 @@ export default function ArtifactView({ of, chat }: ViewProps) {
     <div className="ArtifactView">
       {host && (
         <div className="ArtifactView-preview">
-          <host.Body key={artifact.artifactVersionId} artifact={artifact} chat={chat} />
+          <host.Body key={artifact.artifactId} artifact={artifact} chat={chat} />
         </div>
       )}
       <header>

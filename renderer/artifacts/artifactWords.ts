@@ -6,7 +6,7 @@ export const artifactWords = {
   saveFolder: { zh: '把所有文件存到文件夹…', en: 'Save all files in a folder…' },
   saveZip: { zh: '把所有文件存为 ZIP…', en: 'Save all files as a ZIP…' },
   reveal: { zh: '在文件夹中显示', en: 'Show in folder' },
-  details: { zh: '查看文件', en: 'View files' },
+  preview: { zh: '预览', en: 'Preview' },
   saving: { zh: '正在保存…', en: 'Saving…' },
   savingFiles: {
     zh: (done: number, total: number) => `正在保存：${total} 个文件中的第 ${Math.min(done + 1, total)} 个`,

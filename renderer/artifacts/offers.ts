@@ -2,6 +2,7 @@ import { lazy } from 'react';
 import { FileIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { artifactWords } from './artifactWords.ts';
+import { previewHostOf } from './previewHosts.ts';
 import { shownArtifactOf } from './shownArtifact.ts';
 
 export const offers: Offers = {
@@ -12,6 +13,10 @@ export const offers: Offers = {
       wish: 560,
       title: ref => shownArtifactOf(ref)?.title || artifactWords.artifact,
       Body: lazy(() => import('./ArtifactView.tsx')),
+      close(ref) {
+        const artifact = shownArtifactOf(ref);
+        if (artifact) previewHostOf(artifact)?.close?.(artifact);
+      },
     },
   ],
 };

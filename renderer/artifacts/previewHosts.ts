@@ -8,6 +8,8 @@ export interface ArtifactPreviewHost {
   canShow(artifact: ShownArtifact): boolean;
   /** Fills the view above the list of files. `chat` is the one beside it, if there is any. */
   Body: ComponentType<{ artifact: ShownArtifact; chat: string | null }>;
+  /** The person closed its tab. */
+  close?(artifact: ShownArtifact): void;
 }
 
 const hosts: ArtifactPreviewHost[] = [];

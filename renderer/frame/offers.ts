@@ -12,6 +12,7 @@ import { offers as connectors } from '../connectors/offers.ts';
 import { offers as desktopControl } from '../desktop-control/offers.ts';
 import { offer } from '../page/offered.ts';
 import { offers as permissions } from '../permissions/offers.ts';
+import { offers as previews } from '../previews/offers.ts';
 import { offers as projects } from '../projects/offers.ts';
 import { offers as runner } from '../runner/offers.ts';
 import { offers as settings } from '../settings/offers.ts';
@@ -25,6 +26,7 @@ offer([
   tasks,
   projects,
   artifacts,
+  previews,
   terminal,
   settings,
   runner,
