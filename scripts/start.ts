@@ -4,6 +4,7 @@
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
 import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
@@ -76,6 +77,8 @@ const sites =
     : [];
 const authority = join(root, '.local', 'connector.pem');
 if (connector) writeFileSync(authority, connector.ca);
+// Where the service shows what others have made: on an origin of its own.
+if (core) sites.push(`--secure-site=${new URL(CORE_RENDERER_ORIGIN).host}=${new URL(core.gatewayUrl).port}`);
 console.log(program.says);
 if (core) console.log(core.welcome);
 // A small Runner of our own, unless the environment names another one.

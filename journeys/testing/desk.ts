@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { CORE_RENDERER_ORIGIN } from '../../core-contracts/previews/origins.ts';
 import { createLocalCore, type LocalCoreOptions } from '../../stand-ins/core/localCore.ts';
 import { endRunner } from '../../stand-ins/runner/dataFolder.ts';
 import { type LaunchOptions, launch } from './launch.ts';
@@ -15,6 +16,7 @@ export async function setUpDesk(options?: LocalCoreOptions) {
     VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
     VESKBRELL_LOCAL_RUNNER_DIR: resolve(import.meta.dirname, '../../stand-ins/runner'),
   };
+  const secureSites = { [new URL(CORE_RENDERER_ORIGIN).host]: Number(new URL(core.gatewayUrl).port) };
   const runnerFolder = join(folder, 'user-data', 'local-runner');
   return {
     core,
@@ -22,7 +24,7 @@ export async function setUpDesk(options?: LocalCoreOptions) {
     /** Of the Local Runner: its switches and journal. */
     runnerFolder,
     start: ({ env, ...more }: Omit<LaunchOptions, 'folder'> = {}) =>
-      launch({ ...more, folder, env: { ...addresses, ...env } }),
+      launch({ secureSites, ...more, folder, env: { ...addresses, ...env } }),
     async [Symbol.asyncDispose]() {
       await core.close();
       // It outlives an application that was killed.

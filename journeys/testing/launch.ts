@@ -19,6 +19,8 @@ export interface LaunchOptions {
   env?: Record<string, string>;
   /** Names of sites, and the port on this computer that answers for each: `{ '*.example.com': 4000 }`. */
   sites?: Record<string, number>;
+  /** The same for sites with `https`. */
+  secureSites?: Record<string, number>;
   /** To start again where an earlier start ended. Its owner removes it. */
   folder?: string;
   /** On the desktop of a Mac, with apps that the assistant can use. */
@@ -69,7 +71,9 @@ export async function launch(options: LaunchOptions = {}): Promise<LaunchedAppli
     process.execPath,
     [
       ...[standIn, '--headless', ...(options.onMac ? ['--mac-desktop'] : [])],
-      ...[`--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE, main],
+      ...[`--user-data-dir=${userData}`, hostRules(options.sites), FAKE_MICROPHONE],
+      ...Object.entries(options.secureSites ?? {}).map(([host, port]) => `--secure-site=${host}=${port}`),
+      main,
       ...(options.args ?? []),
     ],
     {

@@ -12,7 +12,7 @@ import type {
   PreviewOwner,
   PreviewReport,
 } from '../../window-contract/requests/desktopPreviews.ts';
-import { createDraftLoop, type DraftLoop } from './local/draftLoop.ts';
+import { createDraftLoop, type DraftLoop } from './draftLoop.ts';
 import { LOCAL_ARTIFACT_MAX_BYTES, LocalArtifactError, type LocalArtifactMount } from './local/localArtifactMounts.ts';
 import {
   parseDesktopPreviewCloseExpectation,

@@ -2,7 +2,7 @@ import type { SavedResult } from '../../window-contract/requests/artifactNative.
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, MoreIcon } from '../design/icons.tsx';
-import { Menu, MenuItem, MenuSeparator } from '../design/Menu.tsx';
+import { Menu, MenuItem } from '../design/Menu.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';

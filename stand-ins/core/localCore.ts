@@ -34,6 +34,7 @@ import { registryHandlers } from './mcp/registryRoutes.ts';
 import { connectorSignInHandlers } from './mcp/signIns.ts';
 import { skillHandlers } from './mcp/skills.ts';
 import { toolHandlers } from './mcp/tools.ts';
+import { rendererHandlers } from './previews/renderer.ts';
 import { folderImportHandlers } from './projects/folderImports.ts';
 import { projectCommandHandlers } from './projects/projectCommands.ts';
 import { projectHandlers } from './projects/projectHandlers.ts';
@@ -104,6 +105,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     projectRuleHandlers,
     folderImportHandlers,
     nativeActionHandlers,
+    rendererHandlers,
     attachmentHandlers,
     runHandlers,
     componentHandlers,

@@ -1,5 +1,5 @@
 // Runs an application on the stand-in:
-//   node run.ts [--headless] [--mac-desktop] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
+//   node run.ts [--headless] [--mac-desktop] [--secure-site=HOST=PORT] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
 // From --require on it is the command line of Electron's own program.
 import { existsSync, readFileSync, statSync } from 'node:fs';
 import { createRequire, enableCompileCache, registerHooks } from 'node:module';
@@ -21,8 +21,15 @@ let userData: string | undefined;
 for (const option of own.slice(0, electronAt)) {
   if (option === '--headless') start.headless = true;
   else if (option === '--mac-desktop') start.playsMac = true;
+  else if (option.startsWith('--secure-site=')) readSecureSite(option);
   else if (option.startsWith('--user-data-dir=')) userData = resolve(option.slice(option.indexOf('=') + 1));
   else start.browserSwitches.push(option);
+}
+
+/** `--secure-site=renderer.example.com=4000` */
+function readSecureSite(option: string) {
+  const [, host = '', port = ''] = option.split('=');
+  start.secureSites.set(`https://${host}`, `http://127.0.0.1:${port}`);
 }
 
 function folderOf(file: string): string {

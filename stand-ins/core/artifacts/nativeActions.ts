@@ -7,6 +7,7 @@ import {
   type ArtifactLibraryCategory,
 } from '../../../core-contracts/artifacts/library.ts';
 import { artifactGatewayRoutes } from '../../../core-contracts/artifacts/routes.ts';
+import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-step-facts/document.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Approvals } from '../chat/approvals.ts';
@@ -47,6 +48,9 @@ const LABELS: Readonly<Record<string, { en: string; zh: string }>> = {
   open: { en: 'Open it on this computer', zh: '在这台电脑上打开' },
   reveal: { en: 'Show the saved file', zh: '显示已保存的文件' },
 };
+/** Its description lies beside a document, which does not load it. */
+const isWhole = (files: readonly { filePath: string }[]) =>
+  files.every(({ filePath }, at) => at === 0 || filePath === ASSISTANT_DOCUMENT_SPEC_FILE_PATH);
 const SAVE_LABEL = { en: 'Save it as a file', zh: '另存为文件' };
 
 const categoryOf = (kind: string, mimeType: string): ArtifactLibraryCategory => {
@@ -144,7 +148,7 @@ export function openNativeActions(of: {
           deliveryUrl: artifactGatewayRoutes.grantedContent.path({ deliveryGrantId: grantId, deliveryToken: token }),
           ...(isPackage
             ? { fileName: file.filePath.split('/').at(-1), relativePath: file.filePath }
-            : { fileName, destination: { categoryDir, fileName }, selfContained: version.files.length === 1 }),
+            : { fileName, destination: { categoryDir, fileName }, selfContained: isWhole(version.files) }),
         };
       });
       const review = approvals.ask({

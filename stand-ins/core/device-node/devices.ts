@@ -16,6 +16,9 @@ import { type Accounts, type AskedByUser, header, iso, secret } from '../server/
 import { type Gate, Reply, refuse } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 
+/** How Core names the node of a device. */
+export const nodeIdOf = ({ deviceId }: Pick<Device, 'deviceId'>) => `device_node_${sha256(deviceId).slice(0, 32)}`;
+
 export interface Device {
   deviceId: string;
   /** SPKI, as PEM. */
@@ -104,7 +107,7 @@ export function openDevices(of: { records: Records; accounts: Accounts; clock: C
     /** The device of the account that Core knows by this name of a node. */
     ofNode: (nodeId: unknown, userId: string) =>
       devices.all().find(one => {
-        return one.userId === userId && nodeId === `device_node_${sha256(one.deviceId).slice(0, 32)}`;
+        return one.userId === userId && nodeId === nodeIdOf(one);
       }),
     unlink,
     /** An offline sign-out never unlinks the device itself: its account would keep the next one out. */

@@ -1,5 +1,6 @@
 /** Programs that show a project. They only say that they run, and write a few lines. */
 import { gzipSync } from 'node:zlib';
+import { CORE_RENDERER_ORIGIN } from '../../../core-contracts/previews/origins.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { routes } from '../../../core-contracts/routes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
@@ -27,9 +28,6 @@ interface Runtime {
   startedAt: string;
 }
 export type ProjectPreviews = ReturnType<typeof openProjectPreviews>;
-
-/** Where Core shows what projects serve. */
-export const RENDERER_ORIGIN = 'https://renderer.vesk.test';
 
 export function openProjectPreviews({ records }: { records: Records }) {
   const sessions = records.listed<Session>('project-preview-sessions');
@@ -155,8 +153,8 @@ export function projectPreviewHandlers({ accounts, clock, projects, projectPrevi
     }),
     proxyGrant: ofRuntime(({ lifecycle }) => {
       if (lifecycle !== 'running') return refuse(409, 'workspace_runtime_not_running', 'The preview does not run.');
-      const url = `${RENDERER_ORIGIN}/v1/project-workspace-preview/${hex('preview_grant')}`;
-      return ok({ grant: { rendererOrigin: RENDERER_ORIGIN, openUrl: `${url}/open`, embedUrl: `${url}/embed` } });
+      const url = `${CORE_RENDERER_ORIGIN}/v1/project-workspace-preview/${hex('preview_grant')}`;
+      return ok({ grant: { rendererOrigin: CORE_RENDERER_ORIGIN, openUrl: `${url}/open`, embedUrl: `${url}/embed` } });
     }),
   });
 }

@@ -5,6 +5,7 @@ import type { EventOf, Session as ProtocolSession } from '../chromium/connection
 import { netErrorOfReason } from '../session/netErrors.ts';
 import { checkPermissions } from '../session/permissions.ts';
 import { privilegesOf, toApplicationAddress, toBrowserAddress, toBrowserPolicy } from '../session/schemes.ts';
+import { start } from '../session/settings.ts';
 import { type RequestFacts, resourceTypeOf } from '../session/webRequest.ts';
 import type { WebContents } from '../webContents.ts';
 import { frameOwners } from './pages.ts';
@@ -87,13 +88,22 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     }
     // There is no network behind a proxy that nobody here could reach.
     if (contents.session.proxy) return refuse(browser, paused, owner, 'ConnectionFailed', request);
+    const own = request.resourceType === 'mainFrame' && !paused.redirectedRequestId ? contents.takeRequest() : null;
+    const site = start.secureSites.get(new URL(request.url).origin);
+    if (site) {
+      const asked = requestOf(paused, site + new URL(request.url).pathname + new URL(request.url).search, {
+        ...requestHeaders,
+        ...own?.headers,
+      });
+      const sentNow = own?.body ? new Request(asked, { method: 'POST', body: new Uint8Array(own.body) }) : asked;
+      return onOwnAnswer(browser, paused, owner, request, await fetch(sentNow, { redirect: 'manual' }));
+    }
     const interceptResponse =
       isDocument ||
       webRequest.completed.isHeard ||
       webRequest.errorOccurred.isHeard ||
       webRequest.headersReceived.concerns(request.url, request.resourceType);
     if (interceptResponse) facts.set(paused.requestId, request);
-    const own = request.resourceType === 'mainFrame' && !paused.redirectedRequestId ? contents.takeRequest() : null;
     const all = { ...requestHeaders, ...own?.headers };
     const headers = (own || sent.requestHeaders) && Object.entries(all).map(([name, value]) => ({ name, value }));
     return browser.send('Fetch.continueRequest', {

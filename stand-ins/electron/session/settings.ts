@@ -11,6 +11,8 @@ export interface StartSettings {
   isDriven: boolean;
   /** The desktop around the application is that of a Mac, with a companion that can act on it. */
   playsMac: boolean;
+  /** Origins that nobody here has a certificate for, and the server of this computer that answers in their place. */
+  secureSites: Map<string, string>;
   /** Further switches of the browser. */
   browserSwitches: string[];
 }
@@ -24,6 +26,7 @@ export const start: StartSettings = {
   headless: !hasDisplay,
   isDriven: process.send !== undefined,
   playsMac: false,
+  secureSites: new Map(),
   browserSwitches: [],
 };
 

@@ -1,16 +1,10 @@
 /** A page that the assistant is writing, rebuilt here from Core's frames and shown as it grows. */
-import {
-  DESKTOP_DRAFT_CANVAS_RUNTIME_PATH,
-  DESKTOP_DRAFT_FRAME_PATH,
-} from '../../../core-contracts/previews/routes.ts';
-import type { Cancel, Clock } from '../../../shared/clock.ts';
-import type { Turn } from '../../../shared/latest.ts';
-import type { Log } from '../../../shared/log.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
-import { type DraftReference, previewId } from '../previewLaunches.ts';
-import { needsCoreNetworkPreview } from '../previewRules.ts';
-import type { PreviewStage } from '../previewStage.ts';
-import { type LocalDraftCanvasRuntime, readLocalDraftCanvasRuntimeAnswer } from './canvasRuntime.ts';
+import { DESKTOP_DRAFT_CANVAS_RUNTIME_PATH, DESKTOP_DRAFT_FRAME_PATH } from '../../core-contracts/previews/routes.ts';
+import type { Cancel, Clock } from '../../shared/clock.ts';
+import type { Turn } from '../../shared/latest.ts';
+import type { Log } from '../../shared/log.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { type LocalDraftCanvasRuntime, readLocalDraftCanvasRuntimeAnswer } from './local/canvasRuntime.ts';
 import {
   applyLocalDraftFrame,
   DESKTOP_DRAFT_LOCAL_BACKOFF_MAX_MS,
@@ -18,9 +12,16 @@ import {
   DESKTOP_DRAFT_LOCAL_POLL_MS,
   localDraftFrameFailure,
   parseLocalDraftFrame,
-} from './draftFrames.ts';
-import { LOCAL_DRAFT_CLOSE_CALL, localDraftRenderCall } from './draftViewer.ts';
-import { LOCAL_ARTIFACT_MAX_BYTES, LOCAL_DRAFT_MAX_CHARS, type LocalArtifactMounts } from './localArtifactMounts.ts';
+} from './local/draftFrames.ts';
+import { LOCAL_DRAFT_CLOSE_CALL, localDraftRenderCall } from './local/draftViewer.ts';
+import {
+  LOCAL_ARTIFACT_MAX_BYTES,
+  LOCAL_DRAFT_MAX_CHARS,
+  type LocalArtifactMounts,
+} from './local/localArtifactMounts.ts';
+import { type DraftReference, previewId } from './previewLaunches.ts';
+import { needsCoreNetworkPreview } from './previewRules.ts';
+import type { PreviewStage } from './previewStage.ts';
 
 export interface DraftLoopOptions {
   stage: PreviewStage;

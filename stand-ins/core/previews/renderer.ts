@@ -1,0 +1,83 @@
+/**
+ * Core's isolated renderer, on an origin of its own. `stand-ins/electron` leads that origin to the gateway's port. A page
+ * is reached only with a grant, and by the computer that it was given to.
+ */
+
+import { deviceRoutes } from '../../../core-contracts/device-node/routes.ts';
+import { CORE_RENDERER_ORIGIN } from '../../../core-contracts/previews/origins.ts';
+import {
+  DESKTOP_PREVIEW_BOOTSTRAP_PATH,
+  DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX,
+  previewRoutes,
+} from '../../../core-contracts/previews/routes.ts';
+import { routes } from '../../../core-contracts/routes.ts';
+import type { Core } from '../core.ts';
+import { nodeIdOf } from '../device-node/devices.ts';
+import { hex } from '../server/accounts.ts';
+import { anyone, notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
+
+/** What a browser asks of the renderer. */
+const rendererRoutes = routes('gateway', {
+  bootstrap: { methods: ['POST'], path: DESKTOP_PREVIEW_BOOTSTRAP_PATH },
+  page: { methods: ['GET'], path: '/renderer/v1/pages/:conversionId' },
+  workspacePage: { methods: ['GET'], path: `${DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX}:conversionId/embed` },
+});
+
+const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data: https:; sandbox allow-scripts";
+const html = (text: string) =>
+  new Reply(200, text, { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': POLICY });
+
+export function rendererHandlers({ accounts, artifacts, devices, clock }: Core) {
+  const grants = new Map<string, { deviceId: string; html: string; expiresAt: number }>();
+  const pages = new Map<string, { deviceId: string; html: string }>();
+  return [
+    ...serve(deviceRoutes, accounts.signedIn, {
+      rendererOrigin: () => ok({ type: 'artifact_preview.renderer.v1', rendererOrigin: CORE_RENDERER_ORIGIN }),
+    }),
+    ...serve(previewRoutes, devices.signed, {
+      artifactLaunch({ account, device, body }) {
+        const [artifactId, artifactVersionId] = [String(body['artifactId']), String(body['artifactVersionId'])];
+        const version = artifacts.whole(artifactId, artifactVersionId, account.userId);
+        const page = version?.files.findIndex(file => file.mimeType.startsWith('text/html')) ?? -1;
+        if (!version) return notFound('artifact');
+        if (page < 0) {
+          return refuse(409, 'assistant_artifact_preview_not_ready', 'There is no preview yet.', {
+            reason: 'raster_conversion_not_started',
+          });
+        }
+        const grant = hex('preview_grant');
+        const expiresAt = clock.now() + 60_000;
+        grants.set(grant, { deviceId: device.deviceId, html: version.contents[page]!, expiresAt });
+        return ok({
+          launch: {
+            ...{ type: 'artifact_preview.device_launch.v1', rendererOrigin: CORE_RENDERER_ORIGIN, grant },
+            ...{ bootstrapPath: DESKTOP_PREVIEW_BOOTSTRAP_PATH, method: 'POST', embedding: 'deny' },
+            deviceNodeId: nodeIdOf(device),
+            binding: { domain: 'assistant', artifactId, artifactVersionId, deliveryId: hex('delivery') },
+          },
+        });
+      },
+      artifactRevoke({ device }) {
+        for (const [id, page] of pages) if (page.deviceId === device.deviceId) pages.delete(id);
+        return ok();
+      },
+    }),
+    ...serve(rendererRoutes, anyone, {
+      bootstrap({ body }) {
+        const { grant, deviceId } = body;
+        const held = grants.get(String(grant));
+        grants.delete(String(grant));
+        const isTheirs = held && held.deviceId === deviceId && held.expiresAt > clock.now();
+        if (!isTheirs) return refuse(403, 'preview_grant_invalid', 'This preview was not opened for you.');
+        const id = hex('page');
+        pages.set(id, held);
+        return new Reply(303, '', { location: `${CORE_RENDERER_ORIGIN}/renderer/v1/pages/${id}` });
+      },
+      page: ({ values }) => {
+        const page = pages.get(values.conversionId);
+        return page ? html(page.html) : notFound('page');
+      },
+      workspacePage: () => html('<!doctype html><title>Project</title><h1>The project runs</h1>'),
+    }),
+  ];
+}
