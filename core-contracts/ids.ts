@@ -69,6 +69,7 @@ export const ID_FORMS = {
   queueId: hexId('sq'),
   /** The SHA-256 of a remembered rule. */
   ruleEntry: /^[a-f0-9]{64}$/,
+  routineId: plain(512),
   runId: plain(512),
   runtimeBindingId: plain(512),
   skillName: /^[a-z0-9]+(?:-[a-z0-9]+)*$/,

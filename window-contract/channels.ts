@@ -21,6 +21,7 @@ import { permissionRequests } from './requests/permissions.ts';
 import { previewRequests } from './requests/previews.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
 import { projectEvents, projectRequests } from './requests/projects.ts';
+import { routineRequests } from './requests/routines.ts';
 import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
@@ -45,6 +46,7 @@ export const windowChannels = {
   ...runnerHostRequests,
   ...taskRequests,
   ...agentTaskRequests,
+  ...routineRequests,
   ...deviceQueueRequests,
   ...runnerRequests,
   ...runnerRunRequests,

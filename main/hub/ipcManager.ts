@@ -297,6 +297,7 @@ export class IPCManager {
     placementRequest: this.#device.sessionPlacement,
     bffRequest: this.#userRequests.bffUserJsonRequest,
     runFacts: this.#chat.agentTaskRunFacts,
+    heartbeat: this.#device.desktop.heartbeatDesktopDevice,
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
     isSignedIn: () => this.#userToken() !== '' && this.#account.productContext.currentProductContext() !== null,
     onSessionRevoked: revocation => this.#account.handlePushedRevocation(this.#userToken(), revocation),

@@ -5,6 +5,7 @@ import { type AskedWindow, windowActivityOf } from '../device-node/polling/idleP
 import type { Notifications } from '../shared/native/notifications.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
+import { createRelays, type RelaysOptions } from './relays.ts';
 import { createDesktopTaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
 
 type Events = Pick<
@@ -33,7 +34,10 @@ type OfQueue =
 
 type OfBridges = 'bffRequest' | 'runFacts' | 'sendGatedApproval' | 'isSignedIn';
 
-export interface TasksOptions extends Pick<DeviceQueueOptions, OfQueue>, Pick<TaskBridgesOptions, OfBridges> {
+export interface TasksOptions
+  extends Pick<DeviceQueueOptions, OfQueue>,
+    Pick<TaskBridgesOptions, OfBridges>,
+    Pick<RelaysOptions, 'bases' | 'heartbeat'> {
   settings: Pick<KeyValueStore, 'get'>;
   chatStore: DeviceQueueOptions['store'];
   send<Channel extends keyof Events>(channel: Channel, payload: Events[Channel]): void;
@@ -62,7 +66,7 @@ export function openTasks(options: TasksOptions) {
   });
 
   return {
-    handlers: { ...queue.handlers, ...bridges.handlers },
+    handlers: { ...queue.handlers, ...bridges.handlers, ...createRelays(options).handlers },
     observeRunEvent: bridges.observeRunEvent,
     ownerChanged(): void {
       bridges.clearOwner();

@@ -4,12 +4,12 @@ import { logger } from '../shared/platform/logger.ts';
 import { mainWindow, notifications, prefersChinese } from '../shared/processWide.wiring.ts';
 import { openTasks, type TasksOptions } from './openTasks.ts';
 
-type Platform = 'fetchJson' | 'baseUrl' | 'notifications' | 'window' | 'language' | 'log';
+type Platform = 'fetchJson' | 'baseUrl' | 'bases' | 'notifications' | 'window' | 'language' | 'log';
 
 export const openDesktopTasks = (hub: Omit<TasksOptions, Platform>) =>
   openTasks({
     ...hub,
     ...{ fetchJson, notifications, window: mainWindow, log: logger.of('tasks') },
-    baseUrl: CORE_REQUEST_BASES.bff,
+    ...{ baseUrl: CORE_REQUEST_BASES.bff, bases: CORE_REQUEST_BASES },
     language: () => (prefersChinese() ? 'zh' : 'en'),
   });

@@ -10,7 +10,9 @@ import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { useText, useWords } from '../words/useWords.ts';
+import { HandedOver } from './HandedOver.tsx';
 import { EndedTasks, RunningTask } from './LongTasks.tsx';
+import { Routines } from './Routines.tsx';
 import { taskList } from './stores.ts';
 import './TasksPage.css';
 import { tasksWords } from './tasksWords.ts';
@@ -83,7 +85,9 @@ export default function TasksPage() {
           </ul>
         </section>
       )}
+      <HandedOver />
       <EndedTasks titleOf={titleOfChat} />
+      <Routines />
     </PlacePage>
   );
 }

@@ -46,6 +46,7 @@ import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
 import { agentTaskHandlers } from './tasks/agentTasks.ts';
 import { remoteControlHandlers } from './tasks/phone.ts';
+import { routineHandlers } from './tasks/routines.ts';
 
 export interface LocalCoreOptions {
   /** Where it keeps what it knows between starts; in memory without it. */
@@ -122,6 +123,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     toolHandlers,
     remoteControlHandlers,
     agentTaskHandlers,
+    routineHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),

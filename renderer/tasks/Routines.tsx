@@ -1,0 +1,112 @@
+/** What VeskBrell does for the person at set times. */
+import { useState } from 'react';
+import type { Routine } from '../../core-adapter/tasks/routines.ts';
+import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { ClockIcon, MoreIcon } from '../design/icons.tsx';
+import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Switch } from '../design/Switch.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
+import { commonWords } from '../words/common.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { RoutineDialog, weekdays } from './RoutineDialog.tsx';
+import './Routines.css';
+import { routineWords } from './routineWords.ts';
+
+export function Routines() {
+  const t = useWords(routineWords);
+  const listed = useAnswer(() => api.routines.list());
+  const [open, setOpen] = useState<Routine | 'new' | null>(null);
+  const { answer, refusal, again } = listed;
+  // This Core has none.
+  if (!answer && refusal?.status === 404) return null;
+  return (
+    <section>
+      <div className="Routines-head">
+        <h2>{t.routines}</h2>
+        <Button size="small" onClick={() => setOpen('new')}>
+          {t.add}
+        </Button>
+      </div>
+      <Answered of={listed} lines={2}>
+        {({ routines }) =>
+          routines.length === 0 ? (
+            <Nothing>{t.about}</Nothing>
+          ) : (
+            <ul className="TasksPage-list">
+              {routines.map(one => (
+                <RoutineRow key={one.id} routine={one} onEdit={() => setOpen(one)} onChanged={again} />
+              ))}
+            </ul>
+          )
+        }
+      </Answered>
+      {open && (
+        <RoutineDialog
+          routine={open === 'new' ? null : open}
+          onClose={() => setOpen(null)}
+          onSaved={() => {
+            setOpen(null);
+            again();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+interface RowProps {
+  routine: Routine;
+  onEdit(): void;
+  onChanged(): void;
+}
+
+function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
+  const t = useWords(routineWords);
+  const common = useWords(commonWords);
+  const language = useLanguage();
+  const { id, name, enabled, nextRunAt, schedule } = routine;
+  const switching = useAction((on: boolean) => api.routines.update(id, { enabled: on }));
+  const running = useAction(() => api.routines.runNow(id));
+  const removing = useAction(() => api.routines.remove(id));
+  const { recurrence, weekday, timeOfDay, cronExpression } = schedule;
+  const day = recurrence === 'weekly' && weekday !== undefined ? weekdays(language)[weekday] : null;
+  const date = new Date(nextRunAt ?? '');
+  const next = Number.isNaN(date.getTime())
+    ? nextRunAt
+    : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  const when = [t[recurrence], day, timeOfDay ?? cronExpression].filter(Boolean).join(', ');
+  async function remove() {
+    const isSure = await api.dialog.confirmChoice({
+      message: t.sureToDelete(name),
+      ...{ confirmLabel: common.delete, destructive: true },
+    });
+    if (isSure && (await removing.run())) onChanged();
+  }
+  return (
+    <li>
+      <ClockIcon />
+      <div>
+        <p>{name}</p>
+        <small>{[when, enabled ? next && t.next(next) : t.paused].filter(Boolean).join(' · ')}</small>
+        <Refused refusal={switching.refusal ?? running.refusal ?? removing.refusal}>{t.notDone}</Refused>
+      </div>
+      <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(onChanged)}>
+        {running.answer ? t.started : t.runNow}
+      </Button>
+      <Switch
+        label={t.isOn(name)}
+        checked={enabled}
+        disabled={switching.isBusy}
+        onChecked={on => void switching.run(on).then(onChanged)}
+      />
+      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={name} />}>
+        <MenuItem onClick={onEdit}>{t.change}</MenuItem>
+        <MenuItem onClick={() => void remove()}>{common.delete}</MenuItem>
+      </Menu>
+    </li>
+  );
+}

@@ -1,0 +1,24 @@
+/** What Core does for the person at set times, and work that moves between their devices. */
+import type { Routine, RoutineDraft } from '../../core-adapter/tasks/routines.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
+import { type Refusal, request, unread } from './request.ts';
+
+export type RoutineListAnswer = { success: true; routines: Routine[] } | (Refusal & { routines: Routine[] });
+/** Null when Core's answer names no routine. */
+export type RoutineAnswer = { success: true; routine: Routine | null } | Refusal;
+
+/** As Core sent it. */
+export type ContinuityStatusAnswer = { success: true; status: JsonRecord } | Omit<Refusal, 'status'>;
+export type HandoffAnswer = { success: true; handoff: unknown; claimed: boolean } | Refusal;
+
+export const routineRequests = {
+  'routines:list': request<[], RoutineListAnswer>()(),
+  'routines:create': request<[draft: RoutineDraft], RoutineAnswer>()(unread),
+  /** `enabled` alone pauses it or lets it go on. */
+  'routines:update': request<[routineId: string, patch: RoutineDraft], RoutineAnswer>()(unread, unread),
+  'routines:remove': request<[routineId: string], { success: true } | Refusal>()(unread),
+  'routines:runNow': request<[routineId: string], { success: true; run: JsonRecord } | Refusal>()(unread),
+  'continuity:getStatus': request<[], ContinuityStatusAnswer>()(),
+  'continuity:createHandoff': request<[payload?: JsonRecord], HandoffAnswer>()(unread),
+  'continuity:claimHandoff': request<[handoffId: string, deviceId?: string], HandoffAnswer>()(unread, unread),
+};
