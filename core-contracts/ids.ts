@@ -42,7 +42,6 @@ export const ID_FORMS = {
   /** Of a value that Core keeps; those of a keychain never leave their computer. */
   mcpCoreCredentialRef: /^cred:core:[A-Za-z0-9_.:-]{1,200}$/,
   mcpCoreOAuthRef: /^cred:core:oauth\.[A-Za-z0-9_.:-]{1,194}$/,
-  mcpCredentialRef: /^cred:[a-z]+:[A-Za-z0-9_.:-]{1,200}$/,
   mcpDeviceRequestId: hexId('mcp_oauth_devreq'),
   mcpEndpointAction: /^(?:test|disable|enable)$/,
   mcpEndpointId: hexId('mcp_runtime'),

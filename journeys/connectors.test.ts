@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { agentKernelDirectoryRoutes } from '../core-contracts/mcp/capabilityRoutes.ts';
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../core-contracts/mcp/kernelRoutes.ts';
 import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
 import { setUpDesk } from './testing/desk.ts';
@@ -147,4 +148,37 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.waitFor(
     () => ![...document.querySelectorAll('.CatalogList-open')].some(one => one.textContent?.includes('Packing')),
   );
+});
+
+test('a person sees which tools there are, and says what may be used in long tasks', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await openSettings(page, 'Connectors and skills 2 waiting for you');
+  const isOn = (wanted: boolean) =>
+    page.waitFor(
+      on => document.querySelector('[aria-label="Use skills"]')?.getAttribute('aria-checked') === String(on),
+      wanted,
+    );
+
+  // Refused: the switch stays where it was.
+  desk.core.steer(agentKernelDirectoryRoutes.tool, { status: 403, times: 1 });
+  await page.click({ role: 'switch', name: 'Use skills' });
+  await page.waitForText('Nothing was changed. Please try again.');
+  await isOn(false);
+  await page.click({ role: 'switch', name: 'Use skills' });
+  await isOn(true);
+
+  await page.click(button('All tools'));
+  await page.waitForText('Letters');
+  await page.click({ role: 'switch', name: 'Show basic tools too' });
+  await page.click(button('Search the web Finds pages for what you ask'));
+  await page.waitForText('Works in every chat');
+
+  await page.click(button('Back to the chat'));
+  await page.click(button('Packing for the coast'));
+  await page.click('.PageHeader button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'What it can use here…' });
+  await page.waitForText('You have not allowed it');
 });

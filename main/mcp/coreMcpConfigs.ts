@@ -1,5 +1,5 @@
 /** Core's list of the account's MCP servers, and the values that it keeps for them. No value is ever answered or logged. */
-import { mcpConfigRoutes } from '../../core-contracts/mcp/deviceRoutes.ts';
+import { mcpConfigurationRoutes } from '../../core-contracts/mcp/kernelRoutes.ts';
 import { own } from '../../shared/reading/read.ts';
 import { cut, object } from '../../shared/reading/values.ts';
 import { hostError } from '../runner/connection/hostError.ts';
@@ -21,14 +21,17 @@ export function createCoreMcpConfigs({ coreUrl, fetchJson, userToken, timeoutMs 
   const ask = (token: string, path: string, more: Pick<FetchJsonOptions, 'method' | 'body'> = {}) =>
     fetchJson(coreUrl + path, {
       headers: { accept: 'application/json', 'content-type': 'application/json', authorization: `Bearer ${token}` },
-      ...{ allowNonJson: true, timeoutMs, ...more },
+      // Neither the token nor a credential follows a redirect.
+      ...{ allowNonJson: true, redirect: 'error' as const, timeoutMs, ...more },
     });
 
   return {
     async coreMcpCredentialPut(endpointId: string, ref: string, value: string): Promise<CredentialPut> {
       const token = userToken();
       if (token === '') return { ok: false, code: 'not_signed_in' };
-      const path = mcpConfigRoutes.credential.pathOrNull({ mcpEndpointId: endpointId, mcpCredentialRef: ref });
+      const path = mcpConfigurationRoutes.configCredential.pathOrNull({
+        ...{ mcpEndpointId: endpointId, mcpCoreCredentialRef: ref },
+      });
       if (path === null) return { ok: false, code: 'mcp_credential_invalid' };
       try {
         const answer = await ask(token, path, { method: 'PUT', body: JSON.stringify({ value }) });
@@ -45,7 +48,7 @@ export function createCoreMcpConfigs({ coreUrl, fetchJson, userToken, timeoutMs 
     async coreMcpConfigs(): Promise<unknown[]> {
       const token = userToken();
       if (token === '') return [];
-      const answer = await ask(token, mcpConfigRoutes.configs.path()).catch(() => null);
+      const answer = await ask(token, mcpConfigurationRoutes.configs.path()).catch(() => null);
       if (answer?.status === 404) return [];
       const configs = answer && is2xx(answer) ? own(object(answer.data) ?? {}, 'configs') : null;
       if (!Array.isArray(configs)) throw hostError('core_mcp_configs_unavailable');

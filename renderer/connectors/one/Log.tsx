@@ -39,8 +39,9 @@ function Events({ serverId }: { serverId: string }) {
   });
   return (
     <Answered of={log} lines={3}>
-      {({ events, truncated }) => (
+      {({ events, truncated, state }) => (
         <>
+          {state && <small>{factsOf(state)}</small>}
           {events.length === 0 && <p>{t.noEvents}</p>}
           <ol className="ConnectorLog">
             {events.map((event, at) => (
@@ -62,6 +63,12 @@ function Events({ serverId }: { serverId: string }) {
     </Answered>
   );
 }
+
+/** What Core last heard of it, for who has to tell it to support. */
+const factsOf = ({ status, detail }: NonNullable<KernelMcpServerLogs['state']>): string => {
+  const { reason, process, missing, httpStatus } = detail;
+  return [status, reason, process, missing, httpStatus && `HTTP ${httpStatus}`].filter(Boolean).join(' · ');
+};
 
 const wordsOf = (event: Event, t: Spoken<typeof oneWords>): string =>
   event.kind === 'tool_snapshot' ? t.listed(event.toolCount) : (event.tool ?? t.read);
