@@ -2,12 +2,13 @@ import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control
 import { dateOf } from '../account/dates.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
-import { Refused } from '../page/Answered.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { desktopWords } from './desktopWords.ts';
-import { CONFLICT, changeGrant, grant } from './grant.ts';
+import { CONFLICT, changeGrant, grant, readGrant } from './grant.ts';
 
 /** Whether VeskBrell may use this computer, until when, and the way to take it back. */
 export function UseComputerCard() {
@@ -15,8 +16,16 @@ export function UseComputerCard() {
   const { feature, grant: held } = useStore(grant, status => status);
   const since = useSince(held);
   const saving = useAction(changeGrant);
-  // Core does not offer it, or has not answered yet.
-  if (feature !== 'on' || !held) return null;
+  const asked = useAnswer(readGrant);
+  // Core does not offer it.
+  if (feature === 'off') return null;
+  if (!held) {
+    return (
+      <Card title={t.title} about={t.about}>
+        <Answered of={asked}>{() => null}</Answered>
+      </Card>
+    );
+  }
   return (
     <Card title={t.title} about={t.about}>
       <CardRow label={t.mayUse} about={since}>

@@ -30,6 +30,15 @@ function show() {
   else asks.drop(QUESTION);
 }
 
+/** As it is at Core now; a refusal while nothing is known of it. */
+export async function readGrant(): Promise<ControlGrantStatus | Refusal> {
+  const { identity } = session.get();
+  const status = await ask(api.desktopControlGrant.status(true));
+  if (isRefusal(status)) return status;
+  if (session.get().identity === identity) take(status);
+  return status.feature === 'unknown' ? { success: false, code: 'core_unreachable' } : status;
+}
+
 /** A refusal when nothing was changed, which tells how it is now where that was changed elsewhere. */
 export async function changeGrant(change: ControlGrantChange): Promise<ControlGrantStatus | Refusal> {
   const done = await ask(api.desktopControlGrant.update(change));
@@ -75,10 +84,7 @@ async function dismiss(): Promise<Refusal | null> {
 desktopRuns.subscribe(show);
 api.desktopControlGrant.onChanged(take);
 
-session.onIdentity(({ phase, identity }) => {
+session.onIdentity(({ phase }) => {
   grant.set(UNKNOWN);
-  if (phase !== 'signedIn') return;
-  void ask(api.desktopControlGrant.status()).then(status => {
-    if (!isRefusal(status) && session.get().identity === identity) take(status);
-  });
+  if (phase === 'signedIn') void readGrant();
 });

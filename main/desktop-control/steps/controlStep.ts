@@ -3,6 +3,7 @@ import type { ProductContext } from '../../../core-adapter/core-access/productCo
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../../core-contracts/device-node/signedTexts.ts';
 import { BoundedMap } from '../../../shared/boundedMap.ts';
+import { pause } from '../../../shared/clock.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
@@ -30,6 +31,8 @@ export const DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS = 120_000;
 const TYPING_MS_PER_UNIT = 100;
 /** Core gives a step out again when no receipt has reached it. */
 const KEPT_STEPS = 64;
+const FRONT_CHANGED = ['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed'];
+const HAND_NOTICED_WITHIN_MS = 200;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 const BUNDLE_LIKE = /^[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+){2,}$/;
 
@@ -149,6 +152,13 @@ export function createControlSteps(options: ControlStepOptions) {
       return evidence;
     }
 
+    /** A click of the person brings another app to the front a moment before their hand is noticed. */
+    async function byHand(error: unknown): Promise<unknown> {
+      if (!(error instanceof DesktopControlError) || !FRONT_CHANGED.includes(error.code)) return error;
+      await pause(clock, HAND_NOTICED_WITHIN_MS);
+      return overtaken() === 'user_takeover' ? new DesktopControlAborted('user_takeover') : error;
+    }
+
     async function executeOnce(): Promise<JsonRecord> {
       const before = acted.get(lease.taskId);
       if (!before) {
@@ -156,7 +166,8 @@ export function createControlSteps(options: ControlStepOptions) {
           const told = await execute();
           acted.set(lease.taskId, { told });
           return told;
-        } catch (error) {
+        } catch (thrown) {
+          const error = await byHand(thrown);
           if (actedAt !== null) acted.set(lease.taskId, { error });
           throw error;
         }

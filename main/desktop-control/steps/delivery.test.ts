@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as later } from 'node:timers/promises';
+import { DesktopControlError } from '../companion/desktopControlError.ts';
 import { openControlDesk, refusal } from '../testing/controlCore.ts';
 
 const TYPE = { action: 'desktop.type', text: 'once', targetApp: 'TextEdit' };
@@ -44,4 +45,18 @@ test('a grant that is taken back ends a command that runs, too', async t => {
   desk.state.isWithdrawn = true;
   const [receipt] = await running;
   assert.equal(receipt?.failureCode, 'desktop_control_not_granted');
+});
+
+test('another app in front by the person’s own click is a take-over, and no failure', async t => {
+  const desk = await openControlDesk(t);
+  desk.executor.registerDesktopControlExtension({
+    capability: 'desktop.menu',
+    ...{ available: () => true, executionTimeoutMs: () => 60_000 },
+    async execute() {
+      setTimeout(desk.executor.pauseForUser, 2);
+      throw new DesktopControlError('desktop_frontmost_app_changed', 'The frontmost app changed.');
+    },
+  });
+  const [receipt] = await desk.run({ action: 'desktop.menu' });
+  assert.equal(receipt?.failureCode, 'interrupted_by_user');
 });

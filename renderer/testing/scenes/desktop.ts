@@ -38,6 +38,12 @@ export const desktopScenes: Readonly<Record<string, Scene>> = {
     { state: 'revoked', revokedAt: '2026-03-02T09:00:00Z', revokedFrom: 'remote_owner', version: 2 },
     { 'desktopControlGrant:update': () => ({ success: false, error: 'core_unreachable' }) },
   ),
+  'computer-unknown': settings(
+    {},
+    {
+      'desktopControlGrant:status': () => ({ feature: 'unknown', grant: null, promptDue: false }),
+    },
+  ),
   'computer-asked': {
     kept: { 'place.lena': { route: { page: 'place', id: 'tasks', at: null }, conversationId: null } },
     answers: () => status({}, true),
