@@ -147,7 +147,9 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     const { instruction } = isForLibrary ? await options.deliverInstruction(of) : { instruction: null };
     if (instruction && own(instruction, 'location') === 'project_folder') {
       const message = 'This belongs into the folder of its project.';
-      throw new NativeArtifactError('artifact_deliver_project_folder', message, { detail: instruction });
+      const bindingId = own(instruction, 'bindingId') ?? own(recordAt(instruction, 'destination'), 'bindingId');
+      const detail = { ...instruction, bindingId };
+      throw new NativeArtifactError('artifact_deliver_project_folder', message, { detail });
     }
     const savedByTaskId = own(input, 'savedByTaskId');
     const { shown, grants } = await plan(of, { action, ...(action === 'reveal' && { savedByTaskId }) });

@@ -100,6 +100,17 @@ test('a task that comes again after its receipt was lost does nothing twice', as
   assert.ok(held.deviceToken);
 });
 
+test('what belongs into a project is left to that, and a Core without places to land in names none', async t => {
+  const { refused, act, one, core } = await artifactsOnCore(t);
+  const instruction = { location: 'project_folder', deliverable: {}, destination: { bindingId: 'root' } };
+  core.steer(artifactGatewayRoutes.deliver, { body: { ok: true, instruction }, times: 1 });
+  const answer = await refused('persist', one());
+  assert.deepEqual([answer.code, answer.bindingId], ['artifact_deliver_project_folder', 'root']);
+  assert.equal(core.requests(artifactGatewayRoutes.nativeActions).length, 0);
+  core.steer(artifactGatewayRoutes.deliver, { status: 404, body: { ok: false }, times: 1 });
+  assert.equal((await act('persist', one())).phase, 'succeeded');
+});
+
 test('cancelled, it stays cancelled: nothing lands, whatever comes later', async t => {
   const { ask, one, confirm, work, updates, folders, core, clock, current, poll } = await artifactsOnCore(t);
   const { plan } = await ask('artifactNative:prepare', { action: 'persist', ...one() });

@@ -100,6 +100,7 @@ export async function artifactsOnCore(t: { after(work: () => Promise<void>): voi
       success: boolean;
       code?: string;
       error?: string;
+      bindingId?: string;
       // biome-ignore lint/suspicious/noExplicitAny: each request answers something else.
       value?: any;
       // biome-ignore lint/suspicious/noExplicitAny: as above.
