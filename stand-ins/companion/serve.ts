@@ -28,6 +28,8 @@ export interface CompanionSwitches {
 export interface ServedDesktop {
   desktop: PlayedDesktop;
   switches: CompanionSwitches;
+  /** Hears of each request. */
+  onAsked: (method: string) => void;
   /** The requests so far, in order. */
   readonly asked: { method: string; params: Record<string, unknown> }[];
   /** Ends the running helper as a crash would. */
@@ -45,7 +47,7 @@ export async function serveDesktop(
 ): Promise<ServedDesktop> {
   const path = socketOf(process.pid);
   const companions = new Map<Socket, number>();
-  const served: ServedDesktop = { desktop, switches: {}, asked: [], endCompanion, close };
+  const served: ServedDesktop = { desktop, switches: {}, onAsked() {}, asked: [], endCompanion, close };
 
   function endCompanion() {
     for (const pid of companions.values()) process.kill(pid, 'SIGKILL');
@@ -57,6 +59,7 @@ export async function serveDesktop(
     const name = String(method);
     const { without = [], lateMs = {}, refuse = {}, silent = [], exitAt } = served.switches;
     served.asked.push({ method: name, params });
+    served.onAsked(name);
     const feature = needs(name);
     const say = (rest: object) => socket.write(`${JSON.stringify({ id, ...rest })}\n`);
     const refusal =

@@ -60,6 +60,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   #isClickThrough = false;
   #isProtected = false;
   #isOnTop = false;
+  readonly #isOfDesktop: boolean;
   readonly #options: BrowserWindowConstructorOptions;
   readonly #parent: BrowserWindow | null;
   /** For the stand-in itself: the child windows. */
@@ -91,7 +92,13 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     const layer = below ? new Layer(below, session, false) : this.#page && new Layer(this.#page, session, true);
     if (below) this.#layer = layer;
     else layer?.put({ bounds: null, order: 0, isClickThrough: false });
-    this.webContents = new WebContents(preferences, session, layer ?? inOwnWindow(session, this.#bounds));
+    // What lies over the played desktop belongs there, and not on the person's own screen: it is drawn where nobody looks.
+    const isOfDesktop = !start.headless && start.playsMac && this.#isOnTop && options.focusable === false && !below;
+    const behind = isOfDesktop ? windows.all().find(window => window.surface)?.surface : null;
+    this.#isOfDesktop = Boolean(behind);
+    const unseen = behind ? new Layer(behind, session, false) : null;
+    unseen?.put({ bounds: { ...this.#bounds, x: 0, y: 0 }, order: -1, isClickThrough: true });
+    this.webContents = new WebContents(preferences, session, unseen ?? layer ?? inOwnWindow(session, this.#bounds));
     this.contentView = new ContentView(this.#page);
     this.webContents.on('destroyed', () => this.#end());
     this.webContents.on('will-prevent-unload', event =>
@@ -102,7 +109,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       if (!event.defaultPrevented) this.setTitle(title);
     });
     this.#page?.tell('name', this.#title);
-    if (!start.headless) this.#followPerson();
+    if (!start.headless && !this.#isOfDesktop) this.#followPerson();
     this.#paint();
     this.#drawBounds();
     this.#parent?.family.add(this);
@@ -330,7 +337,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
       return;
     }
     const size = { width, height, deviceScaleFactor: 0, mobile: false };
-    if (!start.headless) this.#setBrowserWindow({ left, top, width, height });
+    if (!start.headless && !this.#isOfDesktop) this.#setBrowserWindow({ left, top, width, height });
     else if (this.#page) this.#page.resize(width, height);
     else this.webContents.tell(session => session.tell('Emulation.setDeviceMetricsOverride', size));
   }
@@ -358,6 +365,7 @@ export class BrowserWindow extends Emitter<WindowEvents> {
   }
 
   #setBrowserWindow(bounds: Protocol.Browser.Bounds): void {
+    if (this.#isOfDesktop) return;
     if (this.#layer) {
       this.#drawBounds();
       return;

@@ -14,7 +14,9 @@ import { type ServedDesktop, serveDesktop } from '../companion/serve.ts';
 import { makeKeychainTool } from '../keychain/keychainTool.ts';
 import { app } from './app.ts';
 import { clickBy, typeText } from './page/input.ts';
+import { hasPerson } from './session/settings.ts';
 import { clipboard } from './surfaces/clipboard.ts';
+import { watchDesktop } from './surfaces/desktopWatch.ts';
 import { dialog } from './surfaces/dialog.ts';
 import { changeSettings, onSettingsChange, settings } from './surfaces/settings.ts';
 import { WindowPage } from './views/windowPage.ts';
@@ -53,6 +55,7 @@ export async function playMac(): Promise<void> {
   onSettingsChange(() => Object.assign(desktop.cursor, settings.cursor));
   played = await serveDesktop(desktop, authenticates);
   process.once('exit', () => played?.close());
+  if (hasPerson()) watchDesktop(played, pictureOfDesktop);
   playTools();
 }
 

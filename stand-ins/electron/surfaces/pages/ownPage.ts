@@ -27,7 +27,7 @@ interface Options<Data> {
 
 export function ownPage<Data>({ title, width, height, body, data, script, respond, over }: Options<Data>): OwnPage {
   const nonce = randomUUID();
-  const policy = `default-src 'none'; style-src 'nonce-${nonce}'; script-src 'nonce-${nonce}'`;
+  const policy = `default-src 'none'; img-src data:; style-src 'nonce-${nonce}'; script-src 'nonce-${nonce}'`;
   const code = `(${script})((${worldOf})(${inScript(data)}, ${inScript(BINDING)}));`;
   const page = markup`<!doctype html>
 <html>
