@@ -118,6 +118,5 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   await page.waitForText('Planned changes');
   await page.click(button('Apply'));
   await page.waitForText('The project has them now.');
-  await page.click(button('Add to the project'));
   await page.waitForText('In the project');
 });

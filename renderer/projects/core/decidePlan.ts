@@ -1,22 +1,12 @@
 /** Confirms or drops a plan of changes. Whatever became of the answer, Core tells what it did. */
-import type { CommandBusHydrate } from '../../../core-adapter/projects/commandBus.ts';
 import { asks } from '../../page/asks.ts';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { commandBus, reviewDigestOf, told } from './coreClients.ts';
+import { type PlanEnd, planEndOf } from './plans.ts';
 import { projectChanged } from './projectList.ts';
 
 /** Under it the plan waits on the message field. */
 export const planAskId = (commandId: string): string => `plan:${commandId}`;
-
-export type PlanEnd = 'applied' | 'conflicted' | 'left' | 'open';
-
-/** Of a command's own word. */
-export function planEndOf({ command }: Pick<CommandBusHydrate, 'command'>): PlanEnd {
-  const { lifecycle = '' } = command;
-  if (/conflict/.test(lifecycle)) return 'conflicted';
-  if (/^(?:succeeded|committed|completed)$/.test(lifecycle)) return 'applied';
-  return /^(?:cancel|declin|fail|expire|reject)/.test(lifecycle) ? 'left' : 'open';
-}
 
 export async function decidePlan(commandId: string, isApplied: boolean): Promise<PlanEnd | Refusal> {
   const decided = await told(async () => {

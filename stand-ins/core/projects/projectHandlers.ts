@@ -1,5 +1,5 @@
 /** Projects as the window asks for them: the list, one as a whole, and how they come to be. */
-import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { artifactFactRoutes, projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import type { DeviceFolder } from '../runner/folders.ts';
@@ -93,7 +93,26 @@ export function projectHandlers(core: Core) {
     };
   }
 
-  return serve(projectRoutes, accounts.signedIn, {
+  const placements = serve(artifactFactRoutes, accounts.signedIn, {
+    projectPlacement({ account, values }) {
+      const version = artifacts.whole(values.artifactId, values.artifactVersionId, account.userId);
+      if (!version) return notFound('artifact');
+      const chat = conversations.get(version.version.conversationId, account.userId);
+      const project = projects.get(chat?.projectId, account.userId);
+      const held = project && adoptions.get(`${project.projectId} ${values.artifactVersionId}`);
+      const set = project?.changesets.find(one => one.commandId === held?.commandId && one.lifecycle === 'succeeded');
+      const checkpoint = set && project?.checkpoints.find(one => one.changesetId === set.changesetId);
+      const placement = {
+        ...{ projectId: project?.projectId ?? null, inProject: checkpoint !== undefined, keptReason: null },
+        state: !project ? 'not_bound' : checkpoint ? 'written' : 'not_written',
+        ...{ checkpointId: checkpoint?.checkpointId ?? null, localFolderWritten: null },
+        filesAuthority: project ? 'core' : null,
+      };
+      return ok({ placement });
+    },
+  });
+
+  const served = serve(projectRoutes, accounts.signedIn, {
     list: request => {
       const own = projects
         .of(request.account.userId)
@@ -197,4 +216,5 @@ export function projectHandlers(core: Core) {
       return ok({ adoption: adoption(projects.get(values.projectId, account.userId)!, body, kept, one) });
     },
   });
+  return [...served, ...placements];
 }
