@@ -1,5 +1,6 @@
 import { homedir } from 'node:os';
 import { app, shell } from 'electron';
+import { pickFolder as pickAnyFolder } from '../runner/localRunner.wiring.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { guardedOpenPath } from '../shared/platform/openPathGuard.ts';
 import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
@@ -7,13 +8,8 @@ import { type ArtifactsHub, openArtifacts } from './openArtifacts.ts';
 
 const log = logger.of('artifacts');
 
-async function pickFolder({ title, defaultPath }: { title: string; defaultPath: string }): Promise<string | null> {
-  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, message: title, defaultPath },
-    properties: ['openDirectory', 'createDirectory'],
-  });
-  return canceled ? null : (filePaths[0] ?? null);
-}
+const pickFolder = ({ title, defaultPath }: { title: string; defaultPath: string }) =>
+  pickAnyFolder({ title, startAt: defaultPath });
 
 async function showSaveDialog({ title, defaultPath }: { title: string; defaultPath: string }): Promise<string | null> {
   const { canceled, filePath } = await nativeBoxes.showSaveDialog(mainWindow(), {

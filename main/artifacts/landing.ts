@@ -1,11 +1,11 @@
 /** How a delivered file comes to lie in a folder: whole and verified, over nothing that the person did not give up. */
-import { createHash, randomBytes } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SaveTrouble } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { streamSha256 } from '../shared/files/fileDigest.ts';
 import type { HeldFolder } from '../shared/files/heldFolder.ts';
-import { openRegular } from '../shared/files/readRegular.ts';
 import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
 
 export type FileContent = Uint8Array | AsyncIterable<Uint8Array>;
@@ -54,21 +54,12 @@ export const writeFailed = (message: string, cause?: unknown): NativeArtifactErr
   return new NativeArtifactError('native_artifact_write_failed', message, { detail: trouble ? { trouble } : null });
 };
 
-/** The digest of a file, read piece by piece: it may be large. Null when there is none to read. */
-export async function digestOfFile(path: string): Promise<string | null> {
-  const opened = await openRegular(path);
-  if (opened.state !== 'found') return null;
-  const { file } = opened;
-  try {
-    const hash = createHash('sha256');
-    for await (const piece of file.createReadStream({ autoClose: false })) hash.update(piece as Buffer);
-    return hash.digest('hex');
-  } catch {
-    return null;
-  } finally {
-    await file.close().catch(() => {});
-  }
-}
+/** Null when there is none to read. */
+export const digestOfFile = (path: string): Promise<string | null> =>
+  streamSha256(path).then(
+    ({ sha256 }) => sha256,
+    () => null,
+  );
 
 async function landedBefore(folder: HeldFolder, names: Iterable<string>, digest: string): Promise<string | null> {
   for (const name of names) {

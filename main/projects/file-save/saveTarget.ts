@@ -2,7 +2,7 @@
 import type { Dirent, Stats } from 'node:fs';
 import fs from 'node:fs/promises';
 import { isAbsolute, join, sep } from 'node:path';
-import { streamSha256 } from '../folder-import/folderSnapshot.ts';
+import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import { DESKTOP_PROJECT_SAVE_LIMITS, type ProjectFileSaveEntry } from './saveManifest.ts';
 

@@ -12,8 +12,9 @@ import {
   projectWorkspaceLocalImportPathViolation,
 } from '../../../core-contracts/projects/pathPolicy.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
+import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
-import { openRegular, readRegular } from '../../shared/files/readRegular.ts';
+import { readRegular } from '../../shared/files/readRegular.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import { gitignored, type IgnoreRule, parseGitignore } from './gitignore.ts';
 import { IGNORED_FOLDERS, isIgnoredFileName } from './ignoredNames.ts';
@@ -146,27 +147,6 @@ async function inParallel<T>(items: readonly T[], work: (item: T, at: number) =>
     }
   };
   await Promise.all(Array.from({ length: Math.min(READERS, items.length) }, worker));
-}
-
-/** Of a file of any size, in steady memory. */
-export async function streamSha256(absolutePath: string): Promise<{ sha256: string; byteSize: number }> {
-  const opened = await openRegular(absolutePath);
-  if (opened.state !== 'found') {
-    const code = opened.state === 'missing' ? 'ENOENT' : opened.code;
-    throw Object.assign(new Error('The file cannot be read.'), { code });
-  }
-  const { file } = opened;
-  try {
-    const hash = createHash('sha256');
-    let byteSize = 0;
-    for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: 256 * 1024 })) {
-      hash.update(piece);
-      byteSize += piece.length;
-    }
-    return { sha256: hash.digest('hex'), byteSize };
-  } finally {
-    await file.close().catch(() => {});
-  }
 }
 
 const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });

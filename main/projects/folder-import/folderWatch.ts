@@ -6,7 +6,7 @@ import { watch } from 'node:fs';
 import fs from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import type { Clock } from '../../../shared/clock.ts';
-import { streamSha256 } from './folderSnapshot.ts';
+import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { IGNORED_FOLDERS, localFolderChangeRelevant } from './ignoredNames.ts';
 
 /** How long events of a folder are gathered. */
