@@ -131,6 +131,10 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.type('When I travel', field('When to use it'));
   await page.type('Use !`date` first.', field('What to do'));
   await page.waitForText('These have no effect: !command');
+  // What is written outlives its tab.
+  await page.click('.PaneBar-tab:has([aria-selected="true"]) .PaneBar-close');
+  await page.click(button('New skill'));
+  await page.waitForText('These have no effect: !command');
   await page.click(button('Save the skill'));
   await row(page, 'Packing list', 'Yours');
   await page.click({ role: 'switch', name: 'Use Packing list' });

@@ -174,6 +174,7 @@ function Entry({ entry: listed, facts, onBack }: EntryProps) {
     readKernel(kernelMcpRegistryPaths.detail(listed.name, listed.version), readKernelMcpRegistryDetail),
   );
   const entry = whole.answer ?? listed;
+  const status = useAnswer(() => readKernel(kernelMcpRegistryPaths.status(), readKernelMcpRegistryStatus));
   const top = useRef<HTMLDivElement>(null);
   useEffect(() => top.current?.querySelector('button')?.focus(), []);
   const { state, installed } = kernelMcpDiscoveryStateOf(entry, { installs: facts });
@@ -202,7 +203,7 @@ function Entry({ entry: listed, facts, onBack }: EntryProps) {
       <Facts rows={rows} />
       {!ADDABLE.includes(state) && <p>{t[state]}</p>}
       {installed?.serverId && <Button onClick={() => openConnector(installed.serverId ?? '')}>{t.open}</Button>}
-      {ADDABLE.includes(state) && installSupport.kind === 'managed_npm' && (
+      {ADDABLE.includes(state) && installSupport.kind === 'managed_npm' && status.answer?.managedInstall !== false && (
         <Install source={{ registry: { name, version } }} variables={npm?.envVars ?? []} from={VIEW} />
       )}
       {ADDABLE.includes(state) && installSupport.kind === 'remote_url' && remotes[0] && (

@@ -5,7 +5,7 @@ import {
   readKernelSkillInvalidIssues,
 } from '../../../core-adapter/mcp/skillRecords.ts';
 import { buildKernelSkillWriteRequest, checkKernelSkillMarkdown } from '../../../core-adapter/mcp/skillWrites.ts';
-import { orNull, record } from '../../../shared/reading/read.ts';
+import { nullable, orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -33,6 +33,20 @@ const EMPTY: SkillText = { description: '', instructions: '', head: '' };
 /** Core doesn't give back the text of a skill. What was written here last is kept for the next edit. */
 const keptText = orNull(record({ digest: text(64, 0), markdown: text(70_000) }));
 
+/** What is typed stays until it is saved or discarded, wherever the person goes meanwhile. */
+const keptDraft = orNull(
+  record({
+    title: text(200, 0),
+    description: text(4_000, 0),
+    instructions: text(70_000, 0),
+    head: text(70_000, 0),
+    /** Of the version with which the edit began; null for a new skill. */
+    digest: nullable(text(64)),
+  }),
+);
+type Draft = NonNullable<ReturnType<typeof keptDraft>>;
+const useDraft = (of: unknown) => useTyped('skill-draft', String(of ?? 'new'), keptDraft, null);
+
 /** Writes a new skill, or one that the person has, anew. */
 export function WriteSkill({ of }: ViewProps) {
   const skill = useSkill(of);
@@ -57,15 +71,13 @@ function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
     const held = kept?.digest === digest ? readSkillText(kept.markdown) : null;
     return { text: held ?? { ...EMPTY, description }, isLost: held === null };
   }, digest);
+  const [draft] = useDraft(of);
+  if (!draft && !read.answer) return <Answered of={read}>{() => null}</Answered>;
   return (
-    <Answered of={read} lines={6}>
-      {({ text: first, isLost }) => (
-        <>
-          {isLost && <Notice kind="warning">{t.lostText}</Notice>}
-          <Editor of={of} skill={skill} first={first} />
-        </>
-      )}
-    </Answered>
+    <>
+      {read.answer?.isLost && <Notice kind="warning">{t.lostText}</Notice>}
+      <Editor of={of} skill={skill} first={read.answer?.text ?? EMPTY} />
+    </>
   );
 }
 
@@ -79,8 +91,12 @@ const FOR_ALL = '';
 
 function Editor({ of, skill, first }: EditorProps) {
   const t = useWords(skillsWords);
-  const [title, setTitle] = useState(skill ? titleOf(skill.record.name) : '');
-  const [written, setWritten] = useState(first);
+  const [draft, setDraft] = useDraft(of);
+  const written: Draft = draft ?? {
+    ...{ title: skill ? titleOf(skill.record.name) : '', ...first, digest: skill?.record.digest ?? null },
+  };
+  const { title, digest } = written;
+  const write = (change: Partial<Draft>) => setDraft({ ...written, ...change });
   const folders = useAnswer(() => api.localRunner.listBindings());
   const place = skill && parseKernelSkillPathLabel(skill.record.path, skill.record.name);
   const known = (folders.answer ?? []).flatMap(({ workspaceBindingId: value, displayPath: label, rootId }) =>
@@ -89,6 +105,8 @@ function Editor({ of, skill, first }: EditorProps) {
   const [chosen, setChosen] = useState(FOR_ALL);
   const folder =
     place?.kind === 'bound' ? (known.find(({ rootId }) => rootId === place.rootId)?.value ?? null) : chosen;
+  // A skill of a folder is written into that folder, or nowhere.
+  const isHomeless = place?.kind === 'bound' && folder === null && folders.answer !== null;
   const name = skill?.record.name ?? skillNameOf(title);
   const [, keep] = useTyped('skill', name, keptText, null);
   const markdown = writeSkillText(name, written);
@@ -100,10 +118,12 @@ function Editor({ of, skill, first }: EditorProps) {
       ...{ scope: folder ? 'project' : 'user', name, skillMarkdown: markdown },
       ...(folder && { bindingId: folder }),
       ...(place?.kind === 'bound' && { projectDir: place.directory.includes('.claude/') ? 'claude' : 'agents' }),
-      ...(skill && { expectedDigest: skill.record.digest }),
+      ...(digest !== null && { expectedDigest: digest }),
     });
     if (!request.ok) return { success: false, code: request.code };
-    return finished(await writeSkill(request.body), name, markdown, keep, of);
+    const saved = finished(await writeSkill(request.body), name, markdown, keep, of);
+    if (saved.success) setDraft(null);
+    return saved;
   });
 
   return (
@@ -118,7 +138,7 @@ function Editor({ of, skill, first }: EditorProps) {
         <TextField
           label={t.name}
           value={title}
-          onValue={setTitle}
+          onValue={value => write({ title: value })}
           hint={name || t.nameHint}
           error={title.trim() !== '' && name === '' ? t.nameLetters : null}
         />
@@ -126,7 +146,7 @@ function Editor({ of, skill, first }: EditorProps) {
       <TextField
         label={t.when}
         value={written.description}
-        onValue={description => setWritten({ ...written, description })}
+        onValue={description => write({ description })}
         hint={t.whenHint}
       />
       <label className="WriteSkill-text">
@@ -134,7 +154,7 @@ function Editor({ of, skill, first }: EditorProps) {
         <textarea
           rows={14}
           value={written.instructions}
-          onChange={event => setWritten({ ...written, instructions: event.target.value })}
+          onChange={event => write({ instructions: event.target.value })}
         />
       </label>
       {!skill && known.length > 0 && (
@@ -155,12 +175,23 @@ function Editor({ of, skill, first }: EditorProps) {
           </Notice>
         ))}
       {check.unsupportedFields.length > 0 && <small>{t.unsupported(check.unsupportedFields.join(', '))}</small>}
+      {isHomeless && <Notice kind="warning">{t.folderElsewhere}</Notice>}
       <NotSaved refusal={saving.refusal} />
       <div className="ConnectorBody-buttons">
-        <Button kind="primary" type="submit" busy={saving.isBusy} disabled={isEmpty || check.issues.length > 0}>
+        <Button
+          kind="primary"
+          type="submit"
+          busy={saving.isBusy}
+          disabled={isEmpty || check.issues.length > 0 || (place?.kind === 'bound' && folder === null)}
+        >
           {t.save}
         </Button>
-        {!skill && <ImportFolder of={of} />}
+        {draft && (
+          <Button kind="quiet" onClick={() => setDraft(null)}>
+            {t.discard}
+          </Button>
+        )}
+        {!skill && !draft && <ImportFolder of={of} />}
       </div>
     </form>
   );

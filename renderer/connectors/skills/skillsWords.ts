@@ -53,10 +53,15 @@ export const skillsWords = {
     en: 'The text of this skill isn’t on this computer. What you write takes its place.',
   },
   save: { zh: '保存技能', en: 'Save the skill' },
+  discard: { zh: '放弃更改', en: 'Discard changes' },
+  folderElsewhere: {
+    zh: '它所在的文件夹不在这台电脑上，请在那里编辑。',
+    en: 'Its folder isn’t on this computer. Edit it where it lies.',
+  },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It was not saved. Please try again.' },
   skill_changed: {
-    zh: '这个技能在此期间已更改。请重新打开后再编辑。',
-    en: 'This skill has changed in the meantime. Open it again before you edit it.',
+    zh: '这个技能在此期间已更改。请先复制你写的内容，再放弃更改并重新编辑。',
+    en: 'This skill has changed in the meantime. Copy what you wrote, discard the changes and begin anew.',
   },
   skill_too_large: { zh: '这个技能太大了。', en: 'This skill is too large.' },
   notText: {
