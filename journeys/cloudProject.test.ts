@@ -43,6 +43,8 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.type('Write short lists.', { role: 'textbox', name: 'New rule' });
   await page.click(button('Add'));
   await page.waitForText('Write short lists.');
+  await page.click('.ProjectRules-whole > summary');
+  await page.waitForText('- Write short lists.');
 
   await page.click(button('Preview'));
   await page.click(button('Start the preview'));

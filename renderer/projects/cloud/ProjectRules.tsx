@@ -4,6 +4,7 @@ import {
   type ProjectRulesOperation,
   RULE_ENTRY_CHARS,
   readProjectRuleEntries,
+  readProjectRulesPreview,
   readProjectRulesView,
 } from '../../../core-adapter/projects/projectRulesContract.ts';
 import { Button } from '../../design/Button.tsx';
@@ -88,8 +89,33 @@ export function ProjectRules({ projectId }: { projectId: string }) {
           </Button>
         </CardRow>
       )}
+      <Whole projectId={projectId} about={entries.answer} />
     </Card>
   );
+}
+
+/** All rules in the order in which the assistant reads them. */
+function Whole(of: WholeTextProps) {
+  const t = useWords(cloudWords);
+  const [isOpen, setOpen] = useState(false);
+  return (
+    <details className="ProjectRules-whole" onToggle={event => setOpen(event.currentTarget.open)}>
+      <summary>{t.wholeRules}</summary>
+      {isOpen && <WholeText {...of} />}
+    </details>
+  );
+}
+
+interface WholeTextProps {
+  projectId: string;
+  /** Other rules: another text. */
+  about: unknown;
+}
+
+function WholeText({ projectId, about }: WholeTextProps) {
+  const t = useWords(cloudWords);
+  const whole = useAnswer(() => asked({ op: 'preview', projectId }, readProjectRulesPreview), about);
+  return <Answered of={whole}>{({ text }) => (text ? <pre>{text}</pre> : <Nothing>{t.noRules}</Nothing>)}</Answered>;
 }
 
 interface EntryProps {

@@ -81,6 +81,7 @@ export const cloudWords = {
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
   ruleTooLong: { zh: '规则太长。', en: 'The rule is too long.' },
+  wholeRules: { zh: '助手读到的全部规则', en: 'All rules, as the assistant reads them' },
   ruleFiles: { zh: '规则文件', en: 'Rule files' },
   useAgents: {
     zh: 'CLAUDE.md 没有用到 AGENTS.md 里的规则。',

@@ -10,7 +10,7 @@ import { asks } from '../../page/asks.ts';
 import type { Ask } from '../../page/slots.ts';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { conversations, route, settings } from '../../state/stores.ts';
+import { conversations, route, session, settings } from '../../state/stores.ts';
 import { textIn, useWords } from '../../words/useWords.ts';
 import { context, postToProject, told } from '../core/coreClients.ts';
 import { projectChanged } from '../core/projectList.ts';
@@ -18,6 +18,7 @@ import { cloudWords, promotionWords } from './cloudWords.ts';
 
 /** What the person called the project, and the key under which Core creates it once. */
 const wishes = createStore<Readonly<Record<string, { title: string; key: string }>>>({});
+session.onIdentity(() => wishes.set({}));
 const wishOf = (chat: string) => wishes.get()[chat] ?? { title: '', key: crypto.randomUUID() };
 const wish = (chat: string, title: string) =>
   // Another name is another request.
