@@ -43,4 +43,12 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitFor(() => document.querySelector('[data-whole]') === null);
   await page.click(button('View'));
   assert.match(await wholeAnswer(page), /packing list is written/);
+
+  desk.core.runs.pace(4);
+  await say(page, '/task');
+  await page.waitFor(() => document.querySelector('[placeholder^="Write your next"]') !== null);
+  await say(page, 'and boots');
+  await page.waitForText('Added: and boots');
+  desk.core.runs.pace(200);
+  assert.match(await wholeAnswer(page), /14 things/);
 });

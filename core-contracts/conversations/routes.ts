@@ -29,12 +29,26 @@ export const conversationRoutes = routes('bff', {
   groups: { methods: ['GET'], path: '/api/session-groups' },
 });
 
+const newest = /^(?:[1-9]|[1-4][0-9]|50)$/;
+
+/** While the supervisor of a conversation works: what the user adds to it, and a look at its subtasks. */
 export const subtaskRoutes = routes('gateway', {
   interject: { methods: ['POST'], path: '/v2/assistant/conversations/:conversationId/interject' },
   interjections: {
     methods: ['GET'],
     path: '/v2/assistant/conversations/:conversationId/interjections',
-    query: { limit: wholeNumber },
+    query: { limit: newest },
+  },
+  wakes: {
+    methods: ['GET'],
+    path: '/v2/assistant/conversations/:conversationId/orchestrator-wakes',
+    query: { limit: newest },
+  },
+  peek: {
+    methods: ['GET'],
+    path: '/v2/assistant/subtasks/:subtaskId/peek',
+    needs: { detail: /^(?:brief|steps|report)$/ },
   },
   subtask: { methods: ['GET'], path: '/v2/assistant/subtasks/:subtaskId' },
+  stop: { methods: ['POST'], path: '/v2/assistant/subtasks/:subtaskId/stop' },
 });

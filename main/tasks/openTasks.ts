@@ -1,7 +1,9 @@
 /** What goes on for the person beside the chat in front of them, here and on their other devices. */
+import { normalizeOrchestratorRequest } from '../../core-adapter/tasks/orchestratorRoutes.ts';
 import type { Log } from '../../shared/log.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
 import { type AskedWindow, windowActivityOf } from '../device-node/polling/idlePollPolicy.ts';
+import { createRoutePort, routeBridge } from '../shared/core-requests/routeBridge.ts';
 import type { Notifications } from '../shared/native/notifications.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
@@ -65,8 +67,18 @@ export function openTasks(options: TasksOptions) {
     showSystemNotification: (words, onClick) => notifications.show(words, onClick),
   });
 
+  const orchestrator = routeBridge({
+    normalise: normalizeOrchestratorRequest,
+    request: createRoutePort({ ...options, baseUrl: options.bases.gateway, timeoutMs: 15_000 }),
+  });
+
   return {
-    handlers: { ...queue.handlers, ...bridges.handlers, ...createRelays(options).handlers },
+    handlers: {
+      ...queue.handlers,
+      ...bridges.handlers,
+      ...createRelays(options).handlers,
+      'orchestrator:request': (_event: unknown, path: unknown, init: unknown) => orchestrator(path, init),
+    },
     observeRunEvent: bridges.observeRunEvent,
     ownerChanged(): void {
       bridges.clearOwner();

@@ -47,6 +47,7 @@ import { startServer } from './server/server.ts';
 import { agentTaskHandlers } from './tasks/agentTasks.ts';
 import { remoteControlHandlers } from './tasks/phone.ts';
 import { routineHandlers } from './tasks/routines.ts';
+import { supervisorHandlers } from './tasks/supervisor.ts';
 
 export interface LocalCoreOptions {
   /** Where it keeps what it knows between starts; in memory without it. */
@@ -124,6 +125,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     remoteControlHandlers,
     agentTaskHandlers,
     routineHandlers,
+    supervisorHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),

@@ -1,7 +1,7 @@
 /** What Core does for the person at set times, and work that moves between their devices. */
 import type { Routine, RoutineDraft } from '../../core-adapter/tasks/routines.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 export type RoutineListAnswer = { success: true; routines: Routine[] } | (Refusal & { routines: Routine[] });
 /** Null when Core's answer names no routine. */
@@ -18,6 +18,11 @@ export const routineRequests = {
   'routines:update': request<[routineId: string, patch: RoutineDraft], RoutineAnswer>()(unread, unread),
   'routines:remove': request<[routineId: string], { success: true } | Refusal>()(unread),
   'routines:runNow': request<[routineId: string], { success: true; run: JsonRecord } | Refusal>()(unread),
+  /** Adds to an answer that is being worked on, and looks at what works on it. 404 where Core does not offer that. */
+  'orchestrator:request': request<[path: string, init?: { method?: string; body?: unknown }], IpcAnswer>()(
+    unread,
+    unread,
+  ),
   'continuity:getStatus': request<[], ContinuityStatusAnswer>()(),
   'continuity:createHandoff': request<[payload?: JsonRecord], HandoffAnswer>()(unread),
   'continuity:claimHandoff': request<[handoffId: string, deviceId?: string], HandoffAnswer>()(unread, unread),

@@ -11,6 +11,7 @@ import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
 import { NowLines } from '../dock/NowLines.tsx';
 import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
+import { addToAnswer } from '../state/interjections.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { AddButton, Chips, Notes, takeGiven, useAttached } from './Attachments.tsx';
@@ -45,6 +46,9 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const [hasToWait, setToWait] = useState(false);
   /** The chat whose message the person has sent: it goes as soon as its files are there. */
   const queued = useRef<string | null>(null);
+  const isAdding = useRef(false);
+  const shown = useRef(chatId);
+  shown.current = chatId;
   const canSend = state === 'ready' || state === 'asked';
   const attached = useAttached(chatId);
   const isEmpty = text.trim() === '' && attached.count === 0;
@@ -67,8 +71,18 @@ export function Composer({ conversationId, field }: ComposerProps) {
     // The button goes away once it is stopped.
     field.current?.focus({ preventScroll: true });
   };
+  /** Into the answer that is being worked on, where Core takes that; else it waits. */
+  async function add(id: string) {
+    if (isAdding.current) return;
+    isAdding.current = true;
+    const isTaken = await addToAnswer(id, text.trim());
+    isAdding.current = false;
+    if (isTaken && drafts.textOf(id) === text) drafts.write(id, '');
+    else if (!isTaken && shown.current === id) setToWait(true);
+  }
   function send() {
     if (isEmpty) return;
+    if (state === 'running' && conversationId !== null && attached.count === 0) return void add(conversationId);
     const isReady = canSend && attached.waits === null && attached.stops === null;
     setToWait(!isReady);
     queued.current = canSend && attached.waits !== null && attached.stops === null ? chatId : null;

@@ -1,0 +1,31 @@
+/** Takes what the user adds to a longer piece of work. Other answers don't offer that. */
+import { subtaskRoutes } from '../../../core-contracts/conversations/routes.ts';
+import type { Core } from '../core.ts';
+import { isOver } from '../runs/run.ts';
+import { hex, iso } from '../server/accounts.ts';
+import { notFound, ok, Reply, serve } from '../server/handlers.ts';
+
+const SUPERVISED: ReadonlySet<string> = new Set(['task', 'research', 'slow']);
+const NOT_OFFERED = new Reply(404, { ok: false });
+
+export function supervisorHandlers({ accounts, conversations, runs, records, clock }: Core) {
+  const said = records.listed<{ conversationId: string; clientMessageId: unknown; text: unknown; at: string }>('added');
+  return serve(subtaskRoutes, accounts.signedIn, {
+    interject({ account, body, values }) {
+      const { conversationId } = values;
+      if (!conversations.get(conversationId, account.userId)) return notFound('conversation');
+      const going = runs
+        .of(account.userId, 10)
+        .find(one => one.run.conversationId === conversationId && !isOver(one.run));
+      if (!going || !SUPERVISED.has(going.script)) return NOT_OFFERED;
+      const { text, clientMessageId } = body;
+      const earlier = said.all().some(one => one.clientMessageId === clientMessageId);
+      if (!earlier) said.put(hex('added'), { conversationId, clientMessageId, text, at: iso(clock.now()) });
+      return ok({ interjection: { clientMessageId, state: 'pending' } });
+    },
+    interjections({ account, values }) {
+      if (!conversations.get(values.conversationId, account.userId)) return notFound('conversation');
+      return ok({ interjections: said.all().filter(one => one.conversationId === values.conversationId) });
+    },
+  });
+}
