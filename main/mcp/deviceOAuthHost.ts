@@ -184,10 +184,13 @@ export class DeviceMcpOAuthHost {
     return this.#parts !== null;
   }
 
-  /** Another account has other connectors. */
+  /** Another account has other connectors, and its Core has heard nothing yet. */
   identityChanged(): void {
     this.#identity++;
     this.#configs = null;
+    this.#lastReport = null;
+    this.#lastGrant = null;
+    this.#core = 'unknown';
   }
 
   async #deviceConfigs(isFresh = false): Promise<readonly DeviceServerConfig[]> {
@@ -366,6 +369,8 @@ export class DeviceMcpOAuthHost {
       this.#reportFailure = null;
     } catch (error) {
       const code = codeOf(error, 'core_failed');
+      // Nobody is there to tell it for.
+      if (code === 'not_signed_in') return;
       const isOff = (isRecord(error) && own(error, 'status') === 404) || code === 'mcp_oauth_off';
       if (isOff) {
         if (this.#core !== 'off') {
