@@ -2,8 +2,10 @@ import { useEffect, useState } from 'react';
 import {
   buildKernelMcpOAuthDeviceAuthorize,
   buildKernelMcpOAuthStart,
+  type KernelMcpOAuthFailure,
   type McpOAuthStartV1,
   kernelMcpOAuthPaths as paths,
+  readKernelMcpOAuthFailure,
   readKernelMcpOAuthFlowStatus,
   readKernelMcpOAuthStart,
 } from '../../../core-adapter/mcp/oauthRecords.ts';
@@ -26,6 +28,7 @@ import {
   useThisComputer,
 } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { ManualClient } from './ManualClient.tsx';
 import { cancelSignIn, lookAtSignIns, plain, signIn, signOut, useSignIns } from './signIns.ts';
 import { signWords } from './signWords.ts';
 
@@ -151,13 +154,16 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
   const [flow, setFlow] = useState<McpOAuthStartV1 | null>(null);
   const [isOpen, setOpen] = useState(false);
   const [outcome, setOutcome] = useState<string | null>(null);
+  const [failure, setFailure] = useState<KernelMcpOAuthFailure | null>(null);
   const oauth = server?.state?.detail.oauthDetail;
   const ref = oauth?.credentialRef ?? null;
 
   const starting = useAction(async () => {
     setOutcome(null);
     const body = buildKernelMcpOAuthStart({ serverId, reason: ref === null ? 'first' : 'reauth' });
-    const start = await part(askKernel(paths.start(), 'POST', body), ({ payload }) =>
+    const answer = await askKernel(paths.start(), 'POST', body);
+    setFailure(isRefusal(answer) ? readKernelMcpOAuthFailure(own({ ...answer }, 'payload')) : null);
+    const start = await part(Promise.resolve(answer), ({ payload }) =>
       readKernelMcpOAuthStart(own(object(payload) ?? {}, 'start')),
     );
     if (!isRefusal(start)) setFlow(start);
@@ -242,7 +248,15 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
         </div>
       )}
       {outcome !== null && !['completed', 'cancelled'].includes(outcome) && <Notice code={outcome}>{t.notDone}</Notice>}
-      <Refused refusal={starting.refusal}>{t.notBegun}</Refused>
+      {failure?.code === 'oauth_registration_unavailable' ? (
+        <ManualClient
+          issuer={oauth?.issuer ?? null}
+          redirectUri={failure.redirectUri}
+          onSaved={() => void starting.run()}
+        />
+      ) : (
+        <Refused refusal={starting.refusal}>{t.notBegun}</Refused>
+      )}
       <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
     </section>
   );

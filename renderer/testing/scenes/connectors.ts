@@ -191,6 +191,27 @@ export const connectorScenes: Readonly<Record<string, Scene>> = {
       'kernelMcp:request': (path: string) => (path.endsWith('/oauth/start') ? told({ start }) : kernel(path)) as never,
     }),
   },
+  'connectors-sign-by-hand': {
+    ...scene(
+      { wait: 800 },
+      { click: '.CatalogList li:nth-of-type(3) button' },
+      { wait: 600 },
+      { click: '.Notice .Button' },
+    ),
+    answers: () => ({
+      ...answers(),
+      'kernelMcp:request': (path: string) =>
+        (path.endsWith('/oauth/start')
+          ? {
+              ...{ success: false, status: 409, error: 'A registration is needed.' },
+              payload: {
+                ...{ ok: false, error: { code: 'oauth_registration_unavailable' } },
+                detail: { redirectUri: 'https://core.veskbrell.example/connector-sign-in' },
+              },
+            }
+          : kernel(path)) as never,
+    }),
+  },
   ...Object.fromEntries(
     (
       [
