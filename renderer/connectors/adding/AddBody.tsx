@@ -8,7 +8,8 @@ import { codeOf } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { useThisComputer } from '../catalog/catalog.ts';
+import { isUnclear, useThisComputer } from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
 import { addAndShow, type Typed } from './adding.ts';
@@ -95,11 +96,12 @@ function Package() {
 /** Why a connector was not added, and how to mend it. */
 export function NotAdded({ refusal }: { refusal: Refusal | null }) {
   const t = useWords(addWords);
+  const common = useWords(connectorsWords);
   if (!refusal) return null;
   const known = refusal.code && Object.hasOwn(addWords, refusal.code) ? t[refusal.code as 'url_invalid'] : null;
   return (
     <Notice kind="error" code={known ? null : codeOf(refusal)}>
-      {known ?? t.notAdded}
+      {known ?? (isUnclear(refusal) ? common.unclear : t.notAdded)}
     </Notice>
   );
 }

@@ -19,7 +19,8 @@ import { TextField } from '../../design/TextField.tsx';
 import { codeOf } from '../../page/Answered.tsx';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { askKernel, connectorCatalog, lookAtConnectors, useThisComputer } from '../catalog/catalog.ts';
+import { askKernel, connectorCatalog, isUnclear, lookAtConnectors, useThisComputer } from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { oneWords } from '../one/oneWords.ts';
 import { egressOf } from '../one/Reach.tsx';
@@ -42,10 +43,11 @@ interface State {
   plan: KernelMcpInstallPlan | null;
   /** Programs of the package, of which Core wants one. */
   bins: readonly string[];
-  problem: 'notPlanned' | 'notInstalled' | 'planChanged' | null;
+  problem: 'notPlanned' | 'notInstalled' | 'planChanged' | 'unclear' | null;
+  isStarted: boolean;
   refusal: Refusal | null;
 }
-const START: State = { isBusy: false, plan: null, bins: [], problem: null, refusal: null };
+const START: State = { isBusy: false, plan: null, bins: [], problem: null, isStarted: false, refusal: null };
 const payloadOf = (answer: object): unknown => ('payload' in answer ? answer.payload : null);
 
 /** Installs a program on this computer: Core makes a plan, the person reads it, and one click installs just that. */
@@ -53,6 +55,7 @@ export function Install({ source, variables, from }: InstallProps) {
   const t = useWords(findWords);
   const one = useWords(oneWords);
   const add = useWords(addWords);
+  const common = useWords(connectorsWords);
   const nodeId = useThisComputer();
   const [values, setValues] = useState<Readonly<Record<string, string>>>({});
   const [sites, setSites] = useState('');
@@ -77,8 +80,8 @@ export function Install({ source, variables, from }: InstallProps) {
     const { bins, plan } = kernelMcpInstallRefusalDetails(payloadOf(answer));
     const isNew = plan !== null && answer.status === 409;
     setState(held => ({
-      ...{ isBusy: false, plan: isNew ? plan : held.plan, bins, refusal: answer },
-      problem: isNew ? 'planChanged' : problem,
+      ...{ isBusy: false, isStarted: false, plan: isNew ? plan : held.plan, bins, refusal: answer },
+      problem: isNew ? 'planChanged' : problem === 'notInstalled' && isUnclear(answer) ? 'unclear' : problem,
     }));
     return null;
   }
@@ -94,13 +97,13 @@ export function Install({ source, variables, from }: InstallProps) {
     const payload = await ask(kernelMcpRegistryPaths.install(), sent, 'notInstalled');
     if (payload === null) return;
     const isStarted = readKernelMcpInstallStarted(payload) !== null;
-    setState({ ...START, problem: isStarted ? null : 'notInstalled' });
+    setState({ ...START, isStarted, problem: isStarted ? null : 'unclear' });
     await lookAtConnectors();
     const made = connectorCatalog.get().answer?.list.find(({ serverId }) => !before.has(serverId));
     if (made) await showNew(made.serverId, from);
   }
 
-  const { isBusy, plan, bins, problem, refusal } = state;
+  const { isBusy, plan, bins, problem, isStarted, refusal } = state;
   const literal = kernelMcpEnvLiteralRefusal(refusal?.error);
   if (nodeId === null) return <Notice kind="warning">{add.noComputer}</Notice>;
   return (
@@ -140,9 +143,10 @@ export function Install({ source, variables, from }: InstallProps) {
         />
       )}
       {plan && <Plan plan={plan} />}
+      {isStarted && <Notice>{one.installing}</Notice>}
       {problem && (
         <Notice kind={problem === 'planChanged' ? 'warning' : 'error'} code={refusal && codeOf(refusal)}>
-          {t[problem]}
+          {problem === 'unclear' ? common.unclear : t[problem]}
         </Notice>
       )}
       {plan ? (

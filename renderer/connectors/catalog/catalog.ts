@@ -5,7 +5,7 @@ import { kernelMcpPaths, kernelMcpRegistryPaths } from '../../../core-adapter/mc
 import { type McpConfigListEntryV1, readKernelMcpConfigList } from '../../../core-adapter/mcp/serverConfig.ts';
 import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { createFollowed, type Looked } from './followed.ts';
 import { openOne } from './openOne.ts';
@@ -27,6 +27,10 @@ export interface Connectors {
 
 /** The id of this computer, for what runs on it. Null until it is registered. */
 const computer = createStore<{ nodeId: string | null }>({ nodeId: null });
+
+/** Core may have done it: its answer got lost, or can't be read. Then nobody is told that nothing happened. */
+export const isUnclear = ({ status, code }: Refusal): boolean =>
+  code === 'answer_unreadable' || (status === undefined && code === undefined);
 
 /** A request about connectors. A path that could not be made is refused here, and never asked. */
 export async function askKernel(path: string | null, method = 'GET', body?: unknown) {

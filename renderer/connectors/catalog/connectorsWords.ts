@@ -32,5 +32,9 @@ export const connectorsWords = {
   showMore: { zh: '显示更多', en: 'Show more' },
   yourTurn: { zh: '轮到你', en: 'Your turn' },
   on: { zh: (name: string) => `使用${name}`, en: (name: string) => `Use ${name}` },
+  unclear: {
+    zh: '不清楚是否已完成。请先看看列表，再决定是否重试。',
+    en: 'It isn’t clear whether this was done. Look at the list before you try again.',
+  },
   notSwitched: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
 } as const;

@@ -14,6 +14,8 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { addWords } from '../adding/addWords.ts';
+import { isUnclear } from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
 import { KeyField } from '../one/Keys.tsx';
 import { type Imported, isNew, lookForImports, takeOver } from './importing.ts';
@@ -61,6 +63,7 @@ function firstChoice(draft: KernelMcpImportCandidate): Choice {
 
 function Candidates({ found, onImported }: CandidatesProps) {
   const t = useWords(importWords);
+  const common = useWords(connectorsWords);
   const [choices, setChoices] = useState<Readonly<Record<string, Choice>>>({});
   const { candidates, sources, unreadable } = found;
   const taking = useAction(async () => {
@@ -96,7 +99,9 @@ function Candidates({ found, onImported }: CandidatesProps) {
           <small key={sourceId}>{t.broken(label)}</small>
         ))}
       {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
-      <Refused refusal={taking.refusal}>{t.notTaken}</Refused>
+      <Refused refusal={taking.refusal}>
+        {taking.refusal && isUnclear(taking.refusal) ? common.unclear : t.notTaken}
+      </Refused>
       {candidates.some(isNew) && (
         <div className="ConnectorBody-buttons">
           <Button

@@ -121,6 +121,7 @@ function Card({ serverId, held, onDone, onDeclined }: CardProps) {
       part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', {}), it => readKernelMcpStoredProposal(it.payload)),
     serverId,
   );
+  const [isStale, setStale] = useState(false);
   return (
     <Answered of={card} lines={5}>
       {stored =>
@@ -129,14 +130,20 @@ function Card({ serverId, held, onDone, onDeclined }: CardProps) {
             {t.noTools}
           </Notice>
         ) : (
-          <Choice
-            key={stored.proposal.confirmationId}
-            stored={stored}
-            held={held}
-            onDone={onDone}
-            onDeclined={onDeclined}
-            onStale={card.again}
-          />
+          <>
+            {isStale && <Notice kind="warning">{t.changed}</Notice>}
+            <Choice
+              key={stored.proposal.confirmationId}
+              stored={stored}
+              held={held}
+              onDone={onDone}
+              onDeclined={onDeclined}
+              onStale={() => {
+                setStale(true);
+                card.again();
+              }}
+            />
+          </>
         )
       }
     </Answered>
@@ -219,9 +226,7 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
           ))}
         </fieldset>
       )}
-      <Refused refusal={allowing.refusal ?? declining.refusal}>
-        {allowing.refusal?.status === 409 ? t.changed : t.notAllowed}
-      </Refused>
+      <Refused refusal={allowing.refusal ?? declining.refusal}>{t.notAllowed}</Refused>
       <div className="ConnectorBody-buttons">
         <Button
           kind="primary"
