@@ -49,6 +49,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click(button('Preview'));
   await page.click(button('Start the preview'));
   await page.waitForText('Ready');
+  await (await application.pageAt('/v1/project-workspace-preview/')).waitForText('The project runs');
   const saved = join(desk.folder, 'garden.veskproject.json.gz');
   await electron.answerSaveDialog(saved);
   await page.click(button('Download the project…'));

@@ -1,7 +1,6 @@
 /** What the secure preview shows. There is one in the window: a newer version takes the place of the older one. */
 import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/desktopPreviews.ts';
 import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
-import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
@@ -9,18 +8,6 @@ const { preview } = api;
 
 export const shownPreview = createStore<{ now: DesktopPreviewState | null }>({ now: null });
 preview.onDesktopState(state => shownPreview.set(() => ({ now: state })));
-
-const isOpen = ({ artifactId, artifactVersionId }: ShownArtifact) => {
-  const held = shownPreview.get().now;
-  return held?.status === 'open' && held.artifactId === artifactId && held.artifactVersionId === artifactVersionId;
-};
-
-/** One that was only out of sight stays as it was left. */
-export async function showArtifact(artifact: ShownArtifact) {
-  const { artifactId, artifactVersionId } = artifact;
-  if (isOpen(artifact)) return null;
-  return ask(preview.desktopLaunch({ artifactId, artifactVersionId, seamless: true }));
-}
 
 export const closePreview = (owner: PreviewOwner): void => void ask(preview.desktopClose(owner));
 

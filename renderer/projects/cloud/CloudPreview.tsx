@@ -9,6 +9,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { WorkspacePreview } from '../../previews/WorkspacePreview.tsx';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { hydrateOf, postToProject, projectClient, told } from '../core/coreClients.ts';
@@ -46,7 +47,7 @@ export function CloudPreview({ projectId }: { projectId: string }) {
     }),
   );
   return (
-    <div className="PreviewView-words">
+    <div className="CloudPreview">
       <Answered of={project}>
         {({ runtimeBindings, project: { title, headCheckpointId } }) => {
           const runtime = runtimeBindings.at(-1);
@@ -75,6 +76,15 @@ export function CloudPreview({ projectId }: { projectId: string }) {
           );
           return (
             <>
+              {runs && (
+                <div className="CloudPreview-page">
+                  <WorkspacePreview
+                    key={revision}
+                    {...{ projectId, runtimeBindingId }}
+                    grant={() => projectClient.createProxyGrant(runtime!)}
+                  />
+                </div>
+              )}
               <Notice
                 kind={runs ? 'good' : 'info'}
                 action={

@@ -1,0 +1,62 @@
+import { assistantArtifactPreviewNotReadyReasonText } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
+import type { DesktopPreviewState } from '../../window-contract/requests/desktopPreviews.ts';
+import { Button } from '../design/Button.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Skeleton } from '../design/Skeleton.tsx';
+import { useAnswer } from '../page/useAnswer.ts';
+import { ViewPlace } from '../page/ViewPlace.tsx';
+import { useStore } from '../state/createStore.ts';
+import { useText, useWords } from '../words/useWords.ts';
+import { securePreviewProblems, securePreviewWords } from './previewWords.ts';
+import './SecurePreview.css';
+import { placePreview, shownPreview } from './shownPreview.ts';
+
+export interface SecurePreviewProps {
+  /** What it shows; another one is launched anew. */
+  about: string;
+  /** Whether the one preview of the window shows just that, or tries to. */
+  isIts(state: DesktopPreviewState): boolean;
+  launch(): Promise<unknown>;
+}
+
+/** A page of others beside the chat. Its view lies over its place only once the page is there. */
+export function SecurePreview({ about, isIts, launch }: SecurePreviewProps) {
+  const t = useWords(securePreviewWords);
+  const say = useText();
+  const problems: Partial<Record<string, string>> = useWords(securePreviewProblems);
+  const now = useStore(shownPreview, held => held.now);
+  const shown = now && isIts(now) ? now : null;
+  // One that was only out of sight stays as it was left.
+  const launched = useAnswer(async () => (shown?.status === 'open' ? true : launch()), about);
+  const code = shown?.status === 'error' ? shown.code : (launched.refusal?.code ?? null);
+  const isGoing = launched.isAsking || ['launching', 'open'].includes(shown?.status ?? '');
+  if (isGoing) {
+    return (
+      <div className="SecurePreview">
+        {shown?.status !== 'open' && (
+          <div className="SecurePreview-coming">
+            <Skeleton lines={6} />
+          </div>
+        )}
+        <ViewPlace id="preview" place={placePreview} />
+      </div>
+    );
+  }
+  const reason = assistantArtifactPreviewNotReadyReasonText(shown?.reason);
+  const known = reason ? say(reason) : problems[code ?? ''];
+  return (
+    <div className="SecurePreview-words">
+      <Notice
+        kind={code === null ? 'info' : 'warning'}
+        code={known ? null : code}
+        action={
+          <Button size="small" onClick={launched.again}>
+            {code === null ? t.open : t.again}
+          </Button>
+        }
+      >
+        {code === null ? t.closed : (known ?? t.notShown)}
+      </Notice>
+    </div>
+  );
+}
