@@ -113,9 +113,15 @@ export function folderImportHandlers({ devices, projects, clock }: Core) {
       }
     }
     const sent = new Set(files.map(({ path }) => path));
+    const isCut = (body['manifest'] as { truncated: boolean }).truncated;
     for (const [relativePath, digest] of Object.entries(folder.known)) {
       const here = held.get(relativePath);
       if (sent.has(relativePath) || here === undefined) continue;
+      // What a cut snapshot leaves out is still in the folder.
+      if (isCut) {
+        counts.preserved++;
+        continue;
+      }
       if (here === digest) {
         counts.deleted++;
         changes.push({ relativePath, content: null, source });
@@ -124,7 +130,11 @@ export function folderImportHandlers({ devices, projects, clock }: Core) {
         conflicts.push({ relativePath, kind: 'deleted_in_folder' });
       }
     }
-    const known = Object.fromEntries(carried.map(({ path, contentHash }) => [path, contentHash]));
+    const isStill = ([path]: [string, string]) => sent.has(path) || isCut;
+    const known = {
+      ...Object.fromEntries(Object.entries(folder.known).filter(isStill)),
+      ...Object.fromEntries(carried.map(({ path, contentHash }) => [path, contentHash])),
+    };
     const placeholders = files
       .filter(({ encoding }) => encoding === 'omitted')
       .map(({ path: relativePath, byteSize, mediaType }) => ({ relativePath, byteSize, mediaType }));

@@ -36,12 +36,12 @@ async function setUp(t: TestContext) {
   const bus = createCommandBusEditingClient({ transport, basePath: '/v1/commands', context: () => context });
   const client = createProjectWorkspaceClient({ transport });
   const { importFolder } = signedDeviceRoutes;
-  async function importFiles(files: Record<string, string>) {
+  async function importFiles(files: Record<string, string>, truncated = false) {
     const entries = Object.entries(files).map(([path, content]) => ({
       ...{ path, byteSize: Buffer.byteLength(content), contentHash: sha256(content), mediaType: 'text/plain' },
       ...{ encoding: 'utf8', content },
     }));
-    const manifest = { fileCount: entries.length, totalBytes: 0, ignoredCount: 0, truncated: false };
+    const manifest = { fileCount: entries.length, totalBytes: 0, ignoredCount: 0, truncated };
     const { body } = await desktop.signed(importFolder, importFolder.path(), {
       ...{ title: 'Garden', rootLabel: 'garden', rootPathDigest: 'a'.repeat(64), deviceId: desktop.deviceId },
       ...{ manifest, files: entries },
@@ -91,6 +91,8 @@ test('a folder and its project are edited on both sides, and nothing is lost', a
   await assert.rejects(bus.editPlan(patch('Sow', 'Sow beans', 'Sow\n'), 'key'), /idempotency_conflict/);
   assert.equal((await confirm(made)).lifecycle, 'succeeded');
 
+  const cut = (await importFiles({ 'old.md': 'x' }, true)).import.counts;
+  assert.deepEqual([cut.deleted, cut.preserved], [0, 1]);
   const synced = await importFiles({ 'plan.md': 'Sow\nWater\n' });
   assert.deepEqual(synced.import.conflicts, [{ relativePath: 'plan.md', kind: 'both_changed' }]);
   const { counts } = synced.import;
