@@ -26,6 +26,8 @@ export function setWay(artifactVersionId: string, way: OnItsWay | null) {
   });
 }
 
+const ENDED: ReadonlySet<string> = new Set(['succeeded', 'failed', 'cancelled', 'expired']);
+
 let turn = 0;
 export async function readResults(): Promise<void> {
   const mine = ++turn;
@@ -37,7 +39,8 @@ api.artifactNative.onUpdate(command => {
   const { artifactVersionId, commandId, saved } = command;
   const held = shelf.get().onTheirWay[artifactVersionId];
   // An older action of the same version may still report.
-  if (!held?.command || held.command.commandId === commandId) setWay(artifactVersionId, { command, refusal: null });
+  const isOver = !held?.command || ENDED.has(held.command.phase);
+  if (isOver || held.command?.commandId === commandId) setWay(artifactVersionId, { command, refusal: null });
   if (!saved) return;
   turn++;
   shelf.set(now => ({
