@@ -80,8 +80,7 @@ test('what does not work is told on its card, and VeskBrell is asked to repair i
   await signIn(page, desk.core.people.user);
   await say(page, '/document broken');
   await page.waitForText('It doesn’t work as it should.');
-  await page.click({ role: 'button', name: 'More' });
-  await page.click({ role: 'menuitem', name: 'View files' });
+  await page.click({ role: 'button', name: 'Preview' });
   await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
   await page.waitForText('VeskBrell is repairing it.');
 });

@@ -52,12 +52,7 @@ export const artifactScenes: Readonly<Record<string, Scene>> = {
   'artifact-failed': chat([
     tell({ phase: 'failed', failureCode: 'native_artifact_write_failed', trouble: 'disk_full', saved }),
   ]),
-  'artifact-view': chat([
-    { click: '.ArtifactActions [aria-haspopup]' },
-    { wait: 200 },
-    { click: '.Menu-item:last-child' },
-    { wait: 600 },
-  ]),
+  'artifact-view': chat([{ click: '.ArtifactActions .Button + .Button' }, { wait: 600 }]),
   'artifact-results': {
     kept: { 'place.lena': { route: { page: 'place', id: 'projects', at: null }, conversationId: null } },
     answers: answers([saved, result(1, { isThere: false }), ...Array.from({ length: 24 }, (_, at) => result(at + 2))]),
