@@ -49,9 +49,10 @@ test('steps and words stand in the order in which they came', async () => {
     [
       '/desktop',
       [
-        'Open the notes | done',
-        'Write the shopping list | done',
-        'Checked the result | Write the shopping list | done',
+        'Open TextEdit | done',
+        'Write the note | done',
+        'Save it | done',
+        'Checked the result | Saved, 5 characters | done',
       ],
     ],
     ['/project', ['Changed 2 files | +14 −1 | done', 'Checked the change | npm test | done']],
