@@ -7,6 +7,7 @@ import { agentTaskRequests } from './requests/agentTasks.ts';
 import { artifactNativeEvents, artifactNativeRequests } from './requests/artifactNative.ts';
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
+import { browserCompanionRequests } from './requests/browserCompanion.ts';
 import { chatRequests } from './requests/chat.ts';
 import { computerRequests } from './requests/computer.ts';
 import { connectorSignInEvents, connectorSignInRequests } from './requests/connectorSignIn.ts';
@@ -47,6 +48,7 @@ export const windowChannels = {
   ...taskRequests,
   ...agentTaskRequests,
   ...routineRequests,
+  ...browserCompanionRequests,
   ...deviceQueueRequests,
   ...runnerRequests,
   ...runnerRunRequests,

@@ -6,6 +6,7 @@ import { type AskedWindow, windowActivityOf } from '../device-node/polling/idleP
 import { createRoutePort, routeBridge } from '../shared/core-requests/routeBridge.ts';
 import type { Notifications } from '../shared/native/notifications.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { createBrowserCompanion } from './browserCompanion.ts';
 import { type DeviceQueueOptions, openDeviceQueue } from './deviceQueue.ts';
 import { createRelays, type RelaysOptions } from './relays.ts';
 import { createDesktopTaskBridges, type TaskBridgesOptions } from './taskBridges.ts';
@@ -67,6 +68,7 @@ export function openTasks(options: TasksOptions) {
     showSystemNotification: (words, onClick) => notifications.show(words, onClick),
   });
 
+  const relays = createRelays(options);
   const orchestrator = routeBridge({
     normalise: normalizeOrchestratorRequest,
     request: createRoutePort({ ...options, baseUrl: options.bases.gateway, timeoutMs: 15_000 }),
@@ -76,7 +78,8 @@ export function openTasks(options: TasksOptions) {
     handlers: {
       ...queue.handlers,
       ...bridges.handlers,
-      ...createRelays(options).handlers,
+      ...relays.handlers,
+      ...createBrowserCompanion(relays.relay).handlers,
       'orchestrator:request': (_event: unknown, path: unknown, init: unknown) => orchestrator(path, init),
     },
     observeRunEvent: bridges.observeRunEvent,

@@ -33,6 +33,8 @@ export const CONTINUITY_STATUS_SHARE_MS = 10_000;
 const refused = (error: string) => ({ success: false as const, error });
 const recordIn = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 
+export type Relay = ReturnType<typeof createRelays>['relay'];
+
 export function createRelays(options: RelaysOptions) {
   const { fetchJson, userToken, bases, heartbeat, clock = systemClock } = options;
 
@@ -60,6 +62,8 @@ export function createRelays(options: RelaysOptions) {
       method?: string;
       body?: unknown;
       isDone(answer: JsonAnswer): boolean;
+      /** For what is read again and again. */
+      withoutHeartbeat?: boolean;
     },
     read: (body: JsonRecord) => T,
   ): Promise<T | { success: false; error: string; status?: number }> {
@@ -67,7 +71,7 @@ export function createRelays(options: RelaysOptions) {
     if (token === '') return refused(of.signIn);
     if (of.path === null) return refused(of.missing ?? of.failed);
     try {
-      await heartbeat(token).catch(() => {});
+      if (!of.withoutHeartbeat) await heartbeat(token).catch(() => {});
       // Whoever has signed out or in meanwhile did not ask.
       if (userToken() !== token) return refused(of.signIn);
       const answer = await send(token, bases[of.base] + of.path, of.method ?? 'GET', of.body);
@@ -121,6 +125,7 @@ export function createRelays(options: RelaysOptions) {
   };
 
   return {
+    relay,
     handlers: {
       'routines:list': async (): Promise<RoutineListAnswer> => {
         const asked = { ...ofCore, signIn: 'Sign in to load routines.', failed: 'Routines unavailable.' };

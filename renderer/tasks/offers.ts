@@ -2,10 +2,13 @@ import { lazy } from 'react';
 import { TasksIcon } from '../design/icons.tsx';
 import { asks, withoutEchoes } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
+import { companions, sendToCompanion } from './companion.ts';
+import { handOver, handovers } from './handOver.ts';
 import { phoneWords } from './phoneWords.ts';
 import { remoteThread, switchThread } from './remoteThreads.ts';
 // What comes from elsewhere comes whatever page is open.
 import './stores.ts';
+import { routineWords } from './routineWords.ts';
 import { tasksWords } from './tasksWords.ts';
 
 export const offers: Offers = {
@@ -27,6 +30,20 @@ export const offers: Offers = {
       isOn: chat => remoteThread.get().thread?.conversationId === chat && remoteThread.get().thread!.enabled,
       isThere: chat => remoteThread.get().thread?.conversationId === chat,
       watch: remoteThread.subscribe,
+    },
+    {
+      id: 'browser-companion',
+      words: phoneWords.toCompanion,
+      run: chat => void sendToCompanion(chat),
+      isThere: () => companions.get().list.length > 0,
+      watch: companions.subscribe,
+    },
+    {
+      id: 'hand-over',
+      words: routineWords.handOver,
+      run: chat => void handOver(chat),
+      isThere: () => handovers.get().isThere,
+      watch: handovers.subscribe,
     },
   ],
 };

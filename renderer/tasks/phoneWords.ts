@@ -13,6 +13,11 @@ export const phoneWords = {
     en: 'Remote control is off for this computer. Switch it on in Settings, This computer.',
   },
   steerFailed: { zh: '没能更改。请稍后再试。', en: 'This could not be changed. Try again later.' },
+  toCompanion: { zh: '交给浏览器伴侣', en: 'Send to a browser companion' },
+  companionEmpty: { zh: '请先在输入框里写下要做的事', en: 'First write in the message field what it should do' },
+  companionAway: { zh: '没有在线的浏览器伴侣', en: 'No browser companion is online' },
+  companionDone: { zh: '浏览器伴侣已完成', en: 'The browser companion is done' },
+  companionFailed: { zh: '浏览器伴侣没能完成', en: 'The browser companion could not do it' },
   openSettings: { zh: '打开设置', en: 'Open settings' },
   fine: { zh: '好', en: 'OK' },
 } as const;

@@ -45,6 +45,7 @@ import { runnerFolderHandlers } from './runner/folders.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
 import { agentTaskHandlers } from './tasks/agentTasks.ts';
+import { companionHandlers } from './tasks/companion.ts';
 import { remoteControlHandlers } from './tasks/phone.ts';
 import { routineHandlers } from './tasks/routines.ts';
 import { supervisorHandlers } from './tasks/supervisor.ts';
@@ -125,6 +126,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     remoteControlHandlers,
     agentTaskHandlers,
     routineHandlers,
+    companionHandlers,
     supervisorHandlers,
   ];
   const server = await startServer({
