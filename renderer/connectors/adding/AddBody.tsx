@@ -1,14 +1,17 @@
 import { useState } from 'react';
 import { parseKernelMcpNpmSpec } from '../../../core-adapter/mcp/managedInstall.ts';
+import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
+import { readKernelMcpClientSupport } from '../../../core-adapter/mcp/registry.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Tabs } from '../../design/Tabs.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { codeOf } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
 import type { Refusal } from '../../state/bridge.ts';
-import { useWords } from '../../words/useWords.ts';
-import { isUnclear, useThisComputer } from '../catalog/catalog.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { isUnclear, readKernel, useThisComputer } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
@@ -70,8 +73,18 @@ function Form({ kind }: { kind: 'web' | 'program' }) {
         {t.add}
       </Button>
       <p>{t.next}</p>
+      {kind === 'web' && <Support />}
     </form>
   );
+}
+
+/** Which connectors can be used at all, for who has to ask the service. */
+function Support() {
+  const t = useWords(addWords);
+  const language = useLanguage();
+  const { answer } = useAnswer(() => readKernel(kernelMcpRegistryPaths.clientSupport(), readKernelMcpClientSupport));
+  if (!answer) return null;
+  return <small>{answer.text[language] ?? t.versions(answer.rows.map(({ version }) => version).join(', '))}</small>;
 }
 
 function Package() {

@@ -20,6 +20,10 @@ export const addWords = {
     zh: '之后选择它可以做什么。在那之前 Vesk 不会使用它。',
     en: 'You then choose what it may do. Until then VeskBrell doesn’t use it.',
   },
+  versions: {
+    zh: (list: string) => `支持的 MCP 版本：${list}`,
+    en: (list: string) => `Works with these versions of MCP: ${list}`,
+  },
   noComputer: {
     zh: '这台电脑还没有登记，暂时不能在上面运行连接器。',
     en: 'This computer isn’t registered yet, so nothing can run on it.',

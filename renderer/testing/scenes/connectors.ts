@@ -83,6 +83,7 @@ const kernel = (path: string) => {
     }));
     return told({ servers: list, nextCursor: '3' });
   }
+  if (path.endsWith('/client-support')) return told({ support: { handshake: ['2025-11-25', '2025-06-18'] } });
   return { success: false, status: 404 };
 };
 
