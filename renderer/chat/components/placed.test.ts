@@ -11,6 +11,7 @@ const event = (seq: number, componentId: string, ordinal: number, afterParagraph
 };
 const rejected = (seq: number, componentId: string) => ({
   ...event(seq, componentId, 0),
+  eventId: `r${seq}`,
   payload: {
     stepId: 'ui_component.rejected',
     componentId,

@@ -18,16 +18,22 @@ export type PlacedComponent = { id: string; ordinal: number; after: number | nul
   | { kind: 'growing'; draft: UiComponentLiveDraft }
 );
 
-/** An event never changes, and a component may hold thousands of rows: each is read once. */
+/**
+ * An event never changes, and a component may hold thousands of rows: each is read once. The same event comes again with the
+ * pages of the history, and must not have its component drawn anew.
+ */
 const read = new WeakMap<object, PlacedComponent | null>();
+const readById = new Map<string, PlacedComponent>();
+const MOST_KNOWN = 200;
 
 function placedBy(event: Told): PlacedComponent | null {
-  let placed = read.get(event);
-  if (placed !== undefined) return placed;
+  // What does not read is null, and looked up no further.
+  const known = read.has(event) ? read.get(event) : readById.get(event.eventId);
+  if (known !== undefined) return known;
   const kind = uiComponentEventKind(event);
   const shown = kind === 'component' ? readUiComponentFactPayload(event.payload) : null;
   const rejected = kind === 'rejected' ? readUiComponentRejectedPayload(event.payload) : null;
-  placed = null;
+  let placed: PlacedComponent | null = null;
   if (shown) {
     const { componentId: id, ordinal, envelope } = shown;
     placed = { kind: 'shown', id, ordinal, after: envelope.placement?.afterParagraph ?? null, fact: shown };
@@ -36,6 +42,8 @@ function placedBy(event: Told): PlacedComponent | null {
     placed = { kind: 'rejected', id, ordinal, after: placement?.afterParagraph ?? null, fact: rejected };
   }
   read.set(event, placed);
+  if (placed) readById.set(event.eventId, placed);
+  if (readById.size > MOST_KNOWN) readById.delete(readById.keys().next().value!);
   return placed;
 }
 

@@ -11,6 +11,10 @@ const CHINESE: Readonly<Record<string, string>> = {
   assistant_attachment_too_large: '文件太大了。',
   assistant_attachment_not_found: '附件已经不在了，请重新添加。',
   assistant_conversation_forbidden: '这个对话属于另一个账号。',
+  ui_followup_source_not_found: '那个回答已经不在了。',
+  ui_followup_component_not_found: '那个组件已经不在了。',
+  ui_followup_action_not_found: '这个按钮已经不能用了。',
+  ui_followup_values_invalid: '填写的内容没有被接受。',
   rate_limited: '请求太多了，请稍等片刻。',
 };
 
