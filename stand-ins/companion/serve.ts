@@ -87,6 +87,8 @@ export async function serveDesktop(
     const lines = new LineFramer();
     let isCompanion = false;
     socket.on('error', () => {});
+    // The desktop keeps nobody running.
+    socket.unref();
     socket.on('close', () => companions.delete(socket));
     socket.on('data', piece => {
       for (const line of lines.push(piece)) {
