@@ -67,7 +67,7 @@ test('a widget works in its frame, and what it asks for waits for the person', a
   );
 });
 
-test('a calculator becomes a page of its own on this computer', async () => {
+test('a calculator is saved as a tool, which is listed below it', async () => {
   await using desk = await setUpDesk();
   const { core } = desk;
   core.runs.pace(1_000);
