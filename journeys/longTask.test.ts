@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -49,6 +50,11 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.waitFor(() => document.querySelector('[placeholder^="Write your next"]') !== null);
   await say(page, 'and boots');
   await page.waitForText('Added: and boots');
+  // It came too late for the answer.
+  const { clientMessageId } = JSON.parse(desk.core.requests(subtaskRoutes.interject).at(-1)!.text);
+  const interjections = [{ clientMessageId, state: 'pending' }];
+  desk.core.steer(subtaskRoutes.interjections, { body: { ok: true, interjections } });
   desk.core.runs.pace(200);
   assert.match(await wholeAnswer(page), /14 things/);
+  await page.waitFor(() => document.querySelector('textarea')?.value === 'and boots');
 });

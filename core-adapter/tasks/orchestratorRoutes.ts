@@ -56,3 +56,5 @@ export function normalizeOrchestratorRequest(path: unknown, init: unknown = {}):
 /** Of a conversation; null for an id of another form. */
 export const orchestratorInterjectPath = (conversationId: string): string | null =>
   interject.pathOrNull({ conversationId });
+export const orchestratorInterjectionsPath = (conversationId: string): string | null =>
+  interjections.pathOrNull({ conversationId });

@@ -1,32 +1,63 @@
 /** What the person adds while an answer is being worked on. */
-import { orchestratorInterjectPath } from '../../../core-adapter/tasks/orchestratorRoutes.ts';
+import {
+  orchestratorInterjectionsPath,
+  orchestratorInterjectPath,
+} from '../../../core-adapter/tasks/orchestratorRoutes.ts';
+import { readable, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
 import { now } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { session } from '../../state/stores.ts';
+import { drafts } from './stores.ts';
 
-/** The lines of what was added, by conversation, until its answer is there. */
-const lines = new Map<string, string[]>();
+interface Added {
+  id: string;
+  text: string;
+}
+/** What was added, by conversation, until its answer is there. */
+const added = new Map<string, Added[]>();
 /** The same text asked again after a lost answer is the same message. */
 const last = { key: '', id: '' };
 
+const readAdded = record({
+  interjections: readable(record({ clientMessageId: text(512), state: text(64) })),
+}); // assumed
+
+/** What came too late for the answer is in the message field again. */
+async function giveBack(conversationId: string, messages: readonly Added[]) {
+  const path = orchestratorInterjectionsPath(conversationId);
+  const answer = path === null ? null : await ask(api.orchestrator.request(path));
+  const told = answer && !isRefusal(answer) ? readAdded(answer.payload) : null;
+  const late = messages.filter(({ id }) =>
+    told?.interjections.some(one => one.clientMessageId === id && one.state === 'pending'),
+  );
+  if (late.length === 0) return;
+  const written = drafts.textOf(conversationId);
+  drafts.write(conversationId, [...late.map(one => one.text), written].filter(Boolean).join('\n'));
+}
+
 api.on('runtime:run', ({ sessionId, run }) => {
-  if (run.pending) return;
-  for (const id of lines.get(sessionId) ?? []) now.drop(id);
-  lines.delete(sessionId);
+  const messages = added.get(sessionId);
+  if (run.pending || !messages) return;
+  for (const { id } of messages) now.drop(`added:${id}`);
+  added.delete(sessionId);
+  void giveBack(sessionId, messages);
 });
+session.onIdentity(() => added.clear());
 
 /** False where Core does not take it: then it waits for the end of the answer, like any message. */
-export async function addToAnswer(conversationId: string, text: string): Promise<boolean> {
+export async function addToAnswer(conversationId: string, said: string): Promise<boolean> {
   const path = orchestratorInterjectPath(conversationId);
   if (path === null) return false;
-  const key = `${conversationId} ${text}`;
+  const key = `${conversationId} ${said}`;
   if (last.key !== key) Object.assign(last, { key, id: crypto.randomUUID() });
   const clientMessageId = last.id;
-  const answer = await ask(api.orchestrator.request(path, { method: 'POST', body: { text, clientMessageId } }));
+  const answer = await ask(api.orchestrator.request(path, { method: 'POST', body: { text: said, clientMessageId } }));
   if (isRefusal(answer)) return false;
   last.key = '';
-  const id = `added:${clientMessageId}`;
-  lines.set(conversationId, [...(lines.get(conversationId) ?? []), id]);
-  const said = text.length > 80 ? `${text.slice(0, 80)}…` : text;
-  now.put({ id, chat: conversationId, words: { zh: `已补充：${said}`, en: `Added: ${said}` } });
+  added.set(conversationId, [...(added.get(conversationId) ?? []), { id: clientMessageId, text: said }]);
+  const short = said.length > 80 ? `${said.slice(0, 80)}…` : said;
+  const words = { zh: `已补充：${short}`, en: `Added: ${short}` };
+  now.put({ id: `added:${clientMessageId}`, chat: conversationId, words });
   return true;
 }

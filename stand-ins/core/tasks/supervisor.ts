@@ -25,7 +25,8 @@ export function supervisorHandlers({ accounts, conversations, runs, records, clo
     },
     interjections({ account, values }) {
       if (!conversations.get(values.conversationId, account.userId)) return notFound('conversation');
-      return ok({ interjections: said.all().filter(one => one.conversationId === values.conversationId) });
+      const own = said.all().filter(one => one.conversationId === values.conversationId);
+      return ok({ interjections: own.map(one => ({ ...one, state: 'consumed' })) });
     },
   });
 }
