@@ -6,6 +6,8 @@ export const hexId = (prefix: string, digits = 32) => new RegExp(`^${prefix}_[a-
 
 /** The forms of the ids that stand in paths, by the name that the route tables give them. */
 export const ID_FORMS = {
+  agentDecisionId: plain(512),
+  agentSourceId: plain(512),
   appCapabilityGroup: plain(120),
   approvalReviewId: plain(512),
   approvalReviewKind: /^[a-z][a-z0-9_]{0,63}$/,
@@ -25,8 +27,10 @@ export const ID_FORMS = {
   continuousTaskId: hexId('ctask'),
   conversationId: plain(512),
   conversionId: plain(512),
+  contactId: hexId('vesk_contact'),
   crossChatConfirmationId: plain(512),
   crossChatRuleId: plain(512),
+  delegationId: plain(512),
   deliveryGrantId: hexId('delivery_grant'),
   deliveryToken: /^[A-Za-z0-9_-]{43}$/,
   /** Of a device, not of its node: the SHA-256 of the raw public key. */
@@ -55,6 +59,7 @@ export const ID_FORMS = {
   modelId: /^[A-Za-z0-9_.:@/-]{1,512}$/,
   /** `device_node_` and 32 digits on this computer's own road; other nodes are named by Core. */
   nodeId: plain(128),
+  namedAgentId: hexId('personal_agent'),
   notificationId: plain(512),
   pendingConfirmationId: /^[A-Za-z0-9_-]{1,200}$/,
   personalMemoryId: /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/,
@@ -81,7 +86,11 @@ export const ID_FORMS = {
   uploadId: plain(512),
   userId: plain(512),
   userToolId: hexId('utool'),
-  vaultSourceId: plain(512),
+  vaultSourceId: hexId('knowledge_source'),
+  vaultTaskId: hexId('vault_task'),
+  vaultWriteId: hexId('vault_write'),
+  veskMemoryId: /^[0-9a-fA-F]{8}(?:-[0-9a-fA-F]{4}){3}-[0-9a-fA-F]{12}$/,
+  watchId: plain(512),
   wikiPageId: hexId('knowledge_source'),
   wikiVersion: /^[0-9]{1,16}$/,
   workspaceFileId: hexId('workspace_file'),

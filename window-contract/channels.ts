@@ -18,6 +18,7 @@ import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts';
 import { documentRequests } from './requests/documents.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
+import { knowledgeRequests } from './requests/knowledge.ts';
 import { permissionRequests } from './requests/permissions.ts';
 import { previewRequests } from './requests/previews.ts';
 import { projectFolderRequests } from './requests/projectFolders.ts';
@@ -65,6 +66,7 @@ export const windowChannels = {
   ...desktopControlRequests,
   ...computerRequests,
   ...artifactNativeRequests,
+  ...knowledgeRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */

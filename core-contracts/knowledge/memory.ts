@@ -26,3 +26,9 @@ export const ASSISTANT_MEMORY_BATCH_DECISIONS = ['confirm', 'reject'] as const;
 export const MEMORY_DECISION_FAILED = 'memory_decision_failed';
 /** A project, a conversation, a message or a run that a memory belongs to. */
 export const SCOPE_ID = /^[A-Za-z0-9._:-]{1,512}$/; // Core's contract
+/** Those that wait hold nowhere yet; the last two were given up. */
+export const MEMORY_STATUSES = ['active', 'pending_confirmation', 'superseded', 'rejected', 'archived'] as const; // assumed
+export const MEMORY_SENSITIVITIES = ['general', 'personal', 'sensitive'] as const;
+export const MEMORY_CONTENT_MAX = 2_000;
+/** How many memories the user can decide about at once. */
+export const MEMORY_BATCH_DECISION_MAX = 50;

@@ -31,6 +31,32 @@ export const personalAgentRoutes = routes('gateway', {
   memory: { methods: ['GET', 'PATCH', 'DELETE'], path: '/v1/personal-agent/memories/:personalMemoryId' },
 });
 
+export const memoryRoutes = routes('gateway', {
+  memories: {
+    methods: ['GET', 'POST'],
+    path: '/v1/memory',
+    query: { status: freeText, q: freeText, limit: wholeNumber, offset: wholeNumber },
+  },
+  decide: { methods: ['POST'], path: '/v1/memory/candidates/decide' },
+  grounding: { methods: ['POST'], path: '/v1/memory/grounding/resolve' },
+  settings: { methods: ['GET', 'PUT'], path: '/v1/memory/settings' }, // the reading is assumed
+});
+
+export const knowledgeRoutes = routes('gateway', {
+  sources: { methods: ['GET', 'POST'], path: '/v1/knowledge/sources' }, // the list is assumed
+  attachments: { methods: ['POST'], path: '/v1/knowledge/sources/attachments' }, // assumed
+  urls: { methods: ['POST'], path: '/v1/knowledge/sources/urls' }, // assumed
+  settings: { methods: ['GET', 'PUT'], path: '/v1/knowledge/settings' }, // the reading is assumed
+  read: {
+    methods: ['GET'],
+    path: '/v1/knowledge/read',
+    query: {
+      ...{ chunkId: freeText, afterChunkId: freeText, filePath: freeText },
+      ...{ maxTokens: wholeNumber, language: /^(?:zh|en)$/ },
+    },
+  }, // assumed
+});
+
 const foundation = Object.values(knowledgeFoundationRoutes);
 const personalAgent = Object.values(personalAgentRoutes);
 /** Every route below the first two is the user's own memory and knowledge; the graph is only read, with any query. */

@@ -32,6 +32,7 @@ import { createDesktopDevicePolling } from '../device-node/devicePolling.wiring.
 import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAttestation.ts';
 import { signDevicePayload } from '../device-node/keys/deviceIdentityCore.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
+import { openDesktopKnowledge } from '../knowledge/knowledge.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
@@ -326,6 +327,12 @@ export class IPCManager {
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #knowledge = openDesktopKnowledge({
+    userToken: this.#userToken,
+    request: this.#userRequests.coreUserJsonRequest,
+    capabilityScope: () => this.#account.session.accountOwnerKey('knowledge-owner-v1'),
+    personalAgentCapability: () => this.#account.productContext.productContextFacts().personalAgent,
+  });
   readonly #sandboxes = openLocalSandboxes({
     signedIn: () => this.#userToken() !== '',
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
@@ -391,6 +398,7 @@ export class IPCManager {
       desktopSteps: this.#desktopSteps,
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
       artifacts: this.#artifacts,
+      knowledge: this.#knowledge,
       sandboxes: this.#sandboxes,
       securePreviews: this.#securePreviews,
     },

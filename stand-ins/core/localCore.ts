@@ -27,6 +27,8 @@ import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
+import { agentHandlers } from './knowledge/agents.ts';
+import { memoryHandlers } from './knowledge/memories.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { importHandlers } from './mcp/importRoutes.ts';
@@ -128,6 +130,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     routineHandlers,
     companionHandlers,
     supervisorHandlers,
+    memoryHandlers,
+    agentHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),
@@ -154,6 +158,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     folderRequests,
     runs,
     connectors: core.connectors,
+    memories: core.memories,
     watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
     controlSteps: core.controlSteps,

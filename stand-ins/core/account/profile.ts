@@ -47,7 +47,7 @@ export function profileHandlers({ accounts, devices, clock, instance }: Core) {
             projectId: null,
             policyVersion: '1',
           },
-          personalAgent: { enabled: false, reason: 'not_in_local_core' },
+          personalAgent: { enabled: true, reason: null },
           activationLimits: { skills: 16 },
           capabilities: { kernelReadRoutes: { toolCalls: true, provenance: true }, uiStreamCompile: true },
         };

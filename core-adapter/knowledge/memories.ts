@@ -1,0 +1,38 @@
+/** What Core remembers, and what it reads for the user, as lists for a page. */
+import { MEMORY_KINDS, MEMORY_STATUSES } from '../../core-contracts/knowledge/memory.ts';
+import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { count, int, oneOf, text, uuid } from '../../shared/reading/values.ts';
+
+const memory = record({
+  id: from(['id', 'memoryId'], uuid),
+  content: text(),
+  kind: or(oneOf(MEMORY_KINDS), 'fact' as const),
+  status: or(oneOf(MEMORY_STATUSES), 'active' as const),
+  /** Names what a correction was written for. */
+  revision: ifReads(int(1)),
+  /** Where it was said. */
+  conversationId: ifReads(text(512)),
+  createdAt: ifReads(text(40)),
+}); // assumed
+export type Memory = Read<typeof memory>;
+
+export const readMemories = record({
+  memories: from(['memories', 'items'], readable(memory, { by: one => one.id })),
+  total: ifReads(count),
+}); // assumed
+
+const source = record({
+  id: from(['sourceId', 'id'], text(512)),
+  title: from(['title', 'label', 'fileName'], text()),
+  kind: or(text(64), 'text'),
+  /** Where a page of the web lies. */
+  url: ifReads(text(2_048)),
+  state: from(['state', 'status'], or(text(64), 'ready')),
+  /** The first piece of its text. */
+  chunkId: ifReads(text(200)),
+}); // assumed
+export type KnowledgeSource = Read<typeof source>;
+
+export const readSources = record({
+  sources: from(['sources', 'items'], readable(source, { by: one => one.id })),
+}); // assumed

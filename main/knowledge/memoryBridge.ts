@@ -1,0 +1,175 @@
+/** The user's memory, personal agent and knowledge at Core, for the window. A page names what it wants, never a route. */
+
+import {
+  isPersonalAgentPath,
+  type PersonalAgentCapability,
+  parsePersonalAgentProfile,
+  parsePersonalTaskList,
+  parsePersonalTaskProjection,
+  personalAgentBlocked,
+  personalAgentDisabledResult,
+} from '../../core-adapter/knowledge/personalTasks.ts';
+import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
+import { PERSONAL_ASSISTANT_SCHEMA } from '../../core-contracts/knowledge/agentRoutes.ts';
+import { knowledgeRoutes, memoryRoutes, personalAgentRoutes } from '../../core-contracts/knowledge/routes.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import { retryAfterMsFromCoreBody } from '../../shared/retryAfter.ts';
+import { UnavailableEndpointBackoff } from '../../shared/unavailableEndpointBackoff.ts';
+import type { KnowledgeAnswer } from '../../window-contract/requests/knowledge.ts';
+import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
+import * as inputs from './knowledgeInputs.ts';
+
+export interface MemoryBridgeOptions {
+  request(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Readonly<Record<string, string>>,
+  ): Promise<GatewayUserAnswer>;
+  /** Whom the answers belong to; null when signed out. */
+  capabilityScope?(): string | null;
+  personalAgentCapability?(): PersonalAgentCapability | null;
+  clock?: Clock;
+}
+
+/** How the body of a success is read. */
+type Reading = (data: unknown) => JsonRecord;
+
+const spread: Reading = data => (isRecord(data) ? data : {});
+const bare: Reading = () => ({});
+const tasks: Reading = data => ({ ...parsePersonalTaskList(data) });
+const task: Reading = data => ({ task: parsePersonalTaskProjection(own(spread(data), 'task')) });
+const profile: Reading = data => {
+  const body = spread(data);
+  if (own(body, 'schema') !== PERSONAL_ASSISTANT_SCHEMA) throw new Error('personal_assistant_contract_invalid');
+  return { profile: parsePersonalAgentProfile(own(body, 'profile') ?? null) };
+};
+
+/** The words and the code of a refusal, as Core gave them. */
+export function coreFailure(status: number, data: unknown, fallback: string) {
+  const body = spread(data);
+  const inner = spread(own(body, 'error'));
+  const said = [own(body, 'error'), inner['message'], inner['detail'], body['detail'], body['message']];
+  const error =
+    said.find(one => typeof one === 'string' && one !== '') ?? (status ? `${fallback}: HTTP ${status}` : fallback);
+  const code = own(body, 'code') ?? own(inner, 'code');
+  return { error: error as string, ...(typeof code === 'string' && { code }), status };
+}
+
+export function createCoreKnowledgeMemoryBridge(options: MemoryBridgeOptions) {
+  const { request, capabilityScope = () => null, personalAgentCapability = () => null, clock = systemClock } = options;
+
+  async function call(
+    fallback: string,
+    build: () => inputs.BridgeRequest,
+    scope: unknown,
+    read: Reading = spread,
+  ): Promise<KnowledgeAnswer> {
+    let asked: inputs.BridgeRequest;
+    try {
+      asked = build();
+    } catch (error) {
+      if (!(error instanceof inputs.BridgeInputError)) throw error;
+      return { success: false, error: error.message, code: error.code, status: error.status };
+    }
+    const { method, path, body } = asked;
+    const blocked = isPersonalAgentPath(path) ? personalAgentBlocked(personalAgentCapability()) : null;
+    if (blocked) return personalAgentDisabledResult(blocked.reason);
+    const owner = capabilityScope();
+    try {
+      const headers = knowledgeVeskHeaders(scope);
+      const answer = await request(method, path, body, ...(Object.keys(headers).length > 0 ? [headers] : []));
+      // What one account remembers is never shown to the next.
+      if (capabilityScope() !== owner) return { success: false, error: fallback, code: 'account_changed' };
+      const { ok, status, data } = answer;
+      if (ok && own(spread(data), 'ok') !== false) return { ...read(data), success: true };
+      const retryAfterMs = answer.retryAfterMs ?? retryAfterMsFromCoreBody(data);
+      return { success: false, ...coreFailure(status, data, fallback), ...(retryAfterMs !== null && { retryAfterMs }) };
+    } catch (error) {
+      return { success: false, error: messageOf(error) || fallback };
+    }
+  }
+
+  /** For what the window asks again and again by itself. `fresh`: the person has just opened what needs it. */
+  function gated(fallback: string, run: (scope: unknown) => Promise<KnowledgeAnswer>) {
+    const gate = new UnavailableEndpointBackoff(clock);
+    return async (scope?: unknown): Promise<KnowledgeAnswer> => {
+      const fresh = isRecord(scope) && own(scope, 'fresh') === true;
+      const closed = gate.check({ scope: capabilityScope(), fresh });
+      if (closed) return { error: fallback, ...closed, success: false, deferred: true };
+      const result = await run(scope);
+      if (!result.success && (result.disabled || result.code === 'account_changed')) return result;
+      const {
+        success: ok,
+        status = 0,
+        retryAfterMs = null,
+        code = null,
+        error = null,
+      } = result as {
+        success: boolean;
+        status?: number;
+        retryAfterMs?: number;
+        code?: string;
+        error?: string;
+      };
+      gate.record({ ok, status, retryAfterMs, code, error });
+      return result;
+    };
+  }
+
+  const reads =
+    (fallback: string, path: string, read?: Reading) =>
+    (scope?: unknown): Promise<KnowledgeAnswer> =>
+      call(fallback, () => ({ method: 'GET', path }), scope, read);
+  const takes =
+    (fallback: string, build: (input: unknown) => inputs.BridgeRequest, read?: Reading) =>
+    (input?: unknown, scope?: unknown): Promise<KnowledgeAnswer> =>
+      call(fallback, () => build(input), scope, read);
+  const changes =
+    (fallback: string, build: (id: unknown, input: unknown) => inputs.BridgeRequest, read?: Reading) =>
+    (id?: unknown, input?: unknown, scope?: unknown): Promise<KnowledgeAnswer> =>
+      call(fallback, () => build(id, input), scope, read);
+  const adds = (path: string, body: (input: unknown) => JsonRecord) =>
+    takes('knowledge_upload_failed', input => ({ method: 'POST', path, body: body(input) }));
+
+  return {
+    assistantMemory: {
+      list: takes('memory_unavailable', inputs.memoryListRequest),
+      create: takes('memory_unavailable', inputs.memoryCreateRequest),
+      decide: takes('memory_decision_failed', inputs.memoryDecisionRequest),
+      settings: reads('memory_unavailable', memoryRoutes.settings.path()),
+      setSettings: takes('memory_settings_failed', inputs.memorySettingsRequest),
+      resolveGrounding: takes('grounding_unavailable', inputs.groundingRequest),
+    },
+    personalAssistant: {
+      profile: gated(
+        'personal_assistant_unavailable',
+        reads('personal_assistant_unavailable', personalAgentRoutes.profile.path(), profile),
+      ),
+      updateProfile: takes('personal_assistant_unavailable', inputs.profileUpdateRequest, profile),
+      tasks: gated(
+        'personal_task_unavailable',
+        reads('personal_task_unavailable', personalAgentRoutes.tasks.path(), tasks),
+      ),
+      task: takes('personal_task_unavailable', inputs.personalTaskRequest, task),
+      updateTask: changes('personal_task_unavailable', inputs.personalTaskUpdateRequest, task),
+      memories: reads('memory_unavailable', personalAgentRoutes.memories.path()),
+      createMemory: takes('memory_unavailable', inputs.personalMemoryRequest),
+      editMemory: changes('memory_update_failed', inputs.personalMemoryEditRequest, bare),
+    },
+    knowledgeBase: {
+      sources: reads('knowledge_unavailable', knowledgeRoutes.sources.path()),
+      settings: reads('knowledge_unavailable', knowledgeRoutes.settings.path()),
+      setSettings: takes('knowledge_settings_failed', inputs.knowledgeSettingsRequest),
+      addText: takes('knowledge_upload_failed', inputs.knowledgeTextRequest),
+      addFile: adds(knowledgeRoutes.sources.path(), inputs.knowledgeFileBody),
+      addAttachment: adds(knowledgeRoutes.attachments.path(), inputs.knowledgeAttachmentBody),
+      addUrl: adds(knowledgeRoutes.urls.path(), inputs.knowledgeUrlBody),
+      read: takes('knowledge_unavailable', inputs.knowledgeReadQuery),
+      graph: takes('knowledge_unavailable', inputs.knowledgeGraphQuery),
+    },
+  };
+}

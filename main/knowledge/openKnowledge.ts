@@ -1,0 +1,59 @@
+/** What Core remembers and knows of the person, as a service of the hub. */
+import {
+  type FoundationAnswer,
+  knowledgeFoundationFailure,
+  knowledgeFoundationInputFailure,
+  knowledgeFoundationRequest,
+} from '../../core-adapter/knowledge/foundation.ts';
+import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import { type AgentRequestsOptions, createVeskAreaHandler } from './agentRequests.ts';
+import { createCoreKnowledgeMemoryBridge, type MemoryBridgeOptions } from './memoryBridge.ts';
+
+export type KnowledgeOptions = AgentRequestsOptions & MemoryBridgeOptions;
+
+export const createCoreKnowledgeFoundationBridge =
+  ({ request, capabilityScope = () => null }: Pick<MemoryBridgeOptions, 'request' | 'capabilityScope'>) =>
+  async (operation: unknown, args: unknown, scope: unknown): Promise<FoundationAnswer> => {
+    let asked: ReturnType<typeof knowledgeFoundationRequest>;
+    try {
+      asked = knowledgeFoundationRequest(operation, args);
+    } catch (error) {
+      return knowledgeFoundationInputFailure(error);
+    }
+    const headers = knowledgeVeskHeaders(scope);
+    const owner = capabilityScope();
+    try {
+      const more = Object.keys(headers).length > 0 ? [headers] : [];
+      const { ok, status, data } = await request(asked.method, asked.path, asked.body, ...more);
+      if (capabilityScope() !== owner) return { ok: false, status: 0, code: 'account_changed', message: '' };
+      const isRefused = !ok || (isRecord(data) && own(data, 'ok') === false);
+      return isRefused ? knowledgeFoundationFailure(status, data) : { ok: true, status, data };
+    } catch {
+      return { ok: false, status: 0, code: 'network_error', message: '' };
+    }
+  };
+
+type Face = Readonly<Record<string, (...args: never[]) => unknown>>;
+
+/** A channel for each method of a face. */
+const channels = (area: string, face: Face) =>
+  Object.fromEntries(
+    Object.entries(face).map(([name, method]) => [
+      `${area}:${name}`,
+      (_event: unknown, ...args: never[]) => method(...args),
+    ]),
+  );
+
+export function openKnowledge(options: KnowledgeOptions) {
+  const bridge = createCoreKnowledgeMemoryBridge(options);
+  const foundation = createCoreKnowledgeFoundationBridge(options);
+  const agents = createVeskAreaHandler(options);
+  const handlers: RequestHandlers<unknown> = {
+    ...Object.assign({}, ...Object.entries(bridge).map(([area, face]) => channels(area, face))),
+    'knowledgeFoundation:call': (_event, operation, args, scope) => foundation(operation, args, scope),
+    'veskArea:request': (_event, operation, args) => agents(operation, args),
+  };
+  return { handlers };
+}
