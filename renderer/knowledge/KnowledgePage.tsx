@@ -1,0 +1,18 @@
+import { PlacePage } from '../page/PlacePage.tsx';
+import { useWords } from '../words/useWords.ts';
+import './KnowledgePage.css';
+import { knowledgeWords } from './knowledgeWords.ts';
+import { Memories, WaitingMemories } from './Memories.tsx';
+import { MemorySettings } from './MemorySettings.tsx';
+
+/** What VeskBrell knows of the person, and where it reads. */
+export default function KnowledgePage() {
+  const t = useWords(knowledgeWords);
+  return (
+    <PlacePage title={t.knowledge}>
+      <WaitingMemories />
+      <Memories />
+      <MemorySettings />
+    </PlacePage>
+  );
+}

@@ -1,0 +1,188 @@
+import { useEffect, useId, useState } from 'react';
+import type { Memory } from '../../core-adapter/knowledge/memories.ts';
+import { MEMORY_CONTENT_MAX } from '../../core-contracts/knowledge/memory.ts';
+import { Button } from '../design/Button.tsx';
+import { Dialog } from '../design/Dialog.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
+import { Menu, MenuItem } from '../design/Menu.tsx';
+import { TextField } from '../design/TextField.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useTitleOf } from '../page/useTitleOf.ts';
+import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { conversations } from '../state/stores.ts';
+import { commonWords } from '../words/common.ts';
+import { useWords } from '../words/useWords.ts';
+import { knowledgeWords } from './knowledgeWords.ts';
+import { memories } from './stores.ts';
+
+/** What was proposed and waits for a word. */
+export function WaitingMemories() {
+  const t = useWords(knowledgeWords);
+  const waiting = useStore(memories, held => held.waiting);
+  if (waiting.length === 0) return null;
+  return (
+    <section>
+      <h2>{t.shouldRemember}</h2>
+      <ul className="Knowledge-list">
+        {waiting.map(memory => (
+          <WaitingMemory key={memory.id} memory={memory} />
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function WaitingMemory({ memory: { id, content, conversationId } }: { memory: Memory }) {
+  const t = useWords(knowledgeWords);
+  const titleOf = useTitleOf();
+  const chat = useStore(conversations, held => held.list?.find(one => one.id === conversationId));
+  const deciding = useAction(memories.decide);
+  return (
+    <li data-turn="">
+      <SparkIcon />
+      <div className="Knowledge-words">
+        <p>{content}</p>
+        {chat && <small>{t.fromChat(titleOf(chat))}</small>}
+        <Refused refusal={deciding.refusal}>{t.notDone}</Refused>
+      </div>
+      <Button size="small" kind="primary" busy={deciding.isBusy} onClick={() => void deciding.run(id, 'confirm')}>
+        {t.remember}
+      </Button>
+      <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(id, 'reject')}>
+        {t.dont}
+      </Button>
+    </li>
+  );
+}
+
+export function Memories() {
+  const t = useWords(knowledgeWords);
+  const kept = useStore(memories, held => held.kept);
+  const refusal = useStore(memories, held => held.refusal);
+  const hasMore = useStore(memories, held => held.hasMore);
+  const query = useStore(memories, held => held.query);
+  const [open, setOpen] = useState<Memory | 'new' | null>(null);
+  const loading = useAction(memories.loadMore);
+  useEffect(() => {
+    void memories.load();
+    return () => void (memories.get().query && memories.search(''));
+  }, []);
+  const asked = { answer: kept, refusal, isAsking: false, again: () => void memories.load() };
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.remembered}</h2>
+        <Button size="small" kind="quiet" icon={PlusIcon} aria-label={t.addMemory} onClick={() => setOpen('new')}>
+          {t.add}
+        </Button>
+      </div>
+      <Answered of={asked}>
+        {list => (
+          <>
+            {(list.length > 5 || query !== '') && (
+              <TextField
+                type="search"
+                label={t.search}
+                hideLabel
+                placeholder={t.search}
+                value={query}
+                onValue={memories.search}
+              />
+            )}
+            {list.length === 0 ? (
+              <Nothing>{query.trim() ? t.noneFound : t.noMemories}</Nothing>
+            ) : (
+              <ul className="Knowledge-list">
+                {list.map(memory => (
+                  <KeptMemory key={memory.id} memory={memory} onChange={() => setOpen(memory)} />
+                ))}
+              </ul>
+            )}
+          </>
+        )}
+      </Answered>
+      {hasMore && (
+        <Button size="small" kind="quiet" busy={loading.isBusy} onClick={() => void loading.run()}>
+          {t.showMore}
+        </Button>
+      )}
+      {open && <MemoryDialog memory={open === 'new' ? null : open} onClose={() => setOpen(null)} />}
+    </section>
+  );
+}
+
+function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) {
+  const t = useWords(knowledgeWords);
+  const { content, kind, revision } = memory;
+  const forgetting = useAction(memories.forget);
+  async function forget() {
+    const isSure = await api.dialog.confirmChoice({
+      message: t.sureToForget(content.length > 200 ? `${content.slice(0, 200)}…` : content),
+      ...{ confirmLabel: t.forget, destructive: true },
+    });
+    if (isSure) await forgetting.run(memory);
+  }
+  return (
+    <li>
+      <BookIcon />
+      <div className="Knowledge-words">
+        <p>{content}</p>
+        <small>{t[kind]}</small>
+        <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
+      </div>
+      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={content.slice(0, 80)} />}>
+        {revision !== undefined && <MenuItem onClick={onChange}>{t.change}</MenuItem>}
+        <MenuItem onClick={() => void forget()}>{t.forget}</MenuItem>
+      </Menu>
+    </li>
+  );
+}
+
+function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
+  const t = useWords(knowledgeWords);
+  const common = useWords(commonWords);
+  const formId = useId();
+  const [content, setContent] = useState(memory?.content ?? '');
+  const saving = useAction(async () => {
+    const refusal = await (memory ? memories.correct(memory, content) : memories.add(content));
+    return refusal ?? { isSaved: true };
+  });
+  const { refusal } = saving;
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={memory ? t.changeMemory : t.addMemory}
+      actions={
+        <>
+          <Button onClick={onClose}>{common.cancel}</Button>
+          <Button kind="primary" type="submit" form={formId} busy={saving.isBusy} disabled={content.trim() === ''}>
+            {common.save}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        onSubmit={event => {
+          event.preventDefault();
+          void saving.run().then(saved => saved && onClose());
+        }}
+      >
+        <label className="Knowledge-text">
+          {t.content}
+          <textarea
+            rows={4}
+            maxLength={MEMORY_CONTENT_MAX}
+            value={content}
+            onChange={event => setContent(event.target.value)}
+          />
+        </label>
+        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+      </form>
+    </Dialog>
+  );
+}
