@@ -40,8 +40,6 @@ const rounds: [string[], number][] = [
 ];
 let status = 0;
 for (const [some, atOnce] of rounds) {
-  // A browser may keep its test's process alive. Elsewhere an early end would lose tests that nobody then misses.
-  const end = some.some(opensBrowsers) ? ['--test-force-exit'] : [];
-  if (some.length > 0) status = run([...runner, ...end, `--test-concurrency=${atOnce}`, ...some]) || status;
+  if (some.length > 0) status = run([...runner, `--test-concurrency=${atOnce}`, ...some]) || status;
 }
 process.exit(status);

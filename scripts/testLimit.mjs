@@ -1,5 +1,7 @@
-// Ends a test that no longer reacts, such as one in an endless loop: the runner's own time limit cannot reach it.
-import { beforeEach } from 'node:test';
+// Ends a test that no longer reacts, such as one in an endless loop: the runner's own time limit cannot reach it. And ends
+// the process of tests that are done but left something open, such as a browser after a failure. The runner's own way to do
+// that loses tests which it has not told of yet.
+import { after, beforeEach } from 'node:test';
 import { Worker } from 'node:worker_threads';
 
 const watch = `
@@ -22,4 +24,5 @@ if (process.env.NODE_TEST_CONTEXT) {
   const worker = new Worker(watch, { eval: true, workerData });
   worker.unref();
   beforeEach(test => worker.postMessage(test.name));
+  after(() => void setTimeout(() => process.exit(), 10_000).unref());
 }
