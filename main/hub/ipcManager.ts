@@ -268,6 +268,7 @@ export class IPCManager {
     computer: this.#desktop.computer,
     desktop: this.#desktop.desktop,
     presenter: this.#desktopOverlay.presenter,
+    kept: { store: this.store, secrets: this.#secrets },
     request: this.#device.actions.signedCoreRequest,
     hasSession: this.#isDeskReady,
     currentContextBinding: () => this.#account.productContext.currentProductContext(),

@@ -1,4 +1,5 @@
 /** How soon a step on the desktop begins, once Core has handed it out. */
+import { createBegunSteps } from '../../main/desktop-control/steps/begunSteps.ts';
 import { createDesktopControlExecutor } from '../../main/desktop-control/steps/desktopControlExecutor.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { silentLog } from '../../shared/log.ts';
@@ -38,6 +39,8 @@ function untilStep(): Promise<number> {
     contextStillBound: () => true,
     reportsInterruptedByUser: () => false,
     isWithdrawn: () => false,
+    isPersonAsked: () => false,
+    begunSteps: createBegunSteps(),
     onHostTaskEnded() {},
     onUserPauseEnded() {},
   });

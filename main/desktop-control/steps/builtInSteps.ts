@@ -27,7 +27,7 @@ import {
   resolveApp,
   waitForFrontmost,
 } from './focusGuard.ts';
-import { afterInput, inputStep, observeMerged, readyFor } from './inputStep.ts';
+import { afterInput, inputStep, observeMerged, sendFor, sent } from './inputStep.ts';
 import { observeScreen, settleForObservation } from './observation.ts';
 import type { DesktopObserveAfterV1 } from './observeAfter.ts';
 import { present, type Step } from './step.ts';
@@ -140,6 +140,7 @@ async function openAppStep({ step, stores, observeAfter }: BuiltInStep): Promise
     throw new DesktopControlError('desktop_target_app_not_frontmost', 'VeskBrell itself is not operated.');
   }
   step.checkpoint();
+  step.begin();
   await platform.openApp({ appName: app.name ?? appName, bundleId: app.bundleId });
   const startedAt = performance.now();
   const { matched, app: front } = await waitForFrontmost(
@@ -166,6 +167,7 @@ async function openAppStep({ step, stores, observeAfter }: BuiltInStep): Promise
 async function openUrlStep({ step, stores, observeAfter }: BuiltInStep): Promise<void> {
   const url = safeDesktopUrl(step.params['url']);
   step.checkpoint();
+  step.begin();
   await step.platform.openExternal(url.href);
   const openedAt = performance.now();
   step.evidence['outcomeCode'] = 'desktop_url_opened';
@@ -203,6 +205,7 @@ async function writeClipboardStep({ step }: BuiltInStep): Promise<void> {
     throw new DesktopControlError('desktop_control_params_invalid', 'The text for the clipboard is invalid.');
   }
   step.checkpoint();
+  step.begin();
   await step.platform.writeClipboardText(text);
   const textBytes = new TextEncoder().encode(text).byteLength;
   Object.assign(step.evidence, { textBytes, textSha256: sha256Hex(text), outcomeCode: 'desktop_clipboard_written' });
@@ -220,9 +223,7 @@ async function guarded(
   const guard = await focusGuard(step, step.params['targetApp']);
   noteFront(step, guard);
   const { points = [], kind } = of;
-  if (points.length === 0) await readyFor(step, stores, guard, { kind, at: null })();
-  for (const at of points) await readyFor(step, stores, guard, { kind, at })();
-  await act(operationsOf(step), guard.front);
+  await sendFor(step, stores, guard, { kind, points })(() => act(operationsOf(step), guard.front));
   step.evidence['outcomeCode'] = of.outcomeCode;
   step.acted();
 }
@@ -257,8 +258,8 @@ function fileDialogStep(of: BuiltInStep): Promise<void> {
 async function windowStep({ step, stores }: BuiltInStep): Promise<void> {
   await requireInput(step);
   await stores.flush({ mayLose: false });
-  step.presenter?.injecting('mouse');
-  step.evidence['window'] = await operateDesktopWindow(operationsOf(step), step.params['window']);
+  const operate = () => operateDesktopWindow(operationsOf(step), step.params['window']);
+  step.evidence['window'] = await sent(step, 'mouse', operate);
   step.evidence['outcomeCode'] = 'desktop_window_operated';
   step.acted();
 }

@@ -2,7 +2,6 @@
 import type { ProductContext } from '../../../core-adapter/core-access/productContext.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { deviceTaskFailureMaterial } from '../../../core-contracts/device-node/signedTexts.ts';
-import { BoundedMap } from '../../../shared/boundedMap.ts';
 import { pause } from '../../../shared/clock.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
@@ -11,6 +10,7 @@ import { NativeArtifactError } from '../../device-node/keys/nativeArtifactError.
 import { bindLease, type LeaseProof, runLeased } from '../../device-node/leasedTask.ts';
 import { noteDesktopScreenshotInput } from '../../shared/pictures/desktopScreenshotMask.ts';
 import { recordOf } from '../companion/answers.ts';
+import { requireInputAllowed } from '../companion/computerGate.ts';
 import { DesktopControlError, notGranted } from '../companion/desktopControlError.ts';
 import {
   type DesktopControlLocalEvidenceWorkV1,
@@ -18,6 +18,7 @@ import {
   readDesktopControlLocalEvidenceWork,
 } from '../screen/desktopControlLocalEvidence.ts';
 import type { DesktopControlExtension } from '../step-kinds/controlExtension.ts';
+import type { BegunSteps } from './begunSteps.ts';
 import { isBuiltIn, runBuiltIn } from './builtInSteps.ts';
 import { normalizeTargetApp, recentApp, rememberActedApp } from './focusGuard.ts';
 import { readDesktopObserveAfter } from './observeAfter.ts';
@@ -29,8 +30,6 @@ export const DESKTOP_CONTROL_HEARTBEAT_MS = 20_000;
 /** The companion types slowly, so a long text gets more. */
 export const DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS = 120_000;
 const TYPING_MS_PER_UNIT = 100;
-/** Core gives a step out again when no receipt has reached it. */
-const KEPT_STEPS = 64;
 const FRONT_CHANGED = ['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed'];
 const HAND_NOTICED_WITHIN_MS = 200;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
@@ -66,6 +65,7 @@ export interface ControlStepOptions extends StepWorld {
   request: SignedRequest;
   extensions: ReadonlyMap<string, DesktopControlExtension>;
   localEvidence: EvidenceHost | null;
+  begunSteps: BegunSteps;
   /** Both tokens are there. */
   hasSession(): boolean;
   currentContextBinding(): ProductContext | null;
@@ -73,6 +73,8 @@ export interface ControlStepOptions extends StepWorld {
   isPausedByUser(): boolean;
   /** The person withdrew the use of this computer. */
   isWithdrawn(): boolean;
+  /** A native box is open, and waits for the person. */
+  isPersonAsked(): boolean;
   reportsInterruptedByUser(): boolean;
   /** The Runner ends what it still does for this step. */
   onHostTaskEnded(commandId: string, reason: 'failed' | 'stopped'): void;
@@ -86,10 +88,8 @@ export interface RunningStep {
 }
 
 export function createControlSteps(options: ControlStepOptions) {
-  const { request, extensions, clock, log, platform, memory } = options;
+  const { request, extensions, clock, log, platform, memory, begunSteps } = options;
   const receipts = createReceipts({ request, log });
-  /** What came of steps that have acted: handed out again, they are only told again. */
-  const acted = new BoundedMap<string, { told: JsonRecord } | { error: unknown }>(KEPT_STEPS);
 
   function run({ task, lease, params, localEvidence, homeAccess }: DesktopControlBinding): RunningStep {
     const capability = String(params['action'] ?? own(task, 'capability') ?? '');
@@ -98,6 +98,7 @@ export function createControlSteps(options: ControlStepOptions) {
     const evidence: JsonRecord = {};
     const commandId = String(own(task, 'commandId') ?? lease.taskId);
     let aborted: AbortReason | null = null;
+    let hasBegun = false;
     let actedAt: number | null = null;
 
     const overtaken = (): AbortReason | null => {
@@ -117,13 +118,19 @@ export function createControlSteps(options: ControlStepOptions) {
       if (options.isWithdrawn()) throw notGranted();
     }
 
+    function begin() {
+      requireInputAllowed(options);
+      if (!hasBegun) begunSteps.begin(lease.taskId);
+      hasBegun = true;
+    }
+
     const step: Step = {
       ...{ platform, presenter: options.presenter, clock, log, memory },
       ...(options.targetActivationTimeoutMs !== undefined && {
         targetActivationTimeoutMs: options.targetActivationTimeoutMs,
       }),
       ...(options.frontmostPollMs !== undefined && { frontmostPollMs: options.frontmostPollMs }),
-      ...{ capability, params, evidence, checkpoint },
+      ...{ capability, params, evidence, checkpoint, begin },
       acted: () => void (actedAt = performance.now()),
       isCutShort: () => actedAt !== null && overtaken() !== null,
     };
@@ -140,6 +147,7 @@ export function createControlSteps(options: ControlStepOptions) {
       checkpoint();
       const extension = extensions.get(capability);
       if (extension) {
+        begin();
         const hold = { checkpoint, commandId, homeAccess, attach };
         Object.assign(evidence, await extension.execute({ ...params, action: capability }, evidence, hold));
         actedAt ??= performance.now();
@@ -160,21 +168,23 @@ export function createControlSteps(options: ControlStepOptions) {
     }
 
     async function executeOnce(): Promise<JsonRecord> {
-      const before = acted.get(lease.taskId);
+      const before = begunSteps.of(lease.taskId);
       if (!before) {
         try {
           const told = await execute();
-          acted.set(lease.taskId, { told });
+          if (hasBegun) begunSteps.end(lease.taskId, { told });
           return told;
         } catch (thrown) {
           const error = await byHand(thrown);
-          if (actedAt !== null) acted.set(lease.taskId, { error });
+          // Stopped while it only looked: what it was for has happened.
+          const isFinished = actedAt !== null && error instanceof DesktopControlAborted;
+          if (hasBegun) begunSteps.end(lease.taskId, isFinished ? { told: evidence } : { code: failureOf(error).code });
           throw error;
         }
       }
       log.info(`Desktop control step ${capability} came again; it is not done twice.`);
-      if ('error' in before) throw before.error;
-      return before.told;
+      if ('told' in before) return before.told;
+      throw new DesktopControlError(before.code, 'The step had begun when it was given out before.');
     }
 
     function failureOf(error: unknown): { code: string; candidates: DesktopControlError['candidates'] } {
@@ -235,6 +245,8 @@ export function createControlSteps(options: ControlStepOptions) {
         clock,
       });
       stopTimer();
+      const isTold = end.kind === 'failed' && !('unreported' in end) && !isDone && !isOver(end.error);
+      if (end.kind === 'completed' || isTold) begunSteps.confirmed(lease.taskId);
       if (isDone) rememberActedApp(step);
       settle(end.kind === 'completed' ? null : end.error, isDone);
     }

@@ -2,7 +2,9 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setTimeout as later } from 'node:timers/promises';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
+import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
 import { openControlDesk, refusal } from '../testing/controlCore.ts';
+import { createBegunSteps } from './begunSteps.ts';
 
 const TYPE = { action: 'desktop.type', text: 'once', targetApp: 'TextEdit' };
 
@@ -24,6 +26,65 @@ test('a step that comes again is told again, and never done twice', async t => {
   await desk.claim();
   assert.deepEqual([text(), desk.receipts.map(({ kind }) => kind)], ['once', ['complete']]);
   assert.equal(desk.receipts[0]?.evidence['outcomeCode'], 'desktop_text_typed');
+});
+
+test('nor is it after a start of the application in between, however far it got', async t => {
+  const held = new Map<string, unknown>();
+  const store = {
+    get: (key: string) => structuredClone(held.get(key)),
+    set: (key: string, value: unknown) => void held.set(key, structuredClone(value)),
+  };
+  const secrets = {
+    encryptSecretForStore: (text: unknown) => Buffer.from(String(text)).toString('base64'),
+    decryptSecretFromStore: (_: string, sealed: unknown) => Buffer.from(String(sealed), 'base64').toString(),
+  };
+  const begunSteps = () => createBegunSteps({ store, secrets });
+  let isDown = true;
+  const answer = (path: string) => {
+    if (isDown && /complete|fail$/.test(path)) throw refusal(409, 'device_node_lease_stale');
+  };
+  const before = await openControlDesk(t, { answer, executor: { begunSteps: begunSteps() } });
+  const [done, torn] = [before.work(TYPE), before.work(TYPE)];
+  before.waiting.push(done);
+  await before.claim();
+  before.waiting.push(torn);
+  before.served.switches = { exitAt: 'type-text' };
+  await before.claim();
+  assert.equal(
+    JSON.stringify([...held]).includes('TextEdit'),
+    false,
+    'what the person sees is not stored in the clear',
+  );
+
+  isDown = false;
+  const after = await openControlDesk(t, { answer, executor: { begunSteps: begunSteps() } });
+  after.waiting.push(done, torn);
+  await after.claim();
+  assert.deepEqual(
+    after.receipts.map(({ evidence, failureCode }) => failureCode ?? evidence['outcomeCode']),
+    ['desktop_text_typed', 'desktop_input_unconfirmed'],
+  );
+  assert.equal(
+    after.served.asked.some(({ method }) => method === 'type-text'),
+    false,
+  );
+  assert.deepEqual([...held.values()], [{}], 'nothing is kept once Core knows');
+});
+
+test('typing at a point is the assistant’s own click and keys, and a later click the person’s', async t => {
+  const hands: string[] = [];
+  const presenter: StepPresenter = {
+    ...{ stepStarted() {}, appKnown() {}, stepEnded: () => void hands.push('end') },
+    async beforeInput() {},
+    aroundCapture: take => take(),
+    injecting(hand) {
+      hands.push(hand);
+      return () => void hands.push(`${hand} arrived`);
+    },
+  };
+  const desk = await openControlDesk(t, { executor: { presenter } });
+  await desk.run({ ...TYPE, target: { kind: 'point', x: 200, y: 200 } });
+  assert.deepEqual(hands, ['mouse', 'mouse arrived', 'keys', 'keys arrived', 'end']);
 });
 
 test('a grant that is taken back ends a command that runs, too', async t => {

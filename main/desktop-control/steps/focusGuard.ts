@@ -207,9 +207,9 @@ export async function refuseOwnWindows(step: StepWorld, at: { x: number; y: numb
   if (input.supports('ax-focused')) {
     const answer = recordOf(await input.axFocused(at).catch(() => null));
     if (answer['status'] === 'ok') {
-      const { pid, bundleId } = recordOf(answer['at']) as JsonRecord & Partial<AppInFront>;
-      if (isSelfApp({ pid: pid ?? null, bundleId: bundleId ?? null, name: null })) throw notOurs();
-      return;
+      const { pid = null, bundleId = null } = recordOf(answer['at']) as JsonRecord & Partial<AppInFront>;
+      if (isSelfApp({ pid, bundleId, name: null })) throw notOurs();
+      if (pid !== null || bundleId !== null) return;
     }
   }
   // Nobody can say what lies on top there.

@@ -27,7 +27,7 @@ import {
   refuseOwnWindows,
   requireInput,
 } from './focusGuard.ts';
-import { isShortcut, resolveKeyChord, typingChunks } from './keyChord.ts';
+import { isShortcut, isSystemShortcut, resolveKeyChord, typingChunks } from './keyChord.ts';
 import { settleForObservation, storeObservation } from './observation.ts';
 import { DESKTOP_OBSERVE_AFTER_LIMITS, type DesktopObserveAfterV1 } from './observeAfter.ts';
 import { DesktopControlAborted, type Step } from './step.ts';
@@ -41,15 +41,18 @@ const MOST_TYPED = 20_000;
 
 /** Ready to be done, once nothing stands in its way. */
 export interface Injection {
-  kind: 'mouse' | 'keys';
+  kind: Hand;
   /** Where the pointer goes; null for keys and elements. */
   at: PointTarget | null;
-  /** May reach whatever is in front: shortcuts of the system do. */
+  /** Does not reach the app in front: shortcuts of the system don't. */
   anywhere?: boolean;
   outcomeCode: string;
-  /** `ready` comes before every single input. */
-  inject(ready: () => Promise<void>): Promise<void>;
+  /** Every single input goes through `send`. */
+  inject(send: Send): Promise<void>;
 }
+type Hand = 'mouse' | 'keys';
+/** Does one input once nothing stands in its way. `hand` says what it is done with, where that is not the step's own. */
+export type Send = <T>(input: () => Promise<T>, hand?: Hand) => Promise<T>;
 
 const invalid = (message: string) => new DesktopControlError('desktop_control_params_invalid', message);
 
@@ -84,13 +87,13 @@ export function injectionOf(step: Step): Injection {
   }
 }
 
-/** Presses or fills an element itself, else falls back to its point; only after a clear refusal, or it is done twice. */
+/** Presses or fills an element itself. False after a clear refusal: only then may its point follow, or it is done twice. */
 async function onElement(
   step: Step,
   action: 'ax_press' | 'ax_set_value',
   act: () => Promise<AxActionResult>,
-  fallback: (() => Promise<void>) | null,
-): Promise<void> {
+  hasFallback: boolean,
+): Promise<boolean> {
   let result: AxActionResult;
   try {
     result = await act();
@@ -100,14 +103,14 @@ async function onElement(
   }
   if (result.ok) {
     step.evidence['elementAction'] = action;
-    return;
+    return true;
   }
   const code = axFailureCode(result.code);
   step.evidence['elementFailure'] = code;
-  if (!fallback || code === 'desktop_element_secure_field') {
+  if (!hasFallback || code === 'desktop_element_secure_field') {
     throw new DesktopControlError(code, 'The element could not be used.');
   }
-  await fallback();
+  return false;
 }
 
 function clickOf(step: Step): Injection {
@@ -127,26 +130,21 @@ function clickOf(step: Step): Injection {
   const at = element ? element.fallback : pointTarget(platform, params['target']);
   if (!at && !element?.axUsable) throw elementUnsupported();
   const clickAt = ({ globalX: x, globalY: y }: PointTarget) =>
-    delivered(
-      input.click({
-        ...{ x, y },
-        ...(button !== undefined && { button: String(button) }),
-        ...(clickCount !== undefined && { clickCount: Number(clickCount) }),
-      }),
-    );
+    input.click({
+      ...{ x, y },
+      ...(button !== undefined && { button: String(button) }),
+      ...(clickCount !== undefined && { clickCount: Number(clickCount) }),
+    });
   const pressesElement = element?.axUsable && (button ?? 'left') === 'left' && (clickCount ?? 1) === 1;
   return {
     kind: 'mouse',
     at,
     outcomeCode: 'desktop_clicked',
-    async inject(ready) {
-      await ready();
-      if (!pressesElement) return clickAt(at!);
-      const fallback = async () => {
-        await ready();
-        await clickAt(at!);
-      };
-      await onElement(step, 'ax_press', () => input.axPress(element.ref), at && fallback);
+    async inject(send) {
+      const click = () => send(() => delivered(clickAt(at!)));
+      if (!pressesElement) return click();
+      const press = () => onElement(step, 'ax_press', () => input.axPress(element.ref), at !== null);
+      if (!(await send(press))) await click();
     },
   };
 }
@@ -165,18 +163,14 @@ function typingOf(step: Step): Injection {
       : pointTarget(platform, params['target']);
   if (element && !at && !element.axUsable) throw elementUnsupported();
 
-  async function type(ready: () => Promise<void>) {
-    if (at) {
-      await ready();
-      await delivered(input.click({ x: at.globalX, y: at.globalY }));
-    }
+  async function type(send: Send) {
+    if (at) await send(() => delivered(input.click({ x: at.globalX, y: at.globalY })), 'mouse');
     await withAsciiInput(step, async () => {
       for (const piece of typingChunks(text as string)) {
-        await ready();
         // No key has these letters.
         const pastes = /[^\n\t -~]/.test(piece) && input.supports('paste-text');
         const paste = async () => recordOf(await input.desktopHelper('paste-text', { text: piece }))['ok'] === true;
-        await delivered(pastes ? paste() : input.typeText(piece));
+        await send(() => delivered(pastes ? paste() : input.typeText(piece)));
       }
     });
   }
@@ -184,13 +178,13 @@ function typingOf(step: Step): Injection {
     kind: 'keys',
     at,
     outcomeCode: 'desktop_text_typed',
-    async inject(ready) {
+    async inject(send) {
       const bytes = new TextEncoder().encode(text);
       // Never the text itself.
       Object.assign(evidence, { textBytes: bytes.byteLength, textSha256: sha256Hex(text) }); // assumed
-      if (!element?.axUsable) return type(ready);
-      await ready();
-      await onElement(step, 'ax_set_value', () => input.axSetValue(element.ref, text), at && (() => type(ready)));
+      if (!element?.axUsable) return type(send);
+      const fill = () => onElement(step, 'ax_set_value', () => input.axSetValue(element.ref, text), at !== null);
+      if (!(await send(fill))) await type(send);
     },
   };
 }
@@ -201,13 +195,9 @@ function keyOf(step: Step): Injection {
   return {
     kind: 'keys',
     at: null,
-    anywhere: isShortcut(keys),
+    anywhere: isSystemShortcut(keys),
     outcomeCode: 'desktop_key_pressed',
-    inject: ready =>
-      withAsciiInput(step, async () => {
-        await ready();
-        await delivered(step.platform.input.pressKey(chord));
-      }),
+    inject: send => withAsciiInput(step, () => send(() => delivered(step.platform.input.pressKey(chord)))),
   };
 }
 
@@ -235,10 +225,7 @@ function scrollOf(step: Step): Injection {
     kind: 'mouse',
     at,
     outcomeCode: 'desktop_scrolled',
-    async inject(ready) {
-      await ready();
-      await delivered(platform.input.scroll({ x: at.globalX, y: at.globalY, ...distance }));
-    },
+    inject: send => send(() => delivered(platform.input.scroll({ x: at.globalX, y: at.globalY, ...distance }))),
   };
 }
 
@@ -274,24 +261,35 @@ async function glide({ presenter, clock }: Step, { globalX: x, globalY: y }: Poi
   bound.abort();
 }
 
-/** What each single input waits for: nothing may have changed since it was looked at. */
-export function readyFor(
+/** Before each single input it is asked anew whether anything has changed since it was looked at. */
+export function sendFor(
   step: Step,
   stores: StepStores,
   guard: FocusGuard,
-  of: Pick<Injection, 'kind' | 'at' | 'anywhere'>,
-) {
+  of: { kind: Hand; points: readonly PointTarget[]; anywhere?: boolean | undefined },
+): Send {
   let isFirst = true;
-  return async () => {
+  return async (input, hand = of.kind) => {
     if (isFirst) await stores.flush({ mayLose: false });
     isFirst = false;
     await guard.check();
-    if (of.at) await refuseOwnWindows(step, { x: of.at.globalX, y: of.at.globalY });
+    for (const { globalX: x, globalY: y } of of.points) await refuseOwnWindows(step, { x, y });
     if (of.kind === 'keys' && !of.anywhere) await refuseOwnKeys(step);
-    noteDesktopScreenshotInput();
-    step.presenter?.injecting(of.kind);
-    step.checkpoint();
+    return sent(step, hand, input);
   };
+}
+
+/** Until it has arrived, presses of this kind are not taken for the person's. */
+export async function sent<T>(step: Step, hand: Hand, input: () => Promise<T>): Promise<T> {
+  step.checkpoint();
+  step.begin();
+  noteDesktopScreenshotInput();
+  const arrived = step.presenter?.injecting(hand);
+  try {
+    return await input();
+  } finally {
+    arrived?.();
+  }
 }
 
 type HitMode = 'report' | 'stop' | null;
@@ -327,7 +325,8 @@ export async function inputStep(
     evidence['target'] = at.evidence;
     await glide(step, at, injection.kind === 'mouse' ? 'click' : 'type');
   }
-  await injection.inject(readyFor(step, stores, guard, injection));
+  const { kind, anywhere } = injection;
+  await injection.inject(sendFor(step, stores, guard, { kind, anywhere, points: at ? [at] : [] }));
   const actionEndedAt = performance.now();
   evidence['outcomeCode'] = injection.outcomeCode;
   step.acted();

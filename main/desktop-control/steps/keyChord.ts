@@ -76,7 +76,26 @@ export function resolveKeyChord(keys: readonly unknown[]): KeyChord {
 export const isShortcut = (keys: unknown): boolean =>
   Array.isArray(keys) && keys.some(key => /^(?:cmd|command|meta|ctrl|control|alt|option|opt)$/i.test(String(key)));
 
-const CHUNK = 200;
+const SYSTEM_SHORTCUTS: readonly RegExp[] = [
+  // Spotlight, input methods, character viewer; the next app or window; force quit; screenshots.
+  /^(?:command|control|command control|command option) space$/,
+  /^command(?: shift)? (?:tab|`|~)$/,
+  /^command option esc(?:ape)?$/,
+  /^command shift [3-6]$/,
+  // Mission Control and the spaces.
+  /^control (?:arrow)?(?:up|down|left|right)$/,
+];
+
+/** A chord that macOS itself takes. Any other may paste into the app in front, or press what is chosen there. */
+export function isSystemShortcut(keys: unknown): boolean {
+  const names = Array.isArray(keys) ? keys.map(key => String(key).toLowerCase()) : [];
+  const held = new Set(names.filter(name => Object.hasOwn(MODIFIERS, name)).map(name => MODIFIERS[name]!));
+  const others = names.filter(name => !Object.hasOwn(MODIFIERS, name));
+  const chord = [...[...held].sort(), ...others].join(' ');
+  return SYSTEM_SHORTCUTS.some(known => known.test(chord));
+}
+
+const CHUNK = 40;
 
 /** A long text in pieces, since the focus is looked at before each. None ends within a character. */
 export function typingChunks(text: string): string[] {

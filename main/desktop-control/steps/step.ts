@@ -44,6 +44,11 @@ export interface Step extends StepWorld {
   evidence: JsonRecord;
   /** Before every effect: it throws once the step has to stop. */
   checkpoint(): void;
+  /**
+   * Right before everything that changes something: from now on the step is never done again. Throws while the person is
+   * being asked something, which only they may answer.
+   */
+  begin(): void;
   /** What the step was for has happened: from now on the person's hand ends the looking, and not the step. */
   acted(): void;
   /** Whether the person has taken over, or the time is over, since the input was done. */

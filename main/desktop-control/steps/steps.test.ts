@@ -101,6 +101,15 @@ test('this application is never operated, and nothing is while a person is being
   assert.deepEqual(await codes(click(900, 300, { targetApp: 'com.veskbrell.desktop' })), [refused]);
   assert.deepEqual(await codes({ action: 'desktop.open_app', appName: 'com.veskbrell.desktop' }), [refused]);
   assert.deepEqual(await codes({ action: 'desktop.key', keys: ['Cmd', 'Tab'] }), ['desktop_key_pressed']);
+  const element = { kind: 'element', elementRef: `ax1:${process.pid}:0123abcd:0.1` };
+  assert.deepEqual(
+    await codes(...['Return', 'v'].map(key => ({ action: 'desktop.key', keys: ['Cmd', key] })), {
+      action: 'desktop.click',
+      target: element,
+    }),
+    [refused, refused, refused],
+    'it is sent with Cmd+Return, pasted into, and pressed without a pointer',
+  );
   // After a confirmation in this application the app of the run comes back first.
   assert.deepEqual(await codes({ action: 'desktop.open_app', appName: 'TextEdit' }), ['desktop_app_opened']);
   desk.desktop.activate(null);
@@ -108,7 +117,10 @@ test('this application is never operated, and nothing is while a person is being
   assert.equal(desk.desktop.focused?.value, 'done');
 
   desk.state.isPersonAsked = true;
-  assert.deepEqual(await codes(SAVE), ['desktop_confirmation_open']);
+  assert.deepEqual(await codes(SAVE, { action: 'desktop.open_app', appName: 'TextEdit' }), [
+    'desktop_confirmation_open',
+    'desktop_confirmation_open',
+  ]);
   Object.assign(desk.state, { isPersonAsked: false, isWithdrawn: true });
   assert.deepEqual(await codes(SAVE), ['desktop_control_not_granted']);
   assert.deepEqual(clicks, []);
@@ -122,7 +134,7 @@ test('the person’s hand wins before the next input, and a finished one stays f
   const [stopped, ...more] = await typing;
   assert.deepEqual([stopped!.failureCode, more.length, desk.waiting.length], ['interrupted_by_user', 0, 1]);
   const length = desk.desktop.focused!.value!.length;
-  assert.ok(length <= 200, 'at most the piece that was under way');
+  assert.ok(length <= 40, 'at most the piece that was under way');
 
   await desk.claim();
   const report = desk.asked.at(-1)!.body['pausedByUser'] as JsonRecord;
@@ -258,8 +270,8 @@ test('keys, texts and addresses are taken apart with care', () => {
     assert.throws(() => resolveKeyChord(keys), { code: 'desktop_key_unsupported' });
   }
   const family = '👨‍👩‍👧';
-  const text = `${'x'.repeat(199)}${family}`;
-  assert.deepEqual(typingChunks(text), ['x'.repeat(199), family]);
+  const text = `${'x'.repeat(39)}${family}`;
+  assert.deepEqual(typingChunks(text), ['x'.repeat(39), family]);
   const refused: [string, string][] = [
     ['~/x', 'local_file'],
     ['FILE:///etc/passwd', 'local_file'],

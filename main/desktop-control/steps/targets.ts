@@ -58,6 +58,10 @@ export function elementTarget(platform: DesktopControlPlatform, target: unknown)
   if (typeof ref !== 'string' || ref === '' || ref.length > MAX_REF) {
     throw invalid('The element reference is invalid.');
   }
+  // The second part is the process that shows the element.
+  if (platform.isSelfApp({ pid: Number(ref.split(':')[1]) || null, bundleId: null, name: null })) {
+    throw new DesktopControlError('desktop_target_app_not_frontmost', 'VeskBrell itself is not operated.');
+  }
   return {
     ref,
     axUsable: platform.input.supports('ax-elements') && DESKTOP_AX_REF.test(ref),

@@ -17,6 +17,7 @@ import { gateComputerInput } from '../companion/computerGate.ts';
 import { createDesktopControlPlatform } from '../screen/desktopControlPlatform.ts';
 import { registerDesktopImageCodec } from '../screen/desktopHitZoom.ts';
 import { cachedSensitiveRegionReader, createNativeSensitiveRegionReader } from '../screen/sensitiveRegions.ts';
+import { createBegunSteps } from '../steps/begunSteps.ts';
 import { createDesktopControlExecutor, type DesktopControlExecutorOptions } from '../steps/desktopControlExecutor.ts';
 import { openTestDesk, type TestDeskOptions, testShell } from './desk.ts';
 
@@ -107,6 +108,8 @@ export async function openControlDesk(t: TestContext, options: ControlDeskOption
     currentContextBinding: () => ({ of: state.context }) as never,
     contextStillBound: binding => (binding as unknown as { of: number }).of === state.context,
     isWithdrawn: () => state.isWithdrawn,
+    isPersonAsked: () => state.isPersonAsked,
+    begunSteps: createBegunSteps(),
     reportsInterruptedByUser: () => true,
     onHostTaskEnded() {},
     ...options.executor,
