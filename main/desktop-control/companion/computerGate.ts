@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { ComputerService } from './computerService.ts';
 import { DesktopControlError, notGranted } from './desktopControlError.ts';
 
@@ -43,13 +44,21 @@ export function requireInputAllowed({ isPersonAsked, isWithdrawn }: InputAuthori
 }
 
 /** The service as the assistant gets it. */
-export function gateComputerInput(computer: ComputerService, authority: InputAuthority): GatedComputer {
+export function gateComputerInput(
+  computer: ComputerService,
+  authority: InputAuthority,
+  /** Hears of each input that is under way. */
+  onInput: (input: Promise<unknown>) => void = () => {},
+): GatedComputer {
   const asked = <Args extends unknown[], Answer>(act: (...args: Args) => Promise<Answer>) => {
     return async (...args: Args): Promise<Answer> => {
       requireInputAllowed(authority);
-      return act(...args);
+      const input = act(...args);
+      onInput(input);
+      return input;
     };
   };
+  const operate = asked((method: string, params?: JsonRecord) => computer.desktopHelper(method, params));
   return {
     getAvailability: () => computer.getAvailability(),
     getPermissions: () => computer.getPermissions(),
@@ -66,9 +75,7 @@ export function gateComputerInput(computer: ComputerService, authority: InputAut
     scroll: asked(args => computer.scroll(args)),
     axPress: asked(ref => computer.axPress(ref)),
     axSetValue: asked((ref, text) => computer.axSetValue(ref, text)),
-    async desktopHelper(method, params) {
-      if (!ONLY_LOOKS.has(method)) requireInputAllowed(authority);
-      return computer.desktopHelper(method, params);
-    },
+    desktopHelper: (method, params) =>
+      ONLY_LOOKS.has(method) ? computer.desktopHelper(method, params) : operate(method, params),
   };
 }

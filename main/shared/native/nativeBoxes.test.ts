@@ -108,3 +108,16 @@ test('where a box needs a window to be closed again, it gets one for its time', 
   await answer;
   assert.deepEqual(own.done, ['destroy']);
 });
+
+test('keys that are still arriving never answer a box', async () => {
+  const { shown, native } = boxes();
+  const typing = Promise.withResolvers<void>();
+  native.comeAfter(typing.promise);
+  const answer = native.showMessageBox(null, QUESTION);
+  await settle();
+  assert.deepEqual([native.isOpen(), shown.length], [true, 0]);
+  typing.resolve();
+  await settle();
+  shown[0]?.answer(0);
+  assert.equal((await answer).response, 0);
+});

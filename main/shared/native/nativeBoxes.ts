@@ -27,6 +27,8 @@ export interface NativeBoxes {
   showSaveDialog(window: Parent, options: Electron.SaveDialogOptions): Promise<Electron.SaveDialogReturnValue>;
   /** Whether a person is being asked something right now. */
   isOpen(): boolean;
+  /** A box that is wanted from now on appears after this has settled: keys that still arrive must not answer it. */
+  comeAfter(input: Promise<unknown>): void;
   /** Closes all message boxes, as cancelled, and shows no further ones. */
   close(): void;
 }
@@ -34,6 +36,7 @@ export interface NativeBoxes {
 export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: NativeBoxesOptions): NativeBoxes {
   const closing = new AbortController();
   let open = 0;
+  const arriving = new Set<Promise<unknown>>();
 
   function parentOf(window: Parent, quiet?: boolean): Parent {
     const { parent, decision } = resolveDialogParent(window, isAppWindow, quiet);
@@ -45,6 +48,7 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
   async function counted<T>(show: () => Promise<T>): Promise<T> {
     open++;
     try {
+      if (arriving.size > 0) await Promise.allSettled(arriving);
       return await show();
     } finally {
       open--;
@@ -78,6 +82,11 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
         return parent ? dialog.showSaveDialog(parent, options) : dialog.showSaveDialog(options);
       }),
     isOpen: () => open > 0,
+    comeAfter(input) {
+      arriving.add(input);
+      const arrived = () => void arriving.delete(input);
+      input.then(arrived, arrived);
+    },
     close: () => closing.abort(),
   };
 }
