@@ -188,6 +188,21 @@ test('a locked keychain is no empty one', async () => {
   assert.deepEqual(opened, []);
 });
 
+test('a renewed token that the keychain refuses is used all the same, and kept once it can be', async () => {
+  await using desk = await setUp();
+  const { client, site, kept } = desk;
+  await client.authorize({ config });
+  const { set } = kept.keychain;
+  kept.keychain.set = async () => Promise.reject(new Error('keychain_write_failed'));
+  // The second would end the sign-in, if it showed the spent one that the keychain still has.
+  assert.equal((await client.refresh(first, { force: true })).ok, true);
+  assert.equal((await client.refresh(first, { force: true })).ok, true);
+  kept.keychain.set = set;
+  const token = await client.accessToken(first);
+  assert(token.ok && site.authorization.holder(token.accessToken));
+  assert.deepEqual([desk.entry().accessToken, site.authorization.counts.refreshed], [token.accessToken, 2]);
+});
+
 test('a refresh that is late neither revives what was given up nor undoes a newer sign-in', async () => {
   await using desk = await setUp();
   const { client } = desk;

@@ -153,8 +153,17 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       return null;
     }
   }
-  const credentialOf = (name: string) => entryOf(name, readCredential);
-  const put = (name: string, entry: Credential) => keychain.set(name, writtenCredential(entry));
+  /** Renewed, and refused by the keychain. What that still holds is spent, so these count until it takes them. */
+  const unsaved = new Map<string, Credential>();
+  const credentialOf = async (name: string) => unsaved.get(name) ?? entryOf(name, readCredential);
+  async function put(name: string, entry: Credential) {
+    await keychain.set(name, writtenCredential(entry));
+    unsaved.delete(name);
+  }
+  async function keep(name: string, entry: Credential) {
+    unsaved.set(name, entry);
+    await put(name, entry).catch(() => {});
+  }
 
   /** In the order in which they were first stored. */
   async function credentials(serverId?: string) {
@@ -355,6 +364,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     const entry = await credentialOf(name);
     const refusal = refusalOf(name, entry, config);
     if (!entry || refusal) return refused(refusal ?? 'refresh_rejected');
+    if (unsaved.has(name)) await keep(name, entry);
     const { expiresAt, refreshToken, server, resource } = entry;
     if (!force && expiresAt && Date.parse(expiresAt) - now() > MCP_OAUTH_REFRESH_AHEAD_MS) {
       return { ok: true as const, expiresAt };
@@ -371,7 +381,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
         ...{ http, server, client, refreshToken, resource, now: now() },
       });
       const scopes = fresh.scopes.length > 0 ? fresh.scopes : entry.scopes;
-      await put(name, { ...entry, ...fresh, scopes, version: entry.version + 1 });
+      await keep(name, { ...entry, ...fresh, scopes, version: entry.version + 1 });
       return { ok: true as const, expiresAt: fresh.expiresAt };
     } catch (error) {
       if (!isMcpOAuthFailure(error) || error.code !== 'refresh_rejected') throw error;
@@ -415,6 +425,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       if (!entry) return { revoked: false, remoteRevocation: 'unsupported' };
       const remoteRevocation = await revokeRemotely(entry).catch(() => 'failed' as const);
       await keychain.delete(name);
+      unsaved.delete(name);
       return { revoked: true, remoteRevocation };
     });
 
