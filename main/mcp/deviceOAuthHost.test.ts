@@ -145,6 +145,26 @@ test('what Core asks for waits beside everything else', async () => {
   assert.equal(person.opened.length, 1);
 });
 
+test('what one account had begun ends when another comes', async () => {
+  await using desk = await setUp();
+  const { host, person, core, reports } = desk;
+  person.ignores = true;
+  await host.authorize('notes');
+  await until(() => person.opened.length === 1);
+  const late = Promise.withResolvers<void>();
+  core.report = late.promise.then(() => ({
+    pendingAuthorizations: [{ requestId: 'one', serverId: 'notes', reason: 'first' }],
+  }));
+  const reporting = host.sync();
+  await until(() => reports.length === 1);
+  host.identityChanged();
+  late.resolve();
+  await reporting;
+  await visitSignIn(person.opened[0]!, desk.site).catch(() => {});
+  const { flows, states } = await host.status();
+  assert.deepEqual([flows, states, person.opened.length], [[], [], 1]);
+});
+
 test('a Core without this feature is left alone', async () => {
   let now = 0;
   const clock = { now: () => now, after: () => () => {} };

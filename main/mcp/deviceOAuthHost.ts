@@ -62,6 +62,8 @@ interface Flow {
   isUnderWay: boolean;
 }
 
+const isRunning = ({ isUnderWay, record: { phase } }: Flow) => isUnderWay && phase === 'authorizing';
+
 type Refused = { ok: false; code: string };
 const refused = (code: string): Refused => ({ ok: false, code });
 
@@ -162,7 +164,9 @@ export class DeviceMcpOAuthHost {
       configs: () => this.#deviceConfigs(),
       grantToRunner: request => grant({ envName: MCP_OAUTH_GRANT_ENV_NAME, ...request }),
       reportToCore: async report => {
+        const identity = this.#identity;
         const answer = await reportToCore(report);
+        if (identity !== this.#identity) return null;
         const pending = isRecord(answer) ? own(answer, 'pendingAuthorizations') : null;
         const key = mcpOAuthReportKey(report);
         const isNew = this.#lastReport?.key !== key;
@@ -184,9 +188,12 @@ export class DeviceMcpOAuthHost {
     return this.#parts !== null;
   }
 
-  /** Another account has other connectors, and its Core has heard nothing yet. */
+  /** Another account has other connectors, and its Core has heard nothing yet. What the last one had begun ends. */
   identityChanged(): void {
     this.#identity++;
+    for (const flow of this.#flows.values()) if (isRunning(flow)) void this.#giveUp(flow);
+    this.#flows.clear();
+    this.#made?.host.identityChanged();
     this.#configs = null;
     this.#lastReport = null;
     this.#lastGrant = null;
@@ -221,7 +228,7 @@ export class DeviceMcpOAuthHost {
 
   async #begin(serverId: string, reason: McpOAuthStartReason) {
     const running = this.#flows.get(serverId);
-    if (running?.isUnderWay && running.record.phase === 'authorizing') {
+    if (running && isRunning(running)) {
       return { ok: true as const, flow: { ...running.record } };
     }
     let config: DeviceServerConfig | undefined;
@@ -293,14 +300,18 @@ export class DeviceMcpOAuthHost {
   async cancel(serverId: string) {
     if (mcpServerId(serverId) === undefined) return refused('mcp_request_invalid');
     const flow = this.#flows.get(serverId);
-    if (!flow?.isUnderWay || flow.record.phase !== 'authorizing') return refused('oauth_flow_not_found');
+    if (!flow || !isRunning(flow)) return refused('oauth_flow_not_found');
+    await this.#giveUp(flow);
+    this.#deps.log.info(`Device MCP server ${serverId}: authorization cancelled by the user.`);
+    this.#deps.changed?.();
+    return { ok: true as const, flow: { ...flow.record } };
+  }
+
+  async #giveUp(flow: Flow) {
     flow.isCancelled = true;
     const finishedAt = isoOf(this.#clock.now());
     flow.record = { ...flow.record, phase: 'cancelled', code: 'oauth_cancelled', finishedAt };
     if (flow.loopback) await answerLoopbackCancelled(flow.loopback).catch(() => {});
-    this.#deps.log.info(`Device MCP server ${serverId}: authorization cancelled by the user.`);
-    this.#deps.changed?.();
-    return { ok: true as const, flow: { ...flow.record } };
   }
 
   async revoke(credentialRef: string) {

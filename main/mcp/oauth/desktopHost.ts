@@ -68,9 +68,13 @@ export type McpOAuthDesktopHost = ReturnType<typeof createMcpOAuthDesktopHost>;
 export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
   const { client, configs, grantToRunner, reportToCore, onHandled, now = Date.now } = options;
   const { grantTtlMs = 600_000, grantUses = 50 } = options;
-  const seen = new Set<string>();
-  let handled: HandledAuthorization[] = [];
-  let asked: Promise<unknown> = Promise.resolve();
+  /** What one account's Core asked for is no matter of the next one's. */
+  const begin = () => ({
+    seen: new Set<string>(),
+    handled: [] as HandledAuthorization[],
+    last: Promise.resolve() as Promise<unknown>,
+  });
+  let asked = begin();
 
   const configOf = async (serverId: string) => (await configs()).find(config => config.serverId === serverId);
 
@@ -85,14 +89,15 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
   }
 
   async function authorizeAsked(requestId: string, serverId: string, reason?: McpOAuthStartReason) {
+    const mine = asked;
     const outcome = await (async () => {
       const config = await configOf(serverId);
       if (!config) return 'unknown_server' as const;
       await client.authorize({ config, ...(reason && { reason }) });
       return 'completed' as const;
     })().catch(() => 'failed' as const);
-    handled.push({ requestId, outcome });
-    onHandled?.();
+    mine.handled.push({ requestId, outcome });
+    if (mine === asked) onHandled?.();
   }
 
   return {
@@ -122,14 +127,20 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
 
     /** Ends with Core's answer. The person may take their time with what Core asks for: it waits in a row of its own. */
     async sync(): Promise<void> {
+      const mine = asked;
       const states = await client.states();
+      if (mine !== asked) return;
+      const handled = mine.handled.splice(0);
       const report = { v: 1 as const, states, ...(handled.length > 0 && { handled }) };
-      handled = [];
       for (const { requestId, serverId, reason } of pendingAuthorizations(await reportToCore(report))) {
-        if (seen.has(requestId)) continue;
-        seen.add(requestId);
-        asked = asked.then(() => authorizeAsked(requestId, serverId, reason));
+        if (mine.seen.has(requestId)) continue;
+        mine.seen.add(requestId);
+        mine.last = mine.last.then(() => mine === asked && authorizeAsked(requestId, serverId, reason));
       }
+    },
+
+    identityChanged(): void {
+      asked = begin();
     },
   };
 }
