@@ -6,6 +6,12 @@ import { is } from '../../shared/reading/values.ts';
 import { refusalDetails } from './forms.ts';
 import { type McpServerConfigV1, serverConfig } from './serverConfig.ts';
 
+/** A command line as a person writes it: quotes hold words together, also within one. A shell has no part in it. */
+export const wordsOfCommand = (line: string): string[] =>
+  [...line.matchAll(/(?:"[^"]*"|'[^']*'|\S)+/g)].map(([word]) =>
+    word.replace(/"([^"]*)"|'([^']*)'/g, (_, double?: string, single?: string) => double ?? single ?? ''),
+  );
+
 type ConfigCreate = Read<(typeof kernelMcpBodies)['configs']['POST']>;
 
 export interface ConfigCreateInput {

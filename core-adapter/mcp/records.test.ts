@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { kernelMcpConfigCreateRefusalOf } from './configCreate.ts';
+import { kernelMcpConfigCreateRefusalOf, wordsOfCommand } from './configCreate.ts';
 import { readKernelMcpDirectory, readKernelMcpDirectoryEntry } from './directory.ts';
 import {
   buildKernelMcpImportCommit,
@@ -86,6 +86,15 @@ const server = {
   ...{ serverId: 'notes', displayName: 'Notes', transport: 'streamable_http', url: null, launch: null },
   ...{ executionSite: cloud, site: 'cloud', protocolRange: range, unsupportedFields: [], state: null, grant: null },
 };
+
+test('a typed command is taken apart as it is meant', () => {
+  const cases: [line: string, words: string[]][] = [
+    [' club-archive  --read ', ['club-archive', '--read']],
+    [`"/My apps/notes" --folder="My notes" '' it's`, ['/My apps/notes', '--folder=My notes', '', "it's"]],
+    ['C:\\notes\\run.exe a"b', ['C:\\notes\\run.exe', 'a"b']],
+  ];
+  for (const [line, words] of cases) assert.deepEqual(wordsOfCommand(line), words);
+});
 
 test('a broken row hides only itself', () => {
   const origin = { format: 'codex_toml', path: 'config.toml', sha256: digest };

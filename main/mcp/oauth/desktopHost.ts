@@ -69,11 +69,7 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
   const { client, configs, grantToRunner, reportToCore, onHandled, now = Date.now } = options;
   const { grantTtlMs = 600_000, grantUses = 50 } = options;
   /** What one account's Core asked for is no matter of the next one's. */
-  const begin = () => ({
-    seen: new Set<string>(),
-    handled: [] as HandledAuthorization[],
-    last: Promise.resolve() as Promise<unknown>,
-  });
+  const begin = () => ({ seen: new Set<string>(), handled: [] as HandledAuthorization[], last: Promise.resolve() });
   let asked = begin();
 
   const configOf = async (serverId: string) => (await configs()).find(config => config.serverId === serverId);
@@ -135,7 +131,9 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
       for (const { requestId, serverId, reason } of pendingAuthorizations(await reportToCore(report))) {
         if (mine.seen.has(requestId)) continue;
         mine.seen.add(requestId);
-        mine.last = mine.last.then(() => mine === asked && authorizeAsked(requestId, serverId, reason));
+        mine.last = mine.last.then(async () => {
+          if (mine === asked) await authorizeAsked(requestId, serverId, reason);
+        });
       }
     },
 

@@ -3,6 +3,7 @@ import {
   buildKernelMcpConfigCreate,
   kernelMcpConfigCreateRefusalOf,
   readKernelMcpConfigCreateResult,
+  wordsOfCommand,
 } from '../../../core-adapter/mcp/configCreate.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { mcpHostIsLocal } from '../../../core-contracts/mcp/forms.ts';
@@ -24,10 +25,6 @@ export function serverIdFor(name: string): string {
     if (!taken.has(id)) return id;
   }
 }
-
-/** A command line as a person writes it: quotes hold words together. A shell has no part in it. */
-export const wordsOfCommand = (line: string): string[] =>
-  [...line.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)].map(([, double, single, bare]) => double ?? single ?? bare ?? '');
 
 export type Typed =
   { kind: 'web'; name: string; address: string } | { kind: 'program'; name: string; command: string; folder: string };

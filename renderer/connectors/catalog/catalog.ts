@@ -93,9 +93,17 @@ export const openConnector = (serverId: string) => openOne('connector', serverId
 /** What it waits for, in the order in which a person has to do it. */
 export type Turn = 'signIn' | 'key' | 'choose';
 
-export function turnOf({ entry, server }: Connector): Turn | null {
+/** The Runner has found nothing in the keychain for it. */
+export const lacksKey = ({ server }: Connector): boolean =>
+  server?.state?.detail.reason === 'keychain_credential_missing';
+/** A program and what wants a key have no page on which somebody could sign in. */
+export const hasSignIn = (connector: Connector): boolean =>
+  (connector.entry?.config ?? connector.server)?.transport !== 'stdio' && !lacksKey(connector);
+
+export function turnOf(connector: Connector): Turn | null {
+  const { entry, server } = connector;
   if (entry?.lifecycle === 'disabled') return null;
-  if (server?.state?.status === 'needs_auth') return 'signIn';
+  if (server?.state?.status === 'needs_auth') return hasSignIn(connector) ? 'signIn' : 'key';
   if (entry?.credentials.some(({ configured }) => configured === false)) return 'key';
   return server && !server.grant ? 'choose' : null;
 }

@@ -9,11 +9,12 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
-import { api } from '../../state/bridge.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
   isInTrouble,
+  lacksKey,
   lookAtConnectors,
   removeConnector,
   switchConnector,
@@ -28,6 +29,7 @@ import { placeOf } from '../catalog/placeOf.ts';
 import '../catalog/List.css';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
 import { SignIn } from '../signing/SignIn.tsx';
+import { signOutOf } from '../signing/signIns.ts';
 import './ConnectorBody.css';
 import { Keys } from './Keys.tsx';
 import { Log } from './Log.tsx';
@@ -67,7 +69,7 @@ function One({ connector }: { connector: Connector }) {
       <SignIn connector={connector} />
       {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
       {entry?.managedInstall && <Installing install={entry.managedInstall} />}
-      {entry && <Keys entry={entry} />}
+      {entry && <Keys entry={entry} isMissing={lacksKey(connector)} />}
       {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
       <Connection connector={connector} />
       {server && <Prompts serverId={serverId} />}
@@ -161,11 +163,16 @@ function Connection({ connector }: { connector: Connector }) {
 function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
   const t = useWords(oneWords);
   const [isAsking, setAsking] = useState(false);
-  const removing = useAction(() => removeConnector(entry));
+  const removing = useAction(async () => {
+    const left = await signOutOf(entry);
+    return isRefusal(left) ? left : removeConnector(entry);
+  });
+  const staysHere = entry.credentials.some(({ ref, store }) => store === 'keychain' && !ref.includes('.oauth.'));
   async function remove() {
     setAsking(true);
+    const detail = staysHere ? t.removeAboutHere : t.removeAbout;
     const isWanted = await api.dialog.confirmChoice({
-      ...{ message: t.removeAsk(name), detail: t.removeAbout, confirmLabel: t.remove, destructive: true },
+      ...{ message: t.removeAsk(name), detail, confirmLabel: t.remove, destructive: true },
     });
     setAsking(false);
     if (isWanted) await removing.run();

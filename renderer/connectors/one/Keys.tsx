@@ -15,7 +15,7 @@ export interface KeyFieldProps {
 }
 
 /** The keys that a connector needs. Their values can be given, and never be seen. */
-export function Keys({ entry }: { entry: McpConfigListEntryV1 }) {
+export function Keys({ entry, isMissing }: { entry: McpConfigListEntryV1; isMissing: boolean }) {
   const t = useWords(oneWords);
   // What a sign-in left is renewed by signing in.
   const typed = entry.credentials.filter(({ ref }) => !ref.includes('.oauth.'));
@@ -24,7 +24,12 @@ export function Keys({ entry }: { entry: McpConfigListEntryV1 }) {
     <section>
       <h3>{t.keys}</h3>
       {typed.map(credential => (
-        <KeyField key={credential.ref} endpointId={entry.endpointId} credential={credential} />
+        <KeyField
+          key={credential.ref}
+          endpointId={entry.endpointId}
+          // Core can't look into the keychain.
+          credential={isMissing && credential.store === 'keychain' ? { ...credential, configured: false } : credential}
+        />
       ))}
     </section>
   );

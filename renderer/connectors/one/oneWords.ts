@@ -46,6 +46,10 @@ export const oneWords = {
     zh: 'Vesk 将不能再使用它，给它的许可和密钥也会一并移除。',
     en: 'VeskBrell can’t use it any more. What it was allowed and its keys are removed too.',
   },
+  removeAboutHere: {
+    zh: 'Vesk 将不能再使用它，给它的许可也会一并移除。它的密钥会留在这台电脑的钥匙串里。',
+    en: 'VeskBrell can’t use it any more. What it was allowed is removed too. Its keys stay in the keychain of this computer.',
+  },
   notRemoved: { zh: '没有移除，请再试一次。', en: 'It was not removed. Please try again.' },
 
   key: { zh: (name: string) => `${name} 的值`, en: (name: string) => `Value of ${name}` },

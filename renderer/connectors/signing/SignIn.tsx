@@ -22,6 +22,7 @@ import {
   askKernel,
   type Connector,
   changed,
+  hasSignIn,
   lookAtConnectors,
   readKernel,
   turnOf,
@@ -37,10 +38,10 @@ export function SignIn({ connector }: { connector: Connector }) {
   const t = useWords(connectorsWords);
   const thisComputer = useThisComputer();
   const { entry, server } = connector;
-  const { transport, executionSite: site } = entry?.config ?? server ?? {};
-  const isAsked = turnOf(connector) === 'signIn';
-  const lacksKey = server?.state?.detail.reason === 'keychain_credential_missing';
-  if (transport === 'stdio' || lacksKey) return isAsked ? <Notice kind="warning">{t.needsKey}</Notice> : null;
+  const site = (entry?.config ?? server)?.executionSite;
+  const turn = turnOf(connector);
+  const isAsked = turn === 'signIn';
+  if (!hasSignIn(connector)) return turn === 'key' ? <Notice kind="warning">{t.needsKey}</Notice> : null;
   if (site?.kind === 'cloud_isolated') return <InCloud connector={connector} isAsked={isAsked} />;
   if (site?.deviceId === thisComputer) return <Here connector={connector} isAsked={isAsked} />;
   return isAsked ? <Elsewhere serverId={connector.serverId} /> : null;

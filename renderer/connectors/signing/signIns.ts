@@ -1,4 +1,5 @@
 /** Who is signed in to the connectors of this computer. No token ever comes here. */
+import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/connectorSignIn.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -33,6 +34,21 @@ export const signIn = (serverId: string, reason: 'first' | 'reauth' | 'step_up' 
   plain(api.localRunner.mcpOAuthAuthorize(serverId, reason));
 export const cancelSignIn = (serverId: string) => plain(api.localRunner.mcpOAuthCancel(serverId));
 export const signOut = (credentialRef: string) => plain(api.localRunner.mcpOAuthRevoke(credentialRef));
+
+/** Leaves all accounts of a connector, before it goes: nobody could do that later. */
+export async function signOutOf({ config }: McpConfigListEntryV1): Promise<{ success: true } | Refusal> {
+  const { serverId, executionSite: site, launch } = config;
+  if (site.kind !== 'runner' || launch) return { success: true };
+  await cancelSignIn(serverId);
+  const status = await ask(done(api.localRunner.deviceMcpOAuthStatus()));
+  if (isRefusal(status)) return status;
+  if (status.available && status.unreadable) return { success: false, code: 'keychain_read_failed' };
+  for (const account of status.states) {
+    const left = account.serverId === serverId && (await signOut(account.credentialRef));
+    if (left && isRefusal(left)) return left;
+  }
+  return { success: true };
+}
 
 /** Connectors of this computer whose keys the Runner was given, by the configuration that named them. */
 const handed = new Map<string, string>();
