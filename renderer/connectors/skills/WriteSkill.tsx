@@ -176,7 +176,7 @@ function Editor({ of, skill, first }: EditorProps) {
         ))}
       {check.unsupportedFields.length > 0 && <small>{t.unsupported(check.unsupportedFields.join(', '))}</small>}
       {isHomeless && <Notice kind="warning">{t.folderElsewhere}</Notice>}
-      <NotSaved refusal={saving.refusal} />
+      <NotSaved refusal={saving.refusal} isNew={digest === null} />
       <div className="ConnectorBody-buttons">
         <Button
           kind="primary"
@@ -218,10 +218,10 @@ function finished(
   return { success: true };
 }
 
-function NotSaved({ refusal }: { refusal: Refusal | null }) {
+function NotSaved({ refusal, isNew }: { refusal: Refusal | null; isNew: boolean }) {
   const t = useWords(skillsWords);
   if (!refusal) return null;
-  const code = refusal.status === 409 ? 'skill_changed' : (refusal.code ?? '');
+  const code = refusal.status === 409 ? (isNew ? 'skill_exists' : 'skill_changed') : (refusal.code ?? '');
   const known = Object.hasOwn(skillsWords, code) ? issueWords(code, t) : null;
   return (
     <Notice kind="error" code={known ? null : codeOf(refusal)}>
@@ -263,7 +263,7 @@ function ImportFolder({ of }: { of: unknown }) {
           if (files.length > 0) void importing.run(files);
         }}
       />
-      <NotSaved refusal={importing.refusal} />
+      <NotSaved refusal={importing.refusal} isNew />
     </>
   );
 }

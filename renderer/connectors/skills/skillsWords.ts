@@ -63,6 +63,10 @@ export const skillsWords = {
     zh: '这个技能在此期间已更改。请先复制你写的内容，再放弃更改并重新编辑。',
     en: 'This skill has changed in the meantime. Copy what you wrote, discard the changes and begin anew.',
   },
+  skill_exists: {
+    zh: '已有同名技能。请换一个名称，或先删除原来的。',
+    en: 'There is a skill of this name already. Choose another name, or delete that one first.',
+  },
   skill_too_large: { zh: '这个技能太大了。', en: 'This skill is too large.' },
   notText: {
     zh: '只能导入含有 SKILL.md 的文本文件夹。',
