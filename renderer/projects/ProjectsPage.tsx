@@ -51,12 +51,17 @@ export default function ProjectsPage({ at }: { at: string | null }) {
       <Answered of={folders}>
         {list =>
           list.length + cloud.length === 0 ? (
-            <>
-              <EmptyState title={t.noneTitle} action={<AddFolder kind="primary" />}>
-                {t.about}
-              </EmptyState>
-              <ImportFolder />
-            </>
+            <EmptyState
+              title={t.noneTitle}
+              action={
+                <div className="ProjectsPage-actions">
+                  <AddFolder kind="primary" />
+                  <ImportFolder />
+                </div>
+              }
+            >
+              {t.about}
+            </EmptyState>
           ) : (
             <section className="ProjectsPage">
               <ul>
