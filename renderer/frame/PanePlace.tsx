@@ -44,7 +44,7 @@ export function PanePlace() {
         {isInSight && tab && (
           <ErrorBoundary scope="pane-tools" about={tab}>
             {Tools && (
-              <Suspense fallback={<div className="Pane-tools" />}>
+              <Suspense fallback={<div className="Pane-tools" data-coming />}>
                 <div className="Pane-tools">
                   <Tools key={tab.id} of={tab.ref} chat={chat} />
                 </div>
