@@ -60,6 +60,7 @@ export interface ChatOptions {
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
   nudgeDeviceQueue?(): void;
+  onRunStop?(runId: string): void;
   runTargetFor?: ChatSendOptions['runTargetFor'];
   documentsOf?: ChatSendOptions['documentsOf'];
   clock?: Clock;
@@ -110,7 +111,10 @@ export function openChat(options: ChatOptions) {
     log: log.hub,
     ...(fetch && { fetch }),
   });
-  const cancel = createRunCancel({ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub });
+  const cancel = createRunCancel({
+    ...{ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub },
+    ...(options.onRunStop && { onStop: options.onRunStop }),
+  });
   const sending = createChatSend({
     ...{ held, relay, cancel, attempts, unsent, askBff, scopes, userToken, nudgeDeviceQueue, clock },
     prepareAttachments,

@@ -28,6 +28,8 @@ export interface RunCancelOptions {
   userToken(): string;
   /** Of whom the attempts are that may be settled now. */
   ownerKeys(): readonly string[];
+  /** Hears of it at once: what the run does on this computer ends before Core has been asked. */
+  onStop?(runId: string): void;
   clock: Clock;
   log: Log;
 }
@@ -111,6 +113,7 @@ export function createRunCancel(options: RunCancelOptions) {
   ): Promise<ReconciledRun> {
     const { sessionId, runId } = target;
     if (token === '') throw new Error('Sign in to stop a running answer.');
+    options.onStop?.(runId);
     const path = runRoutes.cancel.path({ runId });
     const ask = () =>
       sendAssistantRunCancel(

@@ -147,6 +147,7 @@ export class IPCManager {
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
     documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
+    onRunStop: runId => this.#desktopSteps.executor.runStopped(runId),
     observeRunEvent: (sessionId, event) => this.#tasks.observeRunEvent(sessionId, event),
   });
 

@@ -38,6 +38,8 @@ export interface DesktopControlExecutor extends ControlWorker {
   /** The person has taken over: the step ends, and no further one is claimed until they hand back. */
   pauseForUser(): void;
   resumeForUser(): void;
+  /** The person stopped this run: its step ends now, and not only when Core refuses the lease. */
+  runStopped(runId: string): void;
   stepActive(): boolean;
   /** Ends the running step; resolves when it has ended. */
   stop(): Promise<void>;
@@ -213,6 +215,9 @@ export function createDesktopControlExecutor(options: DesktopControlExecutorOpti
     desktopRunInProgress: () => coreRun?.inProgress ?? false,
     capabilities,
     registerDesktopControlExtension: extension => void extensions.set(extension.capability, extension),
+    runStopped(runId) {
+      if (coreRun?.runId === runId) running?.abort('revoked');
+    },
     stepActive: () => running !== null,
     pauseForUser() {
       userPause ??= { since: clock.now(), runId: coreRun?.inProgress ? coreRun.runId : null };

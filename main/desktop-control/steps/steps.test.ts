@@ -201,6 +201,15 @@ test('a step ends before its next effect once it is not ours any more', async t 
       assert.equal(receipts.length, isTold ? 1 : 0, 'nobody else hears of it');
     });
   }
+  await t.test('run stopped by the person', async t => {
+    const desk = await openControlDesk(t);
+    const typing = desk.run(type('d'.repeat(600)));
+    while ((desk.desktop.focused?.value ?? '').length < 5) await later(5);
+    desk.executor.runStopped('another');
+    desk.executor.runStopped('run-1');
+    assert.deepEqual(await typing, []);
+    assert.ok(desk.desktop.focused!.value!.length < 600);
+  });
   await t.test('lease taken back', async t => {
     const desk = await openControlDesk(t, {
       executor: { heartbeatMs: 200 },
