@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import type { ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
+import type { Rectangle, ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
 import { noteDesktopScreenshotInput } from '../../shared/pictures/desktopScreenshotMask.ts';
 import type { DesktopAppCandidate } from '../companion/desktopControlError.ts';
 import { resolveDesktopApp } from './desktopAppResolver.ts';
@@ -185,20 +185,25 @@ test('secrets are looked for anew after each input, and wider where the first lo
     { x: 5, y: 6, width: 7, height: 8 },
   ];
   const scripted = { x: 9, y: 9, width: 9, height: 9 };
+  let byScript: Rectangle[] | null = [scripted];
   const read = (tree: object, windows: unknown = [banner], platform = 'darwin') =>
     createNativeSensitiveRegionReader({
       platform,
       available: () => true,
       axTree: async () => tree,
       listWindows: async () => windows,
-      fallback: async () => [scripted],
+      fallback: async () => byScript,
     })();
   assert.deepEqual(await read({ status: 'ok', elements: [secure, { ...secure, frame: {} }] }), [field, note]);
   assert.deepEqual(await read({ status: 'ok', truncated: true, elements: [secure] }), [field, note, scripted]);
   assert.deepEqual(await read({ status: 'unavailable', reason: 'no_window' }), [note]);
-  assert.deepEqual(await read({ status: 'unavailable', reason: 'self_app' }), [scripted]);
+  assert.deepEqual(await read({ status: 'unavailable', reason: 'self_app' }), [note, scripted]);
   assert.deepEqual(await read({ status: 'ok', elements: [] }, null), [scripted]);
   assert.equal(await read({}, [], 'linux'), null);
+  byScript = null;
+  assert.deepEqual(await read({ status: 'ok', truncated: true, elements: [secure] }), { partly: [field, note] });
+  assert.deepEqual(await read({ status: 'ok', elements: [secure] }, null), { partly: [field] });
+  assert.equal(await read({ status: 'unavailable', reason: 'timeout' }, null), null);
   assert.deepEqual(parseScreenshotRegions('{"secure":[[1,2,3,4],[1,2,3],[1,2,0,4]],"banners":[]}'), [field]);
   assert.equal(parseScreenshotRegions('{"secure":[]}'), null);
 

@@ -5,12 +5,15 @@
 import { parsedJson } from '../../../shared/json.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import type { Rectangle } from '../../shared/pictures/bitmap.ts';
-import { desktopScreenshotInputGeneration } from '../../shared/pictures/desktopScreenshotMask.ts';
+import {
+  desktopScreenshotInputGeneration,
+  type SensitiveRegions,
+} from '../../shared/pictures/desktopScreenshotMask.ts';
 import type { ToolOptions, ToolResult } from '../../shared/platform/toolRunner.ts';
 import { recordOf } from '../companion/answers.ts';
 import { SECURE_ROLE } from './desktopAxTree.ts';
 
-export type RegionReader = () => Promise<readonly Rectangle[] | null>;
+export type RegionReader = () => Promise<SensitiveRegions>;
 
 /** As wide as the companion walks: a field that the walk does not reach would stay visible. */
 export const NATIVE_MASK_TREE_OPTIONS = Object.freeze({ maxElements: 5000, maxDepth: 64, timeBudgetMs: 1500 });
@@ -23,6 +26,8 @@ export const NOTIFICATION_OWNERS: ReadonlySet<string> = new Set([
 const SCRIPT_TIMEOUT_MS = 2000;
 const SCRIPT_OUTPUT_BYTES = 256 * 1024;
 const CACHE_MS = 1000;
+/** Of what the companion tells, which it does soon: a notification takes longer than this to slide in. */
+export const COMPANION_CACHE_MS = 200;
 const SCRIPT_LANGUAGE = 'JavaScript';
 
 export const REGIONS_SCRIPT = `(() => {
@@ -148,9 +153,11 @@ export function createNativeSensitiveRegionReader(options: NativeRegionReaderOpt
       listWindows().catch(() => null),
     ]);
     const [secure, banners] = [nativeSecureFieldRects(tree), notificationBannerRects(windows)];
-    if (!secure || !banners) return fallback();
-    const found = [...secure, ...banners];
-    // The walk did not see the whole window, so there may be more.
-    return recordOf(tree)['truncated'] === true ? [...found, ...((await fallback()) ?? [])] : found;
+    const found = [...(secure ?? []), ...(banners ?? [])];
+    // A cut-off walk did not see the whole window, so there may be more.
+    if (secure && banners && recordOf(tree)['truncated'] !== true) return found;
+    const others = await fallback();
+    if (Array.isArray(others)) return [...found, ...others];
+    return found.length > 0 || secure || banners ? { partly: found } : null;
   };
 }

@@ -26,7 +26,7 @@ export async function aroundCapture<T>({ presenter }: Step, capture: () => Promi
 
 export async function capture(step: Step, displayId?: number, resolution?: 'full'): Promise<DesktopCapture> {
   requireScreenRecording(step);
-  prefetchDesktopScreenshotMask();
+  const hiddenThen = prefetchDesktopScreenshotMask();
   let taken: DesktopCapture;
   try {
     taken = await aroundCapture(step, () => step.platform.captureScreen(displayId, resolution && { resolution }));
@@ -40,7 +40,7 @@ export async function capture(step: Step, displayId?: number, resolution?: 'full
   if (taken.bytes.byteLength > DESKTOP_ATTACHMENT_MAX_BYTES) {
     throw new DesktopControlError('desktop_screenshot_too_large', 'The screenshot exceeds 5 MiB.');
   }
-  return taken;
+  return { ...taken, hiddenThen };
 }
 
 /** Null when the window alone cannot be had. */
@@ -48,10 +48,10 @@ export async function captureWindow(
   step: Step,
   target: { bundleId: string | null; pid: number | null },
 ): Promise<DesktopCapture | null> {
-  prefetchDesktopScreenshotMask();
+  const hiddenThen = prefetchDesktopScreenshotMask();
   const taken = await aroundCapture(step, () => step.platform.captureWindow(target)).catch(() => null);
   const isFine = taken && taken.bytes.byteLength > 0 && taken.bytes.byteLength <= DESKTOP_ATTACHMENT_MAX_BYTES;
-  return isFine ? taken : null;
+  return isFine ? { ...taken, hiddenThen } : null;
 }
 
 export interface Shot {

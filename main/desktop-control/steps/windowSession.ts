@@ -8,6 +8,7 @@ import type { Refusal } from '../../../window-contract/requests/request.ts';
 import {
   applyDesktopScreenshotFilter,
   noteDesktopScreenshotInput,
+  prefetchDesktopScreenshotMask,
 } from '../../shared/pictures/desktopScreenshotMask.ts';
 import { recordOf } from '../companion/answers.ts';
 import type { ComputerRendererGate } from '../companion/computerRendererGate.ts';
@@ -92,8 +93,9 @@ export function createWindowSession(of: {
       answered(async () => {
         const { displayId } = recordOf(args);
         const display = Number.isInteger(displayId) ? { displayId: displayId as number } : {};
+        const hiddenThen = prefetchDesktopScreenshotMask();
         const taken = await desktop.captureScreen(display.displayId);
-        const masked = await applyDesktopScreenshotFilter(taken, display);
+        const masked = await applyDesktopScreenshotFilter({ ...taken, hiddenThen }, display);
         const { bytes, mimeType, maskApplied } = masked ?? { ...taken, maskApplied: false };
         const image = `data:${mimeType};base64,${encodeBase64(bytes)}`;
         return { ok: true as const, image, width: taken.width, height: taken.height, maskApplied };

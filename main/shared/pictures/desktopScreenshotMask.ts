@@ -18,7 +18,12 @@ export interface DesktopCapture extends EncodedPicture {
   bounds?: Rectangle | null;
   /** Where that display begins, in the points of the whole desktop. For a window it need not be the one asked for. */
   origin?: { x: number; y: number };
+  /** What had to be hidden when the picture was taken: some of it may be gone by the time of the mask. */
+  hiddenThen?: Promise<SensitiveRegions>;
 }
+
+/** In the points of the whole desktop. Null when they cannot be read, and `partly` when there may be more of them. */
+export type SensitiveRegions = readonly Rectangle[] | { partly: readonly Rectangle[] } | null;
 
 export interface ScreenshotFilterOptions {
   grid?: boolean;
@@ -35,15 +40,18 @@ export interface FilteredScreenshot extends EncodedPicture {
 export interface ScreenshotMaskDeps extends PictureCodec {
   /** In the points of the whole desktop; null when there is no such display. */
   displayOrigin(displayId: number | undefined): { x: number; y: number } | null;
-  /** What has to be hidden, in the same points; null when it cannot be read. */
-  sensitiveRegions(): Promise<readonly Rectangle[] | null> | readonly Rectangle[] | null;
+  /** What has to be hidden. */
+  sensitiveRegions(): Promise<SensitiveRegions> | SensitiveRegions;
 }
 
 export interface DesktopScreenshotFilter {
   (capture: DesktopCapture, options?: ScreenshotFilterOptions): Promise<FilteredScreenshot>;
-  /** Begins to read the regions while the picture is still being taken. */
-  prefetch(): void;
+  /** Reads what has to be hidden, while the picture is still being taken. */
+  prefetch(): Promise<SensitiveRegions>;
 }
+
+const listed = (regions: SensitiveRegions | undefined): readonly Rectangle[] =>
+  regions ? ('partly' in regions ? regions.partly : regions) : [];
 
 export function createDesktopScreenshotFilter(deps: ScreenshotMaskDeps): DesktopScreenshotFilter {
   const readRegions = async () => {
@@ -59,25 +67,26 @@ export function createDesktopScreenshotFilter(deps: ScreenshotMaskDeps): Desktop
     const { bytes, mimeType } = capture;
     const unchanged = (maskApplied: boolean) => ({ bytes, mimeType, maskApplied, gridApplied: false });
 
-    const regions = await readRegions();
+    const [then, now] = await Promise.all([capture.hiddenThen, readRegions()]);
+    const isWhole = now !== null && !('partly' in now);
     // A window may lie on another display than the one that was asked for: its own origin counts, or the mask misses.
     const origin = capture.origin ?? deps.displayOrigin(displayId);
-    const hidden = origin && regions;
-    if (!grid && !hidden) return unchanged(false);
-    if (!grid && hidden?.length === 0) return unchanged(true);
+    const maskApplied = origin !== null && isWhole;
+    const hidden = origin ? [...listed(then), ...listed(now)] : [];
+    if (!grid && hidden.length === 0) return unchanged(maskApplied);
 
     const bitmap = orNull(() => deps.decode(bytes, mimeType));
     if (!bitmap) return unchanged(false);
-    if (hidden) fillScreenshotRects(bitmap, screenshotPixelRects(hidden, capture, bitmap, origin, bounds));
+    if (origin) fillScreenshotRects(bitmap, screenshotPixelRects(hidden, capture, bitmap, origin, bounds));
     if (grid) {
       const { width: pointsWide, height: pointsHigh } = bounds ?? capture;
       drawScreenshotGrid(bitmap, { pointsWide, pointsHigh, displayId: displayId ?? 0 });
     }
     const encoded = orNull(() => deps.encode(bitmap, mimeType));
-    return encoded ? { ...encoded, maskApplied: hidden !== null, gridApplied: grid } : unchanged(false);
+    return encoded ? { ...encoded, maskApplied, gridApplied: grid } : unchanged(false);
   }
 
-  return Object.assign(filter, { prefetch: () => void readRegions() });
+  return Object.assign(filter, { prefetch: readRegions });
 }
 
 function orNull<T>(work: () => T | null): T | null {
@@ -128,7 +137,8 @@ export async function applyDesktopScreenshotFilter(
   return registered(capture, { ...options, bounds: options.bounds ?? capture.bounds ?? null });
 }
 
-export const prefetchDesktopScreenshotMask = (): void => registered?.prefetch();
+export const prefetchDesktopScreenshotMask = (): Promise<SensitiveRegions> =>
+  registered?.prefetch() ?? Promise.resolve(null);
 
 /** Called right before every input on the desktop: regions that were read before it may hide the wrong places. */
 export function noteDesktopScreenshotInput(): void {

@@ -92,6 +92,7 @@ test('a screenshot never claims a mask that it has not', async () => {
     [{ sensitiveRegions: () => [], decode: () => null }, true, [1, false, false]],
     [{ sensitiveRegions: () => null }, false, [1, false, false]],
     [{ sensitiveRegions: fails }, true, [2, false, true]],
+    [{ sensitiveRegions: () => ({ partly: [rectangle(0, 0, 2, 1)] }) }, false, [2, false, false]],
     [{ displayOrigin: () => null }, false, [1, false, false]],
     [{ decode: fails }, false, [1, false, false]],
     [{ encode: () => null }, true, [1, false, false]],
@@ -100,6 +101,13 @@ test('a screenshot never claims a mask that it has not', async () => {
     const { bytes, maskApplied, gridApplied } = await filterWith(change).filter(capture, { grid });
     assert.deepEqual([bytes[0], maskApplied, gridApplied], expected, JSON.stringify([Object.keys(change), grid]));
   }
+});
+
+test('what was there when the picture was taken is hidden, though it is gone by now', async () => {
+  const { painted, filter } = filterWith({ sensitiveRegions: () => [] });
+  const hiddenThen = Promise.resolve([rectangle(0, 0, 10, 5)]);
+  assert.equal((await filter({ ...capture, hiddenThen })).maskApplied, true);
+  assert.deepEqual(painted, [Array(5).fill('##########')]);
 });
 
 test('the mask of a window is laid where the window is, also on another display', async () => {
