@@ -38,7 +38,8 @@ export class PageScripts {
   async insertStyle(session: ProtocolSession, frameId: string, text: string): Promise<string> {
     await session.send('DOM.enable');
     await session.send('CSS.enable');
-    const { styleSheetId } = await session.send('CSS.createStyleSheet', { frameId });
+    // Else each call would give the one that the first has made.
+    const { styleSheetId } = await session.send('CSS.createStyleSheet', { frameId, force: true });
     await session.send('CSS.setStyleSheetText', { styleSheetId, text });
     const key = `${++this.#lastKey}`;
     this.#styles.set(key, styleSheetId);
