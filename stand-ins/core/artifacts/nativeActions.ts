@@ -175,9 +175,9 @@ export function openNativeActions(of: {
       if (grant?.token !== token || grant.userId !== userId) return notFound('grant');
       if (grant.expiresAt <= clock.now()) return refuse(410, 'delivery_grant_expired', 'The grant has ended.');
       const version = artifacts.whole(grant.artifactId, grant.artifactVersionId, userId);
-      const at = version?.files.findIndex(file => file.filePath === grant.filePath) ?? -1;
-      if (!version || at < 0) return notFound('file');
-      return new Reply(200, Buffer.from(version.contents[at]!), { 'content-type': version.files[at]!.mimeType });
+      const bytes = version && artifacts.fileOf(version, grant.filePath);
+      const type = version?.files.find(file => file.filePath === grant.filePath)?.mimeType;
+      return bytes && type ? new Reply(200, bytes, { 'content-type': type }) : notFound('file');
     },
   };
 }

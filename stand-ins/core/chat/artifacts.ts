@@ -5,9 +5,10 @@ import {
 } from '../../../core-contracts/artifacts/assistantArtifact.ts';
 import { artifactRoutes } from '../../../core-contracts/artifacts/routes.ts';
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
+import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
-import { notFound, ok, serve } from '../server/handlers.ts';
+import { notFound, ok, Reply, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 import type { Conversations, Message } from './conversations.ts';
 
@@ -17,12 +18,15 @@ export interface NewVersion {
   artifactVersionId: string;
   title: string;
   artifactKind: string;
+  /** Of pictures, sound and films the content has a character for each byte. */
   files: { filePath: string; mimeType: string; content: string }[];
   /** Its preview fails, until it is repaired. */
   isBroken?: boolean;
 }
 
-const hash = (text: string) => createHash('sha256').update(text).digest('hex');
+const hash = (data: string | Uint8Array) => createHash('sha256').update(data).digest('hex');
+const bytesIn = ({ mimeType }: { mimeType: string }, content: string) =>
+  Buffer.from(content, /^(?:image\/(?!svg)|audio\/|video\/)/.test(mimeType) ? 'latin1' : 'utf8');
 const PAGE = 50;
 
 export type Artifacts = ReturnType<typeof openArtifacts>;
@@ -35,11 +39,10 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   function made({ runId, conversationId }: AssistantRunV1, of: NewVersion, createdAt: string) {
     const { files, isBroken = false, ...version } = of;
     const [primary] = files;
-    const committed = files.map(({ content, ...file }) => ({
-      ...file,
-      contentHash: hash(content),
-      byteLength: Buffer.byteLength(content),
-    }));
+    const committed = files.map(({ content, ...file }) => {
+      const bytes = bytesIn(file, content);
+      return { ...file, contentHash: hash(bytes), byteLength: bytes.byteLength };
+    });
     return {
       version: {
         ...{ ...version, conversationId, runId, versionNumber: 1, parentArtifactVersionId: null, createdAt },
@@ -89,6 +92,11 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   }
 
   return {
+    /** What one of a version's files holds; null when it has no such file. */
+    fileOf({ files, contents }: ReturnType<typeof made>, filePath: string): Buffer | null {
+      const at = files.findIndex(file => file.filePath === filePath);
+      return at < 0 ? null : bytesIn(files[at]!, contents[at]!);
+    },
     commit(run: AssistantRunV1, of: NewVersion, createdAt: string) {
       const version = made(run, of, createdAt);
       versions.put(of.artifactVersionId, version);
@@ -129,8 +137,19 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   };
 }
 
-export const artifactHandlers = ({ accounts, artifacts, clock }: Core) =>
-  serve(artifactRoutes, accounts.signedIn, {
+const sha256 = (bytes: Uint8Array) => `sha-256=:${createHash('sha256').update(bytes).digest('base64')}:`;
+
+export const artifactHandlers = ({ accounts, artifacts, clock }: Core) => [
+  ...serve(coreFileRoutes, accounts.signedIn, {
+    artifactFile({ account, values, path }) {
+      const version = artifacts.whole(values.artifactId, values.artifactVersionId, account.userId);
+      const filePath = new URLSearchParams(path.split('?')[1]).get('filePath') ?? '';
+      const bytes = version && artifacts.fileOf(version, filePath);
+      if (!bytes) return notFound('file');
+      return new Reply(200, bytes, { 'content-type': 'application/octet-stream', 'content-digest': sha256(bytes) });
+    },
+  }),
+  ...serve(artifactRoutes, accounts.signedIn, {
     version({ account, values }) {
       const artifact = artifacts.get(values.artifactId, values.artifactVersionId, account.userId);
       return artifact ? ok({ artifact }) : notFound('artifact');
@@ -143,4 +162,5 @@ export const artifactHandlers = ({ accounts, artifacts, clock }: Core) =>
       const repairAttemptId = hex('repair_attempt');
       return ok({ repairAttempt: { repairAttemptId, artifactId, baseArtifactVersionId, status: 'pending', ...times } });
     },
-  });
+  }),
+];

@@ -180,8 +180,8 @@ export function projectHandlers(core: Core) {
       const version = binding.artifactVersionId
         ? artifacts.whole(binding.artifactId!, binding.artifactVersionId, account.userId)
         : null;
-      const files = (version?.files ?? []).map(({ filePath }, at) => ({
-        ...{ relativePath: filePath, content: Buffer.from(version!.contents[at]!) },
+      const files = (version?.files ?? []).map(({ filePath }) => ({
+        ...{ relativePath: filePath, content: artifacts.fileOf(version!, filePath)! },
         source: binding,
       }));
       project = projects.commit(project, files);

@@ -14,6 +14,7 @@ import { connector } from './connectorScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
+import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { research, task } from './taskScripts.ts';
@@ -55,6 +56,11 @@ export const SCRIPTS = {
     script: memory,
   },
   document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
+  picture: {
+    zh: '图片',
+    about: { en: 'a picture that is drawn', zh: '画一张图片' },
+    script: picture,
+  },
   browse: {
     zh: '浏览',
     about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
