@@ -17,6 +17,7 @@ import { desktopPreviewEvents, desktopPreviewRequests } from './requests/desktop
 import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts';
 import { documentRequests } from './requests/documents.ts';
+import { isolatedImageEvents, isolatedImageGroup, isolatedImageRequests } from './requests/isolatedImage.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { knowledgeRequests } from './requests/knowledge.ts';
 import { permissionRequests } from './requests/permissions.ts';
@@ -45,6 +46,7 @@ export const windowChannels = {
   ...viewRequests,
   ...previewRequests,
   ...desktopPreviewRequests,
+  ...isolatedImageRequests,
   ...runnerHostRequests,
   ...taskRequests,
   ...agentTaskRequests,
@@ -82,6 +84,7 @@ export const groupEvents = {
   ...browserEvents,
   ...terminalEvents,
   ...desktopPreviewEvents,
+  ...isolatedImageEvents,
   ...speechEvents,
   ...desktopControlEvents,
   ...artifactNativeEvents,
@@ -92,6 +95,7 @@ export const groups = {
   auth: authGroup,
   deviceQueue: deviceQueueGroup,
   inAppBrowser: browserGroup,
+  isolatedImage: isolatedImageGroup,
   localTerminal: terminalGroup,
 };
 

@@ -60,6 +60,7 @@ import { openRunEvidence } from '../tasks/runEvidence.ts';
 import { openDesktopTasks } from '../tasks/tasks.wiring.ts';
 import { openDesktopTerminal } from '../terminal/terminal.wiring.ts';
 import { openDesktopUiComponents } from '../ui-components/uiComponents.wiring.ts';
+import { openDesktopViewers } from '../viewers/viewers.wiring.ts';
 import { createAppState } from './appState.ts';
 import { openDesktopClearData, retireDesktopLegacyGateway } from './clearData.wiring.ts';
 import { createPageFarewell } from './pageFarewell.ts';
@@ -124,7 +125,7 @@ export class IPCManager {
     forgetHiddenStarts: () => this.#polling.runStartWhileHidden.close(),
     forgetAttachments: () => this.#uploadedAttachments.clear(),
     refreshVaultWatchers() {},
-    accountViews: () => this.#securePreviews.accountViews,
+    accountViews: () => [...this.#securePreviews.accountViews, ...this.#viewers.accountViews],
   });
   readonly handleDeepLink = this.#account.handleDeepLink;
   readonly #approvalGate = openDesktopApprovalGate({
@@ -335,6 +336,12 @@ export class IPCManager {
     capabilityScope: () => this.#account.session.accountOwnerKey('knowledge-owner-v1'),
     personalAgentCapability: () => this.#account.productContext.productContextFacts().personalAgent,
   });
+  readonly #viewers = openDesktopViewers({
+    userToken: this.#userToken,
+    readBoundImageBytes: this.#runner.services.boundFiles.readBoundImageBytes,
+    getEvidence: this.#runner.services.getEvidence,
+    sendToRenderer: this.sendToRenderer,
+  });
   readonly #sandboxes = openLocalSandboxes({
     signedIn: () => this.#userToken() !== '',
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
@@ -403,6 +410,7 @@ export class IPCManager {
       knowledge: this.#knowledge,
       sandboxes: this.#sandboxes,
       securePreviews: this.#securePreviews,
+      viewers: this.#viewers,
     },
     { gate: trustedIpcMain, log },
   );
@@ -443,6 +451,7 @@ export class IPCManager {
     this.#lifetime.onIdentityTransition(this.#projects.identityChanged);
     this.#lifetime.onIdentityTransition(this.#sandboxes.identityChanged);
     this.#lifetime.onIdentityTransition(this.#securePreviews.identityChanged);
+    this.#lifetime.onIdentityTransition(this.#viewers.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();

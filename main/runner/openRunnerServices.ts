@@ -413,6 +413,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     onRelayed: relayed.add,
     runAppScript: createAppScripts({ link, isRunning: options.isRunning }),
     putEvidence: runs.evidence.putEvidence,
+    getEvidence: runs.evidence.getEvidence,
     previews: runs.previews,
   };
 }

@@ -57,8 +57,8 @@ export function setMainWindow(created: MainWindow): void {
 /** Null before it exists and once it is gone. */
 export const mainWindow = () => (main && !main.window.isDestroyed() ? main.window : null);
 const mainWindowSandbox = () => main?.sandbox ?? null;
-/** Confirmed by the system, and not only by the page. */
-export const isMainWindowSandboxed = () => mainWindowSandbox()?.mainWindowSandboxed() === true;
+/** By the system's own word, and not only the page's. Null while that is not known. */
+export const mainWindowSandboxed = () => mainWindowSandbox()?.mainWindowSandboxed() ?? null;
 
 /** Decides when the window's page may hear the microphone. */
 export const microphone: { gate: MicrophoneDecisions | null } = { gate: null };

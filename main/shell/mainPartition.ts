@@ -1,10 +1,13 @@
+import type { Log } from '../../shared/log.ts';
 import { LOCAL_ARTIFACT_SCHEME } from '../previews/local/localArtifactMounts.ts';
 import type { Partition, SchemeHandler } from '../shared/platform/partition.ts';
 import { createPageFiles, type PageSource } from '../updates/pageFiles.ts';
+import { createAppSessionMediaRequestGuard } from '../viewers/appMediaGuard.ts';
 import { desktopRendererCsp, withPolicyHeader } from './contentSecurityPolicy.ts';
 import { configurePermissionHandlers, type PermissionOptions } from './permissionHandlers.ts';
 
 export interface MainPartitionOptions extends PermissionOptions {
+  log: Pick<Log, 'info' | 'warn'>;
   pages: PageSource;
   isPackaged: boolean;
   /** The development server, when the pages come from there. */
@@ -23,6 +26,7 @@ export function setUpMainPartition(partition: Partition, options: MainPartitionO
     resourceType === 'mainFrame' ? withPolicyHeader(headers, policy) : headers,
   );
   configurePermissionHandlers(partition, options);
+  partition.blockRequests(createAppSessionMediaRequestGuard(options.log));
   // What a page has made itself, as a table for a spreadsheet. Previews in its frames have another origin.
   partition.decideDownloads(
     ({ address }) => address.startsWith('blob:') && options.isTrustedRendererUrl(address.slice(5)),

@@ -2,11 +2,12 @@ import { homedir } from 'node:os';
 import { app, clipboard, shell } from 'electron';
 import { CORE_REQUEST_BASES } from '../../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
+import { readCardInlineImagePolicy } from '../../shared/pictures/cardInlineImages.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import {
   appPasteGesture,
-  isMainWindowSandboxed,
   mainWindow,
+  mainWindowSandboxed,
   nativeBoxes,
   personAsked,
   prefersChinese,
@@ -44,7 +45,7 @@ export const openDesktopAttachments = (
       gatewayBaseUrl: CORE_REQUEST_BASES.gateway,
       homeDir: homedir(),
     },
-    allowImageBytes: () => process.env['VESKBRELL_CARD_INLINE_IMAGES'] === '1' && isMainWindowSandboxed(),
+    allowImageBytes: () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env }).inlineImages,
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
     pickFolder,

@@ -1,0 +1,68 @@
+import { app } from 'electron';
+import { readArtifactMedia } from '../attachments/reads/artifactFiles.ts';
+import { readBrowserTaskAttachmentDataUrl } from '../attachments/reads/keptPictures.ts';
+import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
+import type { CoreReads } from '../shared/core-requests/readBytes.ts';
+import { readCardInlineImagePolicy } from '../shared/pictures/cardInlineImages.ts';
+import { logger } from '../shared/platform/logger.ts';
+import { mainWindow, mainWindowSandboxed, processMetrics } from '../shared/processWide.wiring.ts';
+import { mainViewHost, openPartition, openView } from '../shared/views/views.wiring.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
+import { imageHandlers } from './imageHandlers.ts';
+import { createIsolatedImageSourceReader, type IsolatedImageReaders } from './imageSources.ts';
+import { IsolatedImageView } from './isolatedImageView.ts';
+import type { IsolatedViewPlatform } from './isolatedView.ts';
+import { processSandboxedFromMetrics, sandboxDisabledByCommandLine } from './sandboxFacts.ts';
+
+const log = logger.of('viewers');
+
+export interface ViewersHub {
+  userToken(): string;
+  readBoundImageBytes: NonNullable<IsolatedImageReaders['readBoundImageBytes']>;
+  getEvidence: NonNullable<IsolatedImageReaders['getEvidence']>;
+  sendToRenderer(channel: string, data: unknown): void;
+}
+
+const platform = (label: string): IsolatedViewPlatform => ({
+  hostWindow: mainViewHost,
+  openPartition(row) {
+    const { ready, wipe, serve } = openPartition(row);
+    return {
+      ...{ ready, wipe, serve },
+      openView: (preferences, rules) => openView({ ...preferences, partition: row.name }, label, rules),
+    };
+  },
+  processSandboxed: pid => processSandboxedFromMetrics(processMetrics(), pid),
+  sandboxDisabledGlobally: () => sandboxDisabledByCommandLine(app.commandLine, process.argv),
+  log,
+});
+
+/** Pictures of others, each decoded in a view of its own. */
+export function openDesktopViewers({ userToken, sendToRenderer, ...readers }: ViewersHub) {
+  const gateway: CoreReads = { baseUrl: CORE_REQUEST_BASES.gateway, token: userToken };
+  const leave = () => mainWindow()?.webContents.focus();
+  const image = new IsolatedImageView({
+    ...platform('isolated image view'),
+    readSource: createIsolatedImageSourceReader({
+      ...readers,
+      readArtifactMedia: file => readArtifactMedia(file, gateway),
+      readBrowserAttachment: (taskId, id) => readBrowserTaskAttachmentDataUrl(taskId, id, gateway),
+    }),
+    emit: state => sendToRenderer('isolatedImage:viewState', state),
+    leave,
+  });
+  const inlinePolicy = () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env });
+  return {
+    handlers: imageHandlers(image, inlinePolicy) satisfies RequestHandlers<unknown>,
+    guard: {
+      admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
+      refused: (channel: string) =>
+        log.warn(`Refused ${channel} from a sender that is not the main window's app frame.`),
+    },
+    stop: () => image.close(),
+    /** In the order in which they close when the person signs out. */
+    accountViews: [image],
+    identityChanged: () => void image.close('identity_changed'),
+  };
+}

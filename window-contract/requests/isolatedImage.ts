@@ -1,0 +1,45 @@
+/** Pictures are decoded in a view of their own, never in the window's page. */
+import { isRecord } from '../../shared/reading/read.ts';
+import type {
+  CardInlineImagePolicy,
+  IsolatedImageOpenRequest,
+  IsolatedImageViewState,
+  IsolatedImageZoom,
+  IsolatedImageZoomRequest,
+} from '../viewers/isolatedImage.ts';
+import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
+import { guarded, request, unread } from './request.ts';
+import type { ViewBounds } from './views.ts';
+
+export const isolatedImageRequests = {
+  /** Replaces what was shown. How it ends is told by the state. */
+  'isolatedImage:open': guarded(
+    request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(unread, unread),
+  ),
+  'isolatedImage:setBounds': guarded(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedImage:close': guarded(request<[], IsolatedImageViewState>()()),
+  /** Takes the view out of the window while a dialog of the page lies over it. */
+  'isolatedImage:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedImage:state': guarded(request<[], IsolatedImageViewState>()()),
+  'isolatedImage:inlinePolicy': guarded(request<[], CardInlineImagePolicy>()()),
+  'isolatedImage:zoom': guarded(
+    request<[zoom: IsolatedImageZoomRequest], { zoom: IsolatedImageZoom | null; code?: string }>()(unread),
+  ),
+};
+
+export const isolatedImageEvents = { 'isolatedImage:viewState': event<IsolatedImageViewState>() };
+
+type Plain = PlainGroup<'isolatedImage', typeof isolatedImageRequests, typeof isolatedImageEvents>;
+
+export const isolatedImageGroup = (plain: Plain) => ({
+  ...plain,
+  open(asked: IsolatedImageOpenRequest, bounds?: ViewBounds | null) {
+    const { viewId, source, title, brokenText } = isRecord(asked) ? asked : ({} as Partial<IsolatedImageOpenRequest>);
+    const plainRequest = {
+      ...{ viewId: textOf(viewId), source: source ?? null },
+      ...(title !== undefined && { title: textOf(title, 200) }),
+      ...(brokenText !== undefined && { brokenText: textOf(brokenText, 300) }),
+    };
+    return plain.open(plainRequest as IsolatedImageOpenRequest, boundsOf(bounds));
+  },
+});
