@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { allowDesktop, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -17,8 +18,10 @@ test('the screenshots of a run are seen, enlarged and deleted', async () => {
   await wholeAnswer(page, { waits: 6 });
   await page.waitFor(isShown, '.RunPicture-small img');
   await page.click({ role: 'button', name: 'Enlarge: Screenshot' });
-  await page.waitFor(isShown, '.RunPicture-whole');
+  const whole = await application.pageAt('vesk-image:');
+  await whole.waitFor(isShown, 'img');
   await electron.answerMessageBox('Delete');
   await page.click({ role: 'button', name: 'Delete this run’s screenshots' });
   await page.waitForText('This screenshot was deleted.');
+  assert.ok(!(await page.text()).includes('Delete this run’s screenshots'), 'its view is gone as well');
 });

@@ -8,6 +8,7 @@ import { DownloadIcon } from '../design/icons.tsx';
 import { Select } from '../design/Select.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { saveFile } from '../page/saveFile.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { readUsage, told } from './adminCalls.ts';
@@ -93,11 +94,4 @@ export function Usage() {
       </Card>
     </>
   );
-}
-
-/** The system asks where to. */
-function saveFile(name: string, content: string, type: string) {
-  const address = URL.createObjectURL(new Blob([content], { type }));
-  Object.assign(document.createElement('a'), { href: address, download: name }).click();
-  setTimeout(() => URL.revokeObjectURL(address), 60_000);
 }

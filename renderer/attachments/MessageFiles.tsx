@@ -1,14 +1,13 @@
 import { useEffect, useState } from 'react';
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
 import { int, number, text } from '../../shared/reading/values.ts';
-import { Button } from '../design/Button.tsx';
-import { Dialog } from '../design/Dialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
-import { chatOf, openHome } from '../page/openView.ts';
+import { openView } from '../page/openView.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, downloadTrouble, sizeText } from './attachmentWords.ts';
+import { chatNow } from './FetchButton.tsx';
 import './MessageFiles.css';
 import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
 import { pictureUrl } from './state/pictures.ts';
@@ -55,7 +54,6 @@ export function MessageFiles({ attachments = [] }: { attachments?: readonly unkn
 }
 
 type Named = MessageFile & { name: string };
-const chatNow = () => chatOf(openHome()) ?? 'none';
 
 function Row({ file }: { file: Named }) {
   const t = useWords(attachmentWords);
@@ -118,7 +116,6 @@ const progressText = ({ receivedBytes, totalBytes }: Download) =>
 
 function Picture({ file }: { file: Named }) {
   const t = useWords(attachmentWords);
-  const [isOpen, setOpen] = useState(false);
   const [url, setUrl] = useState<string | null | undefined>();
   const { name } = file;
   const attachmentId = file.attachmentId!;
@@ -130,34 +127,10 @@ function Picture({ file }: { file: Named }) {
     };
   }, [attachmentId]);
   if (url === null) return <Row file={file} />;
+  const open = () => openView('attachmentPicture', { attachmentId, conversationId: chatNow(), name });
   return (
-    <>
-      <button type="button" className="MessageFiles-picture" aria-label={t.open(name)} onClick={() => setOpen(true)}>
-        {url && <img src={url} alt="" onError={() => setUrl(null)} />}
-      </button>
-      {isOpen && url && (
-        <Dialog
-          open
-          onClose={() => setOpen(false)}
-          title={name}
-          width={960}
-          actions={<FetchButton file={{ name, attachmentId }} />}
-        >
-          <img className="MessageFiles-whole" src={url} alt={name} />
-        </Dialog>
-      )}
-    </>
-  );
-}
-
-function FetchButton({ file }: { file: { name: string; attachmentId: string } }) {
-  const t = useWords(attachmentWords);
-  const held = useStore(downloads, all => all.get(file.attachmentId));
-  if (held?.path) return <Button onClick={() => void reveal(file.attachmentId)}>{t.show}</Button>;
-  const isGoing = held !== undefined && !held.refusal;
-  return (
-    <Button busy={isGoing} onClick={() => void download(file, chatNow())}>
-      {t.downloadIt}
-    </Button>
+    <button type="button" className="MessageFiles-picture" aria-label={t.open(name)} onClick={open}>
+      {url && <img src={url} alt="" onError={() => setUrl(null)} />}
+    </button>
   );
 }

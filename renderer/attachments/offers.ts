@@ -1,5 +1,8 @@
-import { FileIcon, FolderIcon } from '../design/icons.tsx';
+import { lazy } from 'react';
+import { FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { closePicture } from '../viewers/shownPicture.ts';
+import { attachedPictureOf, attachedPictureView } from './attachedPicture.ts';
 import { attachmentWords, waitsFor } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
@@ -43,6 +46,19 @@ const NOTHING = {
 };
 
 export const offers: Offers = {
+  views: [
+    {
+      kind: 'attachmentPicture',
+      icon: ImageIcon,
+      wish: 560,
+      title: ref => attachedPictureOf(ref)?.name || attachmentWords.uploadedFile,
+      Body: lazy(() => import('./AttachmentPicture.tsx')),
+      close(ref) {
+        const picture = attachedPictureOf(ref);
+        if (picture) closePicture(attachedPictureView(picture.attachmentId));
+      },
+    },
+  ],
   attachments: [
     {
       id: 'files',

@@ -104,6 +104,7 @@ export const MicrophoneIcon = icon(
   'M3.8 7.6a4.2 4.2 0 0 0 8.4 0',
   'M8 11.8v2.4',
 );
+export const MinusIcon = icon('M3 8h10');
 export const ModelIcon = icon(
   box(4.2, 4.2, 7.6, 7.6),
   'M6.3 1.8v2.4',

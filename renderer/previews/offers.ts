@@ -1,8 +1,20 @@
 import { lazy } from 'react';
 import { offerArtifactPreview } from '../artifacts/previewHosts.ts';
 import type { Offers } from '../page/slots.ts';
+import { closePicture } from '../viewers/shownPicture.ts';
+import { picturesOf } from './artifactPictures.ts';
 import './shownPreview.ts';
 import { closePreview } from './shownPreview.ts';
+
+// The first that can show something does: a page is made of whatever is no picture.
+offerArtifactPreview({
+  id: 'picture',
+  canShow: artifact => picturesOf(artifact).length > 0,
+  Body: lazy(async () => ({ default: (await import('./ArtifactPicture.tsx')).ArtifactPicture })),
+  close(artifact) {
+    for (const { viewId } of picturesOf(artifact)) closePicture(viewId);
+  },
+});
 
 offerArtifactPreview({
   id: 'page',

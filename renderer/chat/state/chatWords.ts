@@ -164,6 +164,7 @@ export const chatWords = {
   },
   pictureFailed: { zh: '截图没有载入。', en: 'The screenshot couldn’t be loaded.' },
   enlarge: { zh: (title: string) => `放大：${title}`, en: (title: string) => `Enlarge: ${title}` },
+  savePicture: { zh: '保存…', en: 'Save…' },
   deletePictures: { zh: '删除这次运行的截图', en: 'Delete this run’s screenshots' },
   deletePicturesAsk: { zh: '删除这次运行的全部截图？', en: 'Delete all screenshots of this run?' },
   deletePicturesAbout: { zh: '删除后无法恢复。', en: 'They can’t be brought back.' },

@@ -1,0 +1,31 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+
+const sizeOf = (selector: string) => {
+  const image = document.querySelector<HTMLImageElement>(selector);
+  return image?.complete && image.naturalWidth > 0 ? Math.round(image.getBoundingClientRect().width) : 0;
+};
+
+test('a picture is looked at beside the chat, and nothing of it stays after the sign-out', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/picture');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Preview' });
+  const picture = await application.pageAt('vesk-image:');
+  const fitted = await picture.waitFor(sizeOf, 'img');
+  assert.ok(fitted < 1_200, 'it fits its place');
+  await page.waitForText('1200 × 800');
+  await page.click({ role: 'button', name: 'Actual size' });
+  const isWide = (width: number) => document.querySelector('img')?.getBoundingClientRect().width === width;
+  await picture.waitFor(isWide, 1_200);
+  await page.click({ role: 'button', name: 'Zoom in' });
+  await page.waitForText('125 %');
+  await picture.waitFor(isWide, 1_500);
+  await signOut(page);
+  await assert.rejects(picture.evaluate(() => document.title));
+});

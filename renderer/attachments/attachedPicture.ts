@@ -1,0 +1,11 @@
+import { orNull, type Read, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+
+const attachedPicture = record({ attachmentId: text(512), conversationId: text(512), name: text() });
+
+/** As its view keeps it for a restart. */
+export type AttachedPicture = Read<typeof attachedPicture>;
+export const attachedPictureOf = orNull(attachedPicture);
+
+export const attachedPictureView = (attachmentId: string) =>
+  `attachment:${attachmentId}`.replace(/[^\w.:-]/g, '_').slice(0, 160);

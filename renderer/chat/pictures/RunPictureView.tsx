@@ -1,0 +1,60 @@
+import { decodeBase64 } from '../../../shared/base64.ts';
+import { Button } from '../../design/Button.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { dropView } from '../../page/openView.ts';
+import { saveFile } from '../../page/saveFile.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { PictureFrame } from '../../viewers/PictureFrame.tsx';
+import { closePicture } from '../../viewers/shownPicture.ts';
+import { useSpeech } from '../state/useSpeech.ts';
+import { clearedRuns, type KeptPicture, runPictureOf, runPictureView } from './runPicture.ts';
+
+const base64Of = ({ dataUrl }: { dataUrl: string }) => dataUrl.slice(dataUrl.indexOf(',') + 1);
+
+/** A screenshot of a run in its whole size, beside the chat. */
+export default function RunPictureView({ of }: ViewProps) {
+  const picture = runPictureOf(of);
+  return picture && <Whole {...picture} />;
+}
+
+function Whole(picture: KeptPicture) {
+  const { t } = useSpeech();
+  const { runId, pictureRef, title } = picture;
+  const deleting = useAction(() => api.assistantRun.clearEvidence(runId));
+  const viewId = runPictureView(pictureRef);
+  async function source() {
+    const answer = await ask(api.assistantRun.getEvidence(runId, pictureRef));
+    if (isRefusal(answer)) return answer;
+    return { kind: 'inline' as const, base64: base64Of(answer), label: title, declared: answer.mimeType };
+  }
+  const saving = useAction(async () => {
+    const answer = await ask(api.assistantRun.getEvidence(runId, pictureRef));
+    if (isRefusal(answer)) return answer;
+    const bytes = decodeBase64(base64Of(answer));
+    if (bytes) saveFile(`${title}.${answer.mimeType.slice('image/'.length)}`, bytes, answer.mimeType);
+    return true;
+  });
+  const deleteAll = async () => {
+    const choice = { message: t.deletePicturesAsk, detail: t.deletePicturesAbout, confirmLabel: t.deleteThem };
+    if (!(await api.dialog.confirmChoice({ ...choice, destructive: true })) || !(await deleting.run())) return;
+    clearedRuns.set(runs => new Set(runs).add(runId));
+    closePicture(viewId);
+    dropView('runPicture', picture);
+  };
+  return (
+    <>
+      <Refused refusal={deleting.refusal}>{t.picturesNotDeleted}</Refused>
+      <Refused refusal={saving.refusal}>{t.pictureFailed}</Refused>
+      <PictureFrame viewId={viewId} title={title} source={source}>
+        <Button size="small" busy={saving.isBusy} onClick={() => void saving.run()}>
+          {t.savePicture}
+        </Button>
+        <Button size="small" busy={deleting.isBusy} onClick={deleteAll}>
+          {t.deletePictures}
+        </Button>
+      </PictureFrame>
+    </>
+  );
+}

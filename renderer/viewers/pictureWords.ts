@@ -1,0 +1,48 @@
+import type { IsolatedImageCode } from '../../window-contract/viewers/isolatedImage.ts';
+import type { Text } from '../words/useWords.ts';
+
+export const pictureWords = {
+  fit: { zh: '适合窗口', en: 'Fit' },
+  actual: { zh: '实际大小', en: 'Actual size' },
+  zoomIn: { zh: '放大', en: 'Zoom in' },
+  zoomOut: { zh: '缩小', en: 'Zoom out' },
+  broken: { zh: '这张图片已损坏，无法显示。', en: 'This picture is damaged and can’t be shown.' },
+  hidden: { zh: '图片暂时隐藏。', en: 'The picture is hidden for a moment.' },
+  closed: { zh: '图片已关闭。', en: 'The picture is closed.' },
+  open: { zh: '再次打开', en: 'Open it again' },
+  notShown: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
+  otherKind: {
+    zh: (kind: string) => `它其实是 ${kind} 图片。`,
+    en: (kind: string) => `It is really a ${kind} picture.`,
+  },
+  previous: { zh: '上一张', en: 'Previous picture' },
+  next: { zh: '下一张', en: 'Next picture' },
+} as const;
+
+const both = (zh: string, en: string): Text => ({ zh, en });
+const UNSAFE = both('这台电脑无法安全地显示图片。', 'This computer can’t show pictures safely.');
+const OTHER = both('这不是图片，或不是这里能显示的格式。', 'This is no picture, or none of a kind that is shown here.');
+const PAGE = both('这不是图片，而是网页或绘图代码。', 'This is no picture but a page or a drawing in code.');
+const DAMAGED: Text = pictureWords.broken;
+
+/** For any other code the picture just can't be shown. */
+export const pictureProblems: Readonly<Partial<Record<IsolatedImageCode | (string & {}), Text>>> = {
+  image_empty: both('文件是空的。', 'The file is empty.'),
+  image_too_large: both('图片超过 32 MB，请保存后查看。', 'It is larger than 32 MB. Save it to look at it.'),
+  image_dimensions_too_large: both(
+    '图片尺寸太大，请保存后查看。',
+    'It has too many pixels to be shown here. Save it to look at it.',
+  ),
+  image_svg_refused: PAGE,
+  image_html_refused: PAGE,
+  image_type_unsupported: OTHER,
+  image_type_mismatch: OTHER,
+  image_header_invalid: DAMAGED,
+  image_view_sandbox_disabled: UNSAFE,
+  image_view_sandbox_unverified: UNSAFE,
+  image_view_process_unsandboxed: UNSAFE,
+  image_view_crashed: both('图片使查看器停止运行。', 'The viewer stopped at this picture.'),
+  image_file_not_found: both('文件已不在原处。', 'The file isn’t there any more.'),
+  not_signed_in: both('请先登录。', 'Sign in first.'),
+  core_unreachable: both('连不上 VeskBrell，请稍后再试。', 'VeskBrell can’t be reached. Try again in a moment.'),
+};
