@@ -7,6 +7,7 @@ import { Frame } from './frame/Frame.tsx';
 import { StorageNotice } from './frame/StorageNotice.tsx';
 import { useStore } from './state/createStore.ts';
 import { session, settings } from './state/stores.ts';
+import { sayThatPagesWork } from './updates/updates.ts';
 import { frameWords } from './words/frame.ts';
 import { useWords } from './words/useWords.ts';
 
@@ -25,12 +26,19 @@ export function App() {
             <Suspense>
               {phase === 'signedOut' && <SignInPage />}
               {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
+              {phase !== 'starting' && <Works />}
             </Suspense>
           </ErrorBoundary>
         </div>
       </div>
     </TooltipProvider>
   );
+}
+
+/** Comes to life once all that stands beside it was drawn without a fault. */
+function Works() {
+  useEffect(() => void sayThatPagesWork(), []);
+  return null;
 }
 
 function Leaving() {

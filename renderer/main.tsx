@@ -5,10 +5,12 @@ import { App } from './App.tsx';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
 import { api } from './state/bridge.ts';
 import { startStores } from './state/stores.ts';
+import { startUpdates } from './updates/updates.ts';
 
 const report = withoutRepeats(one => api.reportRendererError(one));
 reportUncaughtErrors(window, report);
 startStores();
+startUpdates();
 // All that holds something back for a moment hands it over when the page is hidden or ends.
 api.window.onQuitting(() => {
   dispatchEvent(new Event('pagehide'));

@@ -10,6 +10,12 @@ const ENTRY = '.entry.ts';
 const REFUSED_PAGE_FILES = /\.(?:mjs|gif|map)$/i;
 const platform = ['electron', /^electron\//, /^node:/, ...builtinModules];
 
+/** Whose updates the built application takes, and from where. Without both it takes none. */
+const updates = {
+  publicKey: process.env['VESKBRELL_UPDATE_PUBLIC_KEY'] ?? '',
+  source: process.env['VESKBRELL_UPDATE_SOURCE'] ?? '',
+};
+
 const root = join(import.meta.dirname, '..');
 const dist = join(root, 'dist');
 
@@ -32,7 +38,7 @@ export async function buildDist(): Promise<void> {
   }
 }
 
-/** Fills a new folder with `main`, `contracts`, `mcp-oauth`, `window-bridge`, `renderer` and `terminal-view`. */
+/** Fills a new folder with `main`, what it loads when it needs it, `window-bridge`, `renderer` and `terminal-view`. */
 export async function buildApplication(out: string): Promise<void> {
   const common: InlineConfig = { root, configFile: false, logLevel: 'warn', publicDir: false };
   const into = (folder: string, file: string, format: 'es' | 'cjs'): NonNullable<InlineConfig['build']> => ({
@@ -47,6 +53,7 @@ export async function buildApplication(out: string): Promise<void> {
   await Promise.all([
     build({
       ...common,
+      define: { VESKBRELL_UPDATES: JSON.stringify(updates) },
       ssr: { noExternal: true },
       build: { ...into('main', 'main.js', 'es'), ssr: join(root, 'main', 'main.ts') },
     }),
@@ -64,6 +71,15 @@ export async function buildApplication(out: string): Promise<void> {
       ...common,
       ssr: { noExternal: true },
       build: { ...into('mcp-oauth', 'mcpOAuth.cjs', 'cjs'), ssr: join(root, 'main', 'mcp', 'oauth', 'library.ts') },
+    }),
+    // Only a packaged application replaces itself.
+    build({
+      ...common,
+      ssr: { noExternal: true },
+      build: {
+        ...into('app-updater', 'appUpdater.cjs', 'cjs'),
+        ssr: join(root, 'main', 'updates', 'appUpdaterLibrary.ts'),
+      },
     }),
     // The sandbox loads a single script, so each is built alone: together they would share a chunk.
     ...bridgeEntries().map(name =>

@@ -1,6 +1,7 @@
 // npm start [-- OPTION…] [argument…]
 //   --stand-in   runs on the installed Chromium also where Electron could be had
 //   --headless   opens no window, also where there is a display
+//   --new-pages  lets the window renew its pages: half a minute after the start, once nobody would notice
 import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -8,14 +9,16 @@ import { CORE_RENDERER_ORIGIN } from '../core-contracts/previews/origins.ts';
 import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
 import { startLocalCore } from '../stand-ins/core/start.ts';
 import { findChromium } from '../stand-ins/electron/chromium/find.ts';
+import { openReleaseServer } from '../stand-ins/releases/releaseServer.ts';
 import { FERRY_HOST, openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { buildDist } from './build.ts';
 import { findElectron, sandboxTrouble } from './findElectron.ts';
 import { waitForLock } from './lock.mjs';
+import { makeReleaseKey, readPages, signedPages, signedRelease } from './releases.ts';
 import { type Program, runUntilEnd } from './runUntilEnd.ts';
 
 const root = join(import.meta.dirname, '..');
-const own = ['--stand-in', '--headless'];
+const own = ['--stand-in', '--headless', '--new-pages'];
 const given = process.argv.slice(2);
 const options = new Set(given.filter(argument => own.includes(argument)));
 const { env, platform } = process;
@@ -63,6 +66,20 @@ async function findCore() {
   }
 }
 
+/** Releases to see the updates by. Each start has a key of its own: pages that an earlier one took count no more. */
+async function openReleases() {
+  const key = makeReleaseKey();
+  const host = await openReleaseServer();
+  const { description, application } = signedRelease('99.0.0', Buffer.alloc(60_000_000), key);
+  host.publish(description);
+  host.publish(application, { bytesPerSecond: 3_000_000 });
+  if (options.has('--new-pages')) {
+    const version = Math.floor(Date.now() / 1000);
+    host.publish((await signedPages(readPages(join(root, 'dist/renderer')), { key, version })).files);
+  }
+  return { ...host, publicKey: key.publicKey };
+}
+
 const [program, core] = await Promise.all([chooseProgram(), findCore(), buildDist()]);
 // A site to browse, which no name server knows.
 const ferry = core && (await openFerrySite());
@@ -79,6 +96,7 @@ const authority = join(root, '.local', 'connector.pem');
 if (connector) writeFileSync(authority, connector.ca);
 // Where the service shows what others have made: on an origin of its own.
 if (core) sites.push(`--secure-site=${new URL(CORE_RENDERER_ORIGIN).host}=${new URL(core.gatewayUrl).port}`);
+const releases = core && (await openReleases());
 console.log(program.says);
 if (core) console.log(core.welcome);
 // A small Runner of our own, unless the environment names another one.
@@ -89,6 +107,7 @@ const environment = core
       VESKBRELL_AUTH_API_BASE_URL: core.bffUrl,
       VESKBRELL_CORE_GATEWAY_URL: core.gatewayUrl,
       VESKBRELL_SEARCH_BASE_URL: core.gatewayUrl,
+      ...(releases && { VESKBRELL_UPDATE_SOURCE: releases.url, VESKBRELL_UPDATE_PUBLIC_KEY: releases.publicKey }),
       NODE_EXTRA_CA_CERTS: authority,
     }
   : runner;
@@ -98,6 +117,7 @@ const code = await runUntilEnd(
   environment,
 );
 ferry?.close();
+releases?.close();
 await connector?.close();
 await core?.close();
 process.exit(code);

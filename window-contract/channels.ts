@@ -32,6 +32,7 @@ import { speechEvents, speechRequests } from './requests/speech.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
 import { uiLibsRequests } from './requests/uiLibs.ts';
+import { updateRequests } from './requests/updates.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowEvents, windowRequests } from './requests/window.ts';
 
@@ -69,6 +70,7 @@ export const windowChannels = {
   ...computerRequests,
   ...artifactNativeRequests,
   ...knowledgeRequests,
+  ...updateRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */

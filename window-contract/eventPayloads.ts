@@ -17,6 +17,7 @@ import type { AgentTaskUpdate, NotificationsSnapshot } from './requests/agentTas
 import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from './requests/deviceQueue.ts';
+import type { HotState, UpdateState } from './requests/updates.ts';
 import type { RendererSettings } from './requests/window.ts';
 
 /** `sessionId` is the id of the conversation. */
@@ -63,6 +64,9 @@ export interface EventPayloads {
   'notifications:updated': NotificationsSnapshot;
   /** Of a notification that was clicked. */
   'notifications:activate': Pick<TaskNotificationItem, 'id' | 'category' | 'conversationId' | 'runId' | 'taskId'>;
+
+  'hot:state': HotState;
+  'update:state': UpdateState;
 
   'deviceQueue:summary': DeviceQueueSummary;
   'deviceQueue:releasable': DeviceQueueReleasable;

@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { app, BrowserWindow, nativeTheme, protocol, safeStorage, session } from 'electron';
+import { pause, systemClock } from '../../shared/clock.ts';
 import { localSandboxFrameAncestors } from '../previews/local/localArtifactCsp.ts';
 import { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { LOG_DRAIN_MAX_MS, logger } from '../shared/platform/logger.ts';
@@ -14,10 +15,13 @@ import {
   nativeBoxes,
   prefersChinese,
   setMainWindow,
+  trustedIpcMain,
 } from '../shared/processWide.wiring.ts';
 import { focusWindow } from '../shared/window/focusWindow.ts';
+import { registerRequests } from '../shared/window/requestRegistrar.ts';
 import { windowThemePreference } from '../shared/window/windowAppearance.ts';
 import { builtInPages } from '../updates/pageFiles.ts';
+import { openUpdates } from '../updates/updates.wiring.ts';
 import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
 import { createLaunchHandler, instanceUserDataFolder, relaunchArguments } from './instance.ts';
 import { createMainPage } from './mainPage.ts';
@@ -158,9 +162,22 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       kinds: ['sandbox'],
       frameAncestors: localSandboxFrameAncestors(devOrigin),
     });
+    let isReplaced = false;
+    const updates = openUpdates({
+      builtFolder,
+      builtIn: builtInPages(join(builtFolder, 'renderer')),
+      page: () => page,
+      isBusy: () => nativeBoxes.isOpen() || quit.isQuitting(),
+      sendToRenderer: to.sendToRenderer,
+      async prepareRestart() {
+        isReplaced = true;
+        if (page.isUp()) await Promise.race([to.letPageFinish(), pause(systemClock, PAGE_END_MAX_MS)]);
+      },
+      restart,
+    });
     setUpMainPartition(partitionOf(session.defaultSession), {
       localSandboxes: localSandboxes.handle,
-      pages: builtInPages(join(builtFolder, 'renderer')),
+      pages: updates.pages.pages,
       isPackaged: app.isPackaged,
       devOrigin,
       mainPage: () => mainWindow()?.webContents ?? null,
@@ -181,7 +198,8 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       store: to.store,
       bridgeScript: join(builtFolder, 'window-bridge', 'windowBridge.js'),
       isTrustedRendererUrl,
-      hidesOnClose: () => !quit.isQuitting() && !page.hasFailed() && to.store.get('minimizeToTray') === true,
+      hidesOnClose: () =>
+        !quit.isQuitting() && !isReplaced && !page.hasFailed() && to.store.get('minimizeToTray') === true,
     });
     const { window } = created;
     savePlace = created.savePlace;
@@ -192,11 +210,20 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
       onUp: () => links.deliverTo(to),
       restart,
       quit: () => app.quit(),
+      trial: updates.pages.manager,
     });
     isPageUp = page.isUp;
     setMainWindow({ window, sandbox: page.sandbox });
     to.init(window, { isTrustedRendererUrl, localSandboxes });
-    page.load();
+    registerRequests(trustedIpcMain, updates.handlers);
+    window.once('closed', updates.stop);
+    // Pages from a development server are not ours to replace.
+    if (devOrigin) page.load();
+    else
+      void updates.pages.manager.init().then(() => {
+        page.load();
+        updates.start();
+      });
     if (!app.isPackaged && process.env['VESKBRELL_OPEN_DEVTOOLS'] === '1') {
       window.webContents.openDevTools({ mode: 'detach' });
     }

@@ -27,17 +27,20 @@ export interface MainPageOptions {
   onUp(): void;
   restart(): void;
   quit(): void;
+  /** New pages that are tried out: their owner loads the window anew, or brings the earlier ones back. */
+  trial: { minds(): boolean; crashed(): Promise<void> };
 }
 
 /**
  * The life of the main window's page: loaded, verified before any of its requests is answered, loaded anew when it is
  * lost, and replaced by a page that says why when it cannot be trusted.
  */
-export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restart, quit }: MainPageOptions) {
+export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restart, quit, trial }: MainPageOptions) {
   const { webContents: contents } = window;
   const page = () => mainWindow()?.webContents ?? null;
   let isLoaded = false;
   let isLost = false;
+  let crashes = 0;
   let isUp = false;
   let endStartWatch = () => {};
   let failureUrl: string | null = null;
@@ -80,7 +83,8 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
     isLoaded = false;
     isLost = true;
     sandbox.pageGone();
-    recovery.gone(reason);
+    if (trial.minds()) recovery.answers();
+    else recovery.gone(reason);
   };
 
   contents.on('did-finish-load', () => {
@@ -96,7 +100,11 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
   contents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
     if (isMainFrame && code !== ERR_ABORTED) lost(`not loaded: ${description || code}`);
   });
-  contents.on('render-process-gone', (_event, { reason }) => lost(reason));
+  contents.on('render-process-gone', (_event, { reason }) => {
+    crashes++;
+    lost(reason);
+    trial.crashed().catch(error => log.error('The pages could not be loaded anew.', error));
+  });
   contents.on('unresponsive', recovery.hangs);
   contents.on('responsive', recovery.answers);
 
@@ -116,6 +124,18 @@ export function createMainPage({ window, url, isTrustedRendererUrl, onUp, restar
     hasFailed: () => failureUrl !== null,
     /** Whether the page is there and hears the main process. */
     isUp: () => !window.isDestroyed() && isLoaded && failureUrl === null && sandbox.isVerified(contents),
+    /** Shows the pages as they are served now. Rejects when they do not load; a crash is heard of as a crash. */
+    async reload() {
+      if (failureUrl !== null || window.isDestroyed()) return;
+      const before = crashes;
+      isLost = false;
+      try {
+        await window.loadURL(url);
+      } catch (error) {
+        const isReplaced = (error as { errno?: unknown }).errno === ERR_ABORTED;
+        if (!isReplaced && crashes === before) throw error;
+      }
+    },
     load() {
       endStartWatch = watchStart({ reload: load, quit, log });
       load();

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { builtInPages, createPageFiles, isPageFileName } from './pageFiles.ts';
+import { builtInPages, createPageFiles, safeHotPath } from './pageFiles.ts';
 
 test('only the names of built pages count', () => {
   const good = [
@@ -19,8 +19,8 @@ test('only the names of built pages count', () => {
     ...['assets/../main.js', 'assets/.env.js', 'assets//x.js', '/index.html', 'assets\\x.js', 'assets/%2e.js'],
     ...['assets/x.js\n', 'logo/x.png', `assets/${'x'.repeat(240)}.js`],
   ];
-  for (const name of good) assert.equal(isPageFileName(name), true, name);
-  for (const name of bad) assert.equal(isPageFileName(name), false, name);
+  for (const name of good) assert.equal(safeHotPath(name), true, name);
+  for (const name of bad) assert.equal(safeHotPath(name), false, name);
 });
 
 test('pages are served under their own address with their type and policy, and nothing else is', async t => {

@@ -20,8 +20,8 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
 const IN_FOLDER = /^(?:assets|fonts|images)\/[\w./@-]+\.(?:js|css|json|wasm|woff2?|ttf|otf|png|jpe?g|svg|webp|ico)$/;
 const AT_TOP = /^(?:favicon|icon|logo)[\w-]*\.(?:png|svg|ico)$/;
 
-/** The names that built pages use. No other file is ever served, whatever lies in the folder. */
-export function isPageFileName(name: string): boolean {
+/** The names that pages use. No other file is ever served or taken from an update, whatever lies there. */
+export function safeHotPath(name: string): boolean {
   if (name.length > 240 || name.split('/').some(part => part === '' || part.startsWith('.'))) return false;
   return name === 'index.html' || IN_FOLDER.test(name) || AT_TOP.test(name);
 }
@@ -37,7 +37,7 @@ function pageFileName(address: string): string | null {
   if (url.host !== 'renderer' || url.username || url.password || url.search) return null;
   try {
     const name = decodeURIComponent(url.pathname.slice(1));
-    return isPageFileName(name) ? name : null;
+    return safeHotPath(name) ? name : null;
   } catch {
     return null;
   }

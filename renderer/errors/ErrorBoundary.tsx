@@ -51,7 +51,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: numbe
 function Failed({ again }: { again: () => void }) {
   const t = useWords(errorWords);
   return (
-    <div role="alert">
+    <div role="alert" data-fault>
       <EmptyState title={t.failed} action={<Button onClick={again}>{t.again}</Button>}>
         {t.failedAbout}
       </EmptyState>

@@ -11,6 +11,7 @@ import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { kept } from '../state/kept.ts';
 import { conversations, route } from '../state/stores.ts';
+import { UpdateRow } from '../updates/UpdateRow.tsx';
 import { commonWords } from '../words/common.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
@@ -28,6 +29,7 @@ export function Sidebar() {
   return (
     <nav className="Sidebar" aria-label={tab === null ? t.conversations : t.settings}>
       {tab === null ? <ChatsSide /> : <SettingsSide tab={tab} />}
+      <UpdateRow />
       <AccountButton />
     </nav>
   );

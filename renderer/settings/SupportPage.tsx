@@ -6,6 +6,7 @@ import { useAction } from '../page/answers.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { kept } from '../state/kept.ts';
 import { SupportFacts } from '../support/SupportFacts.tsx';
+import { UpdatesCard } from '../updates/UpdatesCard.tsx';
 import { supportWords } from '../words/support.ts';
 import { useWords } from '../words/useWords.ts';
 import { supportPageWords } from './supportPageWords.ts';
@@ -20,6 +21,7 @@ export function SupportPage() {
           <SupportFacts />
         </div>
       </Card>
+      <UpdatesCard />
       <OwnReports />
       <LocalData />
     </>

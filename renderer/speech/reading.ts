@@ -1,4 +1,5 @@
 /** Answers read aloud, one at a time. */
+import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
@@ -9,6 +10,7 @@ interface Reading {
   isThere: boolean;
 }
 export const reading = createStore<Reading>({ messageId: null, phase: 'idle', isThere: true });
+losesOnReload(() => ['coming', 'reading'].includes(reading.get().phase));
 
 let sound: { context: AudioContext; turn: number } | null = null;
 let turns = 0;

@@ -1,5 +1,6 @@
 /** A message that is spoken. The main process opens the microphone, and only for one recording at a time. */
 import { encodeBase64 } from '../../shared/base64.ts';
+import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
@@ -13,6 +14,7 @@ export interface Voice {
 }
 const IDLE: Voice = { phase: 'idle', chat: '', since: 0, problem: null };
 export const voice = createStore<Voice>(IDLE);
+losesOnReload(() => voice.get().phase !== 'idle');
 
 let stopRecording: (() => void) | null = null;
 export const stopVoice = () => stopRecording?.();

@@ -54,6 +54,10 @@ export const everyday = (language: Language): FakeAnswers => ({
   'desktopControlGrant:status': () => ({ feature: 'unknown', grant: null, promptDue: false }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],
+  'hot:getState': () => ({ phase: 'builtin', active: null, pending: null, lastGood: null }),
+  'hot:readyNonce': () => '',
+  'hot:activity': () => {},
+  'update:getState': () => ({ channel: 'stable', currentVersion: '1.1.1', phase: 'up_to_date' }),
 });
 
 export const scenes: Readonly<Record<string, Scene>> = {

@@ -1,4 +1,5 @@
 import { systemClock } from '../../../shared/clock.ts';
+import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
 import { kept } from '../../state/kept.ts';
 import { accountName, session } from '../../state/stores.ts';
@@ -7,6 +8,8 @@ import { createChosenFiles } from './chosenFiles.ts';
 export const chosenFiles = createChosenFiles({ api, kept, clock: systemClock });
 
 chosenFiles.start();
+// Only this page can read them.
+losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
 chosenFiles.enter(accountName(session.get()));
 session.onIdentity(now => chosenFiles.enter(accountName(now)));
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);

@@ -116,6 +116,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
           <Chips chatId={chatId} />
           <textarea
             ref={field}
+            data-kept
             className="Composer-field"
             aria-label={t.message}
             placeholder={t[PLACEHOLDERS[state]]}

@@ -40,6 +40,11 @@ const open = { 'place.lena': { route: { page: 'chat', conversationId: 'c0' }, co
 const WAIT = { reason: 'user_action', since: '2026-12-30T10:00:00.000Z', localizedDetail: null };
 const running = { sessionId: 'c1', runId: 'r1', messageId: '', requestId: '', run: { status: 'executing' } };
 
+const newVersion = (phase: 'downloaded' | 'downloading' | 'error') => ({
+  ...{ channel: 'stable', currentVersion: '1.1.1', phase, version: '1.2.0', percent: 43 },
+  ...(phase === 'error' && { error: 'update_download_failed' }),
+});
+
 /** To a conversation without opening it. */
 const toRow = [
   { wait: 500 },
@@ -80,6 +85,9 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
       'app:getState': () => ({ ...madeUpState(true, { ...madeUpSettings, language }), storageTrouble: 'unsaved' }),
     }),
   },
+  'frame-update': { kept: open, steps: [{ emit: ['update:state', newVersion('downloaded')] }] },
+  'frame-update-coming': { kept: open, steps: [{ emit: ['update:state', newVersion('downloading')] }] },
+  'frame-update-failed': { kept: open, steps: [{ emit: ['update:state', newVersion('error')] }] },
   'frame-account-menu': { steps: [{ click: '.AccountButton' }, { press: 'ArrowDown' }] },
   'frame-rename': { kept: open, steps: [...toRow, { press: 'F2' }] },
   'frame-search': { kept: open, steps: [{ click: '.Sidebar-search > input' }, { type: 'e' }, { press: 'ArrowDown' }] },
