@@ -110,6 +110,10 @@ test('a state of the project lands in its folder, and no edit of the person is l
 
 test('what the person does while it saves stays', async t => {
   const of = project(t, { 'a.md': 'a1', 'b.md': 'b1', 'c.md': 'c1' });
+  // Left by a process that was killed.
+  const left = join(of.folder, '.a.md.vesk-save-0123456789ab.tmp');
+  fs.writeFileSync(left, 'half');
+  fs.utimesSync(left, 0, 0);
   const edit = (time: number) => {
     if (time !== 2) return;
     fs.writeFileSync(join(of.folder, 'a.md'), 'edited now');
@@ -157,6 +161,18 @@ test('nothing is written outside the folder, nor anything false', async t => {
   await assert.rejects(of.save({}), { message: 'The project folder moved since it was imported.' });
 });
 
+test('a file that got other letters in its name is not deleted by its old one', async t => {
+  const of = project(t, { 'README.md': 'r1', 'NOTES.md': 'n1' });
+  // As many disks do, this one finds the file by either name.
+  fs.linkSync(join(of.folder, 'README.md'), join(of.folder, 'Readme.md'));
+  fs.linkSync(join(of.folder, 'NOTES.md'), join(of.folder, 'Notes.md'));
+  const changes: Record<string, Change> = {
+    ...{ 'README.md': ['r1', null], 'Readme.md': [null, 'r1'], 'Notes.md': [null, 'n2'], 'NOTES.md': ['n1', null] },
+  };
+  assert.deepEqual(await of.save(changes), { updated: 1, unchanged: 1, absent: 2 });
+  assert.deepEqual(['README.md', 'Readme.md', 'Notes.md'].map(of.read), ['r1', 'r1', 'n2']);
+});
+
 test('a folder that the Local Runner has is written by the Runner alone', async t => {
   const of = project(t, { 'a.md': 'on the disk' });
   const files = new Map([
@@ -196,6 +212,9 @@ test('a folder that the Local Runner has is written by the Runner alone', async 
   };
   assert.deepEqual(await of.save(changes), { created: 1, updated: 1, conflict: 2 });
   deletes = true;
+  files.set('Old.md', 'o1');
+  assert.deepEqual(await of.save({ 'old.md': ['o1', null], 'Old.md': [null, 'o1'] }), { unchanged: 1, absent: 1 });
+  files.delete('Old.md');
   assert.deepEqual(await of.save({ 'old.md': ['o1', null] }), { deleted: 1 });
   assert.deepEqual(
     [...files],

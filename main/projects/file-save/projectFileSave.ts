@@ -16,13 +16,17 @@ import { type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts'
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import {
   DESKTOP_PROJECT_SAVE_LIMITS,
+  DESKTOP_PROJECT_SAVE_TEMP,
   fetchProjectFileContent,
   type ProjectFileSaveEntry,
   resolveProjectFileSaveManifest,
 } from './saveManifest.ts';
 import {
+  type Decided,
   decideProjectFileAction,
+  decideProjectFileActions,
   ensureDirectories,
+  fileIdOf,
   inspectProjectTarget,
   type ProjectFileDecision,
   type ProjectTarget,
@@ -41,12 +45,12 @@ export interface ProjectFileSaveDeps {
   log: Pick<Log, 'info' | 'warn'>;
 }
 
-interface Planned {
+interface Looked {
   entry: ProjectFileSaveEntry;
   target: ProjectTarget;
-  action: ProjectFileDecision;
-  content: Uint8Array | null;
+  local: ProjectTarget['local'];
 }
+type Planned = Decided<Looked> & { content: Uint8Array | null };
 interface Done {
   entry: ProjectFileSaveEntry;
   action: ProjectFileDecision;
@@ -63,6 +67,18 @@ function stagedName(name: string): string {
   return `.${fitted}${end}`;
 }
 
+const LEFT_AFTER_MS = 3_600_000;
+
+/** Removes what a process that was killed has left there. */
+async function sweepStaged(folder: HeldFolder): Promise<void> {
+  for (const { name } of await folder.entries()) {
+    if (!DESKTOP_PROJECT_SAVE_TEMP.test(name)) continue;
+    const path = await folder.at(name);
+    const stats = await fs.lstat(path).catch(() => null);
+    if (stats?.isFile() && Date.now() - stats.mtimeMs > LEFT_AFTER_MS) await fs.rm(path, { force: true });
+  }
+}
+
 async function saveOnDisk(
   root: string,
   entries: readonly ProjectFileSaveEntry[],
@@ -72,11 +88,12 @@ async function saveOnDisk(
     note(writes: SelfWrite[]): void;
   },
 ): Promise<{ done: Done[]; written: SelfWrite[] }> {
-  const planned: Planned[] = [];
+  const looked: Looked[] = [];
   for (const entry of entries) {
     const target = await inspectProjectTarget(root, entry.path);
-    planned.push({ entry, target, action: decideProjectFileAction(entry, target.local), content: null });
+    looked.push({ entry, target, local: target.local });
   }
+  const planned: Planned[] = decideProjectFileActions(looked).map(one => ({ ...one, content: null }));
   for (const one of planned) {
     const { entry, action } = one;
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
@@ -85,11 +102,13 @@ async function saveOnDisk(
   of.checkpoint();
   // A batch of edits may be counted in the middle of this: none of it is the person's.
   of.note(
-    planned.flatMap(({ target, content, action }): SelfWrite[] => {
+    planned.flatMap(({ target, content, action, renamedFrom }): SelfWrite[] => {
       const { absolutePath, missingDirectories } = target;
-      if (content) {
+      const digest = content ? sha256(content) : (target.local?.digest ?? null);
+      if (content || renamedFrom) {
         const folders = missingDirectories.map(path => ({ absolutePath: path, digest: 'folder' as const }));
-        return [...folders, { absolutePath, digest: sha256(content) }];
+        const names = [absolutePath, ...(renamedFrom ? [renamedFrom.target.absolutePath] : [])];
+        return [...folders, ...names.map(path => ({ absolutePath: path, digest }))];
       }
       return action === 'deleted' ? [{ absolutePath, digest: null }] : [];
     }),
@@ -104,6 +123,7 @@ async function saveOnDisk(
     const names = path === root ? [] : path.slice(root.length + 1).split(/[/\\]/);
     const folder = await holdFolder(root, names);
     held.set(path, folder);
+    await sweepStaged(folder);
     return folder;
   };
   try {
@@ -118,10 +138,16 @@ async function saveOnDisk(
     of.checkpoint();
     const done: Done[] = [];
     const written: SelfWrite[] = [];
+    /** Which files of the disk these are. */
+    const landed = new Set<string>();
     for (const one of planned) {
       const { entry, target } = one;
       const file = staged.get(one);
-      const action = file || one.action === 'deleted' ? await move(root, one, file, await folderOf(one)) : one.action;
+      const action =
+        file || one.action === 'deleted'
+          ? await move(root, one, { file, folder: await folderOf(one), landed })
+          : one.action;
+      if (action === 'unchanged' && one.renamedFrom) await rename(one.renamedFrom.target, target, await folderOf(one));
       if (file) staged.delete(one);
       done.push({ entry, action, bytes: file?.byteLength ?? target.local?.bytes ?? 0 });
       if (action === 'created' || action === 'updated')
@@ -139,8 +165,7 @@ async function saveOnDisk(
 async function move(
   root: string,
   { entry, action }: Planned,
-  file: StagedFile | undefined,
-  folder: HeldFolder,
+  { file, folder, landed }: { file: StagedFile | undefined; folder: HeldFolder; landed: Set<string> },
 ): Promise<ProjectFileDecision> {
   const now = await inspectProjectTarget(root, entry.path);
   const name = basename(now.absolutePath);
@@ -149,14 +174,23 @@ async function move(
     if (decided === 'deleted') await fs.rm(await folder.at(name));
     return decided;
   }
-  if (decided === 'created' && action === 'created') {
-    if ((await claim(folder, file, [name])) !== null) return 'created';
-  } else if (decided === 'updated') {
-    await replace(folder, file, name);
-    return 'updated';
+  // What another entry has put under this name just now is not this one's: the disk takes both names for one.
+  const isOthers = now.local !== null && landed.has(now.local.file);
+  const isNew = decided === 'created' && action === 'created' && (await claim(folder, file, [name])) !== null;
+  const isOver = decided === 'updated' && !isOthers;
+  if (isOver) await replace(folder, file, name);
+  if (isNew || isOver) {
+    landed.add(fileIdOf(await fs.lstat(await folder.at(name))));
+    return decided;
   }
   await discard(folder, file);
-  return decided === 'unchanged' ? 'unchanged' : 'conflict';
+  return decided === 'unchanged' && !isOthers ? 'unchanged' : 'conflict';
+}
+
+/** Gives a file the case of letters that its name has in the project. */
+async function rename(from: ProjectTarget, to: ProjectTarget, folder: HeldFolder): Promise<void> {
+  if (dirname(from.absolutePath) !== dirname(to.absolutePath)) return;
+  await fs.rename(await folder.at(basename(from.absolutePath)), await folder.at(basename(to.absolutePath)));
 }
 
 export async function saveProjectCheckpoint(

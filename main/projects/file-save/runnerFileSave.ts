@@ -2,7 +2,7 @@
 import type { ProjectFiles } from '../../runner/folders/projectFiles.ts';
 import { DesktopProjectSaveError, runnerFailure } from './saveFailures.ts';
 import type { ProjectFileSaveEntry, WrittenEntry } from './saveManifest.ts';
-import { decideProjectFileAction, type ProjectFileDecision } from './saveTarget.ts';
+import { decideProjectFileActions, type ProjectFileDecision } from './saveTarget.ts';
 
 export type RunnerProjectFiles = NonNullable<ReturnType<ProjectFiles['projectFilesForProject']>>;
 /** The largest file that the Runner takes at once. */
@@ -24,10 +24,10 @@ export async function saveThroughRunner(
     throw runnerFailure(answer.code, 'read a file');
   }
   // All is looked at, and all content is there, before the first file changes.
+  const found = [];
+  for (const entry of entries) found.push({ entry, local: await read(entry.path) });
   const planned = [];
-  for (const entry of entries) {
-    const local = await read(entry.path);
-    const action = decideProjectFileAction(entry, local);
+  for (const { entry, local, action } of decideProjectFileActions(found)) {
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
     const content = isWritten ? await of.fetchContent(entry) : null;
     if (content && content.length > DESKTOP_PROJECT_RUNNER_WRITE_BYTES) {

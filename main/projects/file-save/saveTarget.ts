@@ -10,8 +10,8 @@ export interface ProjectTarget {
   absolutePath: string;
   /** Folders above it that are not there yet, the outermost first. */
   missingDirectories: string[];
-  /** The digest is empty for a file that is too large to be compared. */
-  local: { digest: string; mode: number; bytes: number } | null;
+  /** The digest is empty for a file that is too large to be compared; `file` names it whatever its path. */
+  local: { digest: string; mode: number; bytes: number; file: string } | null;
 }
 export type ProjectFileDecision = 'created' | 'updated' | 'unchanged' | 'deleted' | 'absent' | 'conflict';
 
@@ -51,6 +51,8 @@ async function nameOnDisk(folder: string, name: string): Promise<string> {
   return entries.find(entry => entry.name.normalize('NFC') === name.normalize('NFC'))?.name ?? name;
 }
 
+export const fileIdOf = ({ dev, ino }: Pick<Stats, 'dev' | 'ino'>): string => `${dev}:${ino}`;
+
 export async function inspectProjectTarget(root: string, relativePath: string): Promise<ProjectTarget> {
   const names = relativePath.split('/');
   const last = names.pop()!;
@@ -76,7 +78,8 @@ export async function inspectProjectTarget(root: string, relativePath: string): 
   const { size: bytes } = stats;
   const read = bytes > COMPARED_BYTES ? { sha256: '' } : await streamSha256(absolutePath).catch(() => null);
   if (!read) throw new DesktopProjectSaveError('writeFailed', 'A project file could not be read.');
-  return { absolutePath, missingDirectories, local: { digest: read.sha256, mode: stats.mode & 0o7777, bytes } };
+  const local = { digest: read.sha256, mode: stats.mode & 0o7777, bytes, file: fileIdOf(stats) };
+  return { absolutePath, missingDirectories, local };
 }
 
 export function decideProjectFileAction(
@@ -88,6 +91,43 @@ export function decideProjectFileAction(
   if (local === null) return 'created';
   if (local.digest === entry.contentDigest) return 'unchanged';
   return isKnown ? 'updated' : 'conflict';
+}
+
+/** The same for names that many disks take for one. */
+const foldedPath = (path: string): string => path.normalize('NFC').toLowerCase();
+
+interface Found {
+  entry: ProjectFileSaveEntry;
+  /** Without `file`, the disk is not known to tell one from another. */
+  local: { digest: string; file?: string } | null;
+}
+export type Decided<T extends Found> = T & {
+  action: ProjectFileDecision;
+  /** What the project called the file before, where that names the same one here. */
+  renamedFrom: T | null;
+};
+
+/**
+ * Decides on each entry. To many disks "README.md" and "Readme.md" are one file: a state of the project that has dropped
+ * one name for the other has renamed it, and deleting the old name would delete the file.
+ */
+export function decideProjectFileActions<T extends Found>(found: readonly T[]): Decided<T>[] {
+  const fileOf = ({ entry, local }: T) => local && `${local.file ?? local.digest} ${foldedPath(entry.path)}`;
+  const byFile = Map.groupBy(found, fileOf);
+  return found.map(one => {
+    const { entry, local } = one;
+    const names = (local && byFile.get(fileOf(one))) || [one];
+    const written = names.filter(other => other.entry.action === 'write');
+    const owner = written.find(other => other.entry.previousDigest !== null) ?? written[0];
+    const decided = { ...one, action: decideProjectFileAction(entry, local), renamedFrom: null };
+    if (!owner || names.length === 1) return decided;
+    if (entry.action === 'delete') return { ...decided, action: 'absent' };
+    if (one !== owner) return local?.file === undefined ? decided : { ...decided, action: 'conflict' };
+    const renamedFrom = names.find(other => other.entry.action === 'delete') ?? null;
+    const previousDigest = entry.previousDigest ?? renamedFrom?.entry.previousDigest ?? null;
+    const renamed = { ...entry, previousDigest };
+    return { ...one, entry: renamed, action: decideProjectFileAction(renamed, local), renamedFrom };
+  });
 }
 
 /** Makes the missing folders, and looks at each again: a link may have been put there meanwhile. */
