@@ -34,6 +34,7 @@ function project(t: TestContext, files: Record<string, string>) {
     runnerFilesFor: () => held.runner,
     ledger: {
       lastWriteBack: () => held.writeBack,
+      lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
       noteSelfWrites: writes => void noted.push(...writes),
       recordWriteBack(_projectId, { written: _, ...writeBack }) {
         held.writeBack = writeBack;
@@ -106,6 +107,16 @@ test('a state of the project lands in its folder, and no edit of the person is l
   // The next one knows what this one wrote.
   assert.equal(of.held.writeBack?.digests['a.md'], sha256('a2'));
   assert.equal(of.held.writeBack?.digests['mine.md'], sha256('m1'));
+});
+
+test('what the person has deleted comes back only with something new in it', async t => {
+  const of = project(t, {});
+  await of.save({ 'a.md': [null, 'a1'], 'b.md': [null, 'b1'], 'c.md': [null, 'c1'] });
+  for (const name of of.all()) fs.rmSync(join(of.folder, name));
+  for (const _ of ['first', 'again']) {
+    assert.deepEqual(await of.save({ 'a.md': ['a1', 'a1'], 'c.md': ['c1', null] }), { conflict: 1, absent: 1 });
+  }
+  assert.deepEqual(await of.save({ 'a.md': ['a1', 'a2'], 'c.md': [null, 'c1'] }), { created: 2 });
 });
 
 test('what the person does while it saves stays', async t => {

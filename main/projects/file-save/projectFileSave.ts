@@ -41,7 +41,7 @@ export interface ProjectFileSaveDeps {
   rootFor(projectId: string): string | null;
   /** For a project whose folder the Local Runner has: nothing is written there past it. */
   runnerFilesFor(projectId: string): RunnerProjectFiles | null;
-  ledger: Pick<LocalFolderProjects, 'lastWriteBack' | 'recordWriteBack' | 'noteSelfWrites'>;
+  ledger: Pick<LocalFolderProjects, 'lastWriteBack' | 'lastInFolder' | 'recordWriteBack' | 'noteSelfWrites'>;
   log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -86,6 +86,7 @@ async function saveOnDisk(
     fetchContent: Parameters<typeof saveThroughRunner>[2]['fetchContent'];
     checkpoint(): void;
     note(writes: SelfWrite[]): void;
+    lastHere: ReadonlyMap<string, unknown>;
   },
 ): Promise<{ done: Done[]; written: SelfWrite[] }> {
   const looked: Looked[] = [];
@@ -93,7 +94,7 @@ async function saveOnDisk(
     const target = await inspectProjectTarget(root, entry.path);
     looked.push({ entry, target, local: target.local });
   }
-  const planned: Planned[] = decideProjectFileActions(looked).map(one => ({ ...one, content: null }));
+  const planned: Planned[] = decideProjectFileActions(looked, of.lastHere).map(one => ({ ...one, content: null }));
   for (const one of planned) {
     const { entry, action } = one;
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
@@ -204,18 +205,19 @@ export async function saveProjectCheckpoint(
   });
   const fetchContent = (entry: Parameters<typeof fetchProjectFileContent>[1]) =>
     fetchProjectFileContent(projectId, entry, coreGet);
+  const lastHere = ledger.lastInFolder(projectId);
   const runner = runnerFilesFor(projectId);
   let done: Done[];
   let written: SelfWrite[] = [];
   let place: string;
   if (runner) {
     place = runner.rootEvidence;
-    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint });
+    done = await saveThroughRunner(runner, entries, { fetchContent, checkpoint, lastHere });
   } else {
     const root = await resolveProjectRoot(rootFor(projectId));
     place = root;
     try {
-      const of = { fetchContent, checkpoint, note: ledger.noteSelfWrites };
+      const of = { fetchContent, checkpoint, lastHere, note: ledger.noteSelfWrites };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
       // Errors of the system name places.

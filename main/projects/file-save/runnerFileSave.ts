@@ -12,7 +12,11 @@ const SUMMARY = 'Saved from VeskBrell';
 export async function saveThroughRunner(
   files: RunnerProjectFiles,
   entries: readonly ProjectFileSaveEntry[],
-  of: { fetchContent(entry: WrittenEntry): Promise<Uint8Array>; checkpoint(): void },
+  of: {
+    fetchContent(entry: WrittenEntry): Promise<Uint8Array>;
+    checkpoint(): void;
+    lastHere: ReadonlyMap<string, unknown>;
+  },
 ): Promise<{ entry: ProjectFileSaveEntry; action: ProjectFileDecision; bytes: number }[]> {
   const unavailable = files.unavailable();
   if (unavailable) throw runnerFailure(unavailable, 'read the folder');
@@ -27,7 +31,7 @@ export async function saveThroughRunner(
   const found = [];
   for (const entry of entries) found.push({ entry, local: await read(entry.path) });
   const planned = [];
-  for (const { entry, local, action } of decideProjectFileActions(found)) {
+  for (const { entry, local, action } of decideProjectFileActions(found, of.lastHere)) {
     const isWritten = entry.action === 'write' && (action === 'created' || action === 'updated');
     const content = isWritten ? await of.fetchContent(entry) : null;
     if (content && content.length > DESKTOP_PROJECT_RUNNER_WRITE_BYTES) {

@@ -110,8 +110,14 @@ export type Decided<T extends Found> = T & {
 /**
  * Decides on each entry. To many disks "README.md" and "Readme.md" are one file: a state of the project that has dropped
  * one name for the other has renamed it, and deleting the old name would delete the file.
+ *
+ * `lastHere`: what the folder held at the last save or import. The person has deleted such a file since, and where the
+ * project only has it still, it does not come back.
  */
-export function decideProjectFileActions<T extends Found>(found: readonly T[]): Decided<T>[] {
+export function decideProjectFileActions<T extends Found>(
+  found: readonly T[],
+  lastHere: ReadonlyMap<string, unknown>,
+): Decided<T>[] {
   const fileOf = ({ entry, local }: T) => local && `${local.file ?? local.digest} ${foldedPath(entry.path)}`;
   const byFile = Map.groupBy(found, fileOf);
   return found.map(one => {
@@ -119,7 +125,9 @@ export function decideProjectFileActions<T extends Found>(found: readonly T[]): 
     const names = (local && byFile.get(fileOf(one))) || [one];
     const written = names.filter(other => other.entry.action === 'write');
     const owner = written.find(other => other.entry.previousDigest !== null) ?? written[0];
-    const decided = { ...one, action: decideProjectFileAction(entry, local), renamedFrom: null };
+    const wasDeleted = !local && entry.action === 'write' && lastHere.get(entry.path) === entry.contentDigest;
+    const action = wasDeleted ? 'conflict' : decideProjectFileAction(entry, local);
+    const decided: Decided<T> = { ...one, action, renamedFrom: null };
     if (!owner || names.length === 1) return decided;
     if (entry.action === 'delete') return { ...decided, action: 'absent' };
     if (one !== owner) return local?.file === undefined ? decided : { ...decided, action: 'conflict' };

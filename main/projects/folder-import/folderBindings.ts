@@ -14,6 +14,8 @@ const binding = record({
   projectId: workspaceProjectId,
   rootPath: where(text(), isAbsolute),
   rootPathDigest: digest,
+  /** Which folder of the disk it is: another one may stand at its path by now. Empty where an older version kept it. */
+  rootInode: or(text(), ''),
   rootLabel: or(text(), 'folder'),
   deviceNodeId: or(text(), ''),
   lastImportId: or(text(), ''),
@@ -34,7 +36,7 @@ export interface LocalFolderInfo {
 }
 export type LastImport = Pick<
   FolderBinding,
-  'rootPath' | 'rootLabel' | 'deviceNodeId' | 'lastImportId' | 'lastImportAt'
+  'rootPath' | 'rootInode' | 'rootLabel' | 'deviceNodeId' | 'lastImportId' | 'lastImportAt'
 >;
 
 export interface FolderBindingsOptions {

@@ -30,6 +30,7 @@ export interface SnapshotEntry {
 }
 
 export interface LocalFolderSnapshot {
+  rootInode: string;
   files: SnapshotEntry[];
   manifest: { ignoredCount: number; truncated: boolean };
   /** What the next snapshot needs not read again. */
@@ -241,5 +242,6 @@ export async function buildLocalFolderSnapshot(
   const now = await fs.stat(rootPath).catch(() => null);
   if (now?.ino !== scan.identity.ino || now.dev !== scan.identity.dev) throw changing();
   const truncated = kept.length < scan.files.length;
-  return { files, manifest: { ignoredCount: scan.ignoredCount, truncated }, usedHashes: new Map(hashes) };
+  const manifest = { ignoredCount: scan.ignoredCount, truncated };
+  return { rootInode: String(now.ino), files, manifest, usedHashes: new Map(hashes) };
 }

@@ -218,6 +218,9 @@ test('what stands in the way of an import', async t => {
   fs.symlinkSync(`${folder}2`, folder);
   await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
   fs.rmSync(folder);
+  fs.mkdirSync(folder);
+  await assert.rejects(projects.resync(projectId), { code: 'local_folder_moved' });
+  fs.rmdirSync(folder);
   fs.renameSync(`${folder}2`, folder);
 
   // Somebody else signs in while the folder is read: nothing leaves for their account.
@@ -249,6 +252,9 @@ test('what is saved here from Core is no edit', async t => {
     checkpointId: id('workspace_checkpoint'),
     digests: { 'a.txt': sha256('new') },
   });
+  assert.equal(projects.lastInFolder(projectId).get('b.txt'), undefined);
+  await projects.resync(projectId);
+  assert.equal(projects.lastInFolder(projectId).get('b.txt'), sha256('b'));
   fs.writeFileSync(absolutePath, 'mine');
   assert.equal(await edit('a.txt'), 1);
   fs.writeFileSync(absolutePath, 'new');

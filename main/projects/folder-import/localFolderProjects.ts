@@ -72,6 +72,9 @@ const REVOKED: ReadonlySet<string> = new Set([
   'project_workspace_not_found',
 ]);
 
+/** Of the hashes of a folder's files. */
+const scopeOf = (rootPathDigest: string) => `local-folder:${rootPathDigest}`;
+
 const fail = (code: string, message: string, status: number | null = null) =>
   new LocalFolderImportError(code, message, status);
 const notSignedIn = () => fail('not_signed_in', 'Sign in to VeskBrell first.');
@@ -175,7 +178,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       tell({ phase: 'scanning', scanned: 0 });
       // Only what was counted before the scan is surely in the snapshot.
       const before = known === null ? 0 : await watch.settle(known);
-      const snapshot = await snapshotOf(root, `local-folder:${rootPathDigest}`, tell);
+      const snapshot = await snapshotOf(root, scopeOf(rootPathDigest), tell);
       const request = buildLocalFolderImportRequest({
         title,
         rootLabel,
@@ -194,8 +197,12 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const { projectId, importId: lastImportId, importedAt: lastImportAt, counts, manifest } = summary;
       bindings.remember(
         { ownerKey: owner, rootPathDigest, projectId },
-        { rootPath: root, rootLabel: summary.rootLabel || 'folder', deviceNodeId: node, lastImportId, lastImportAt },
+        {
+          ...{ rootPath: root, rootInode: snapshot.rootInode, rootLabel: summary.rootLabel || 'folder' },
+          ...{ deviceNodeId: node, lastImportId, lastImportAt },
+        },
       );
+      forgetWhatWasSaved(projectId);
       if (projectId === known) watch.forget(projectId, before);
       watch.refresh();
       const { ignoredCount, truncated } = manifest;
@@ -228,6 +235,14 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return isRecord(held) ? held : {};
   };
 
+  /** An import has looked at the folder since the last save. */
+  function forgetWhatWasSaved(projectId: string) {
+    const held = own(writeBacks(), writeBackKey(projectId));
+    if (isRecord(held)) {
+      store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { ...held, importedSince: true } });
+    }
+  }
+
   return {
     /** Null when the person closed the box. */
     async importFromPicker(): Promise<LocalFolderImportSummary | null> {
@@ -247,7 +262,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       }
       const real = await realFolder(binding.rootPath);
       if (real === null) throw fail('local_folder_unavailable', 'The project folder is not available on this Mac.');
-      if (localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
+      // Another folder at the same path would empty the project: a new one, or that of a disk which is not there.
+      const isOther = binding.rootInode !== '' && String((await fs.stat(real)).ino) !== binding.rootInode;
+      if (isOther || localFolderRootPathDigest(rootKey(), real) !== binding.rootPathDigest) {
         const message = 'The project folder moved since it was imported. Open it again as a local project.';
         throw fail('local_folder_moved', message);
       }
@@ -288,6 +305,16 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       if (!checkpointId || !isRecord(digests)) return null;
       const read = Object.entries(digests).filter((pair): pair is [string, string] => digest(pair[1]) !== undefined);
       return { checkpointId, digests: Object.fromEntries(read) };
+    },
+    /** What lay in the folder when it was last saved to or imported, by path inside the project. */
+    lastInFolder(projectId: string): ReadonlyMap<string, unknown> {
+      const saved = own(writeBacks(), writeBackKey(projectId));
+      if (isRecord(saved) && saved['importedSince'] !== true) {
+        return new Map(isRecord(saved['digests']) ? Object.entries(saved['digests']) : []);
+      }
+      const binding = activeOf(projectId);
+      const scanned = binding && hashCache?.scope(scopeOf(binding.rootPathDigest));
+      return new Map([...(scanned ?? [])].map(([key, hash]) => [key.split('\0', 1)[0]!, hash]));
     },
     /** Called when a save is done: a later one then tells what the person changed since. */
     recordWriteBack(

@@ -12,6 +12,7 @@ import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { useFollowed } from '../source/useFollowed.ts';
 import { WithSource } from '../source/WithSource.tsx';
+import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
 import './FilesView.css';
 import { filesWords } from './filesWords.ts';
 
@@ -177,16 +178,24 @@ function File({ source, path }: { source: ProjectSource; path: string }) {
     file_not_found: t.gone,
     file_in_folder: t.inFolder,
   };
+  const [draft, setDraft] = useDraft(source, path);
+  // What was written stays, whatever has become of the file.
+  if (draft && source.planEdit) return <EditText {...{ source, path, draft }} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (
     <Answered of={file} lines={6}>
-      {({ content, truncated }): ReactNode => {
+      {({ content, truncated, revision }): ReactNode => {
         if (picture && truncated) return <Nothing>{t.tooLarge}</Nothing>;
         if (picture) return <img className="FilesView-picture" src={`data:${picture};base64,${content}`} alt={path} />;
         return (
           <>
             {truncated && <Nothing>{t.moreText}</Nothing>}
+            {source.planEdit && !truncated && canBeEdited(content) && (
+              <Button size="small" onClick={() => setDraft(draftOf({ content, revision }))}>
+                {t.edit}
+              </Button>
+            )}
             <CodeBlock code={content.replace(/\n$/, '')} language={ending} />
           </>
         );

@@ -15,6 +15,15 @@ export const filesWords = {
     zh: '它只在电脑的文件夹里，项目里没有它的内容。',
     en: 'This file is only in the folder on your computer. The project doesn’t hold its content.',
   },
+  edit: { zh: '编辑', en: 'Edit' },
+  text: { zh: (path: string) => `${path} 的内容`, en: (path: string) => `Text of ${path}` },
+  check: { zh: '查看改动…', en: 'Check the change…' },
+  discard: { zh: '放弃编辑', en: 'Discard' },
+  notPlanned: { zh: '没有成功，你写的内容还在。', en: 'That didn’t work. Your text is still here.' },
+  editedMeanwhile: {
+    zh: '你开始编辑后，这个文件被改动过。请复制你写的内容，放弃编辑后再改一次。',
+    en: 'This file has changed since you began. Copy what you wrote, discard it here, and edit the file as it is now.',
+  },
   notRevealed: { zh: '没有打开。', en: 'It wasn’t shown.' },
   place: { zh: '位置', en: 'Place' },
 } as const;

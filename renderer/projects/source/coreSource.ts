@@ -11,6 +11,7 @@ import { wordsIn } from '../../words/useWords.ts';
 import { commandBus, hydrateOf, told } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged } from '../core/projectList.ts';
 import { changesOf, type Entry, entriesOf, listingOf, statesOf } from './coreStates.ts';
+import { hunkBetween } from './hunkBetween.ts';
 import type { ProjectSource } from './source.ts';
 import { sourceWords } from './sourceWords.ts';
 
@@ -25,8 +26,13 @@ function textOf(data: string): string | null {
   }
 }
 
-/** A retry asks with the same key: Core restores once, however often its answer is lost. */
+/** A retry asks with the same key: Core does it once, however often its answer is lost. */
 const keys = new Map<string, string>();
+function keyOf(about: string): string {
+  const key = keys.get(about) ?? crypto.randomUUID();
+  keys.set(about, key);
+  return key;
+}
 
 export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>): ProjectSource {
   // Asked for once for all folders of a view, until something changes.
@@ -88,6 +94,20 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         );
         return { matches, truncated: false };
       }),
+    planEdit: ({ path, revision, content }, text) =>
+      told(async () => {
+        const hunk = hunkBetween(content, text);
+        if (!hunk) throw new Error('Nothing was changed.');
+        const about = JSON.stringify([id, path, revision, text]);
+        const patch = { baseContentHash: revision, hunks: [hunk] };
+        const intent = wordsIn(sourceWords, settings.get().language).edited(path);
+        const operations = [{ effect: 'patch' as const, relativePath: path, patch }];
+        const { command } = await commandBus.editPlan({ intent, projectId: id, operations }, keyOf(about));
+        // Planned again, the same text is another plan: the person may have dropped this one.
+        keys.delete(about);
+        projectChanged();
+        return { commandId: command.commandId };
+      }),
     changes: () => told(async () => changesOf(await project(), wordsIn(sourceWords, settings.get().language))),
     diff: (checkpointId, path) =>
       told(async () => {
@@ -101,9 +121,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
     restore: checkpointId =>
       told(async () => {
         const expectedHeadCheckpointId = (await project()).project.headCheckpointId;
-        const about = `${checkpointId} ${expectedHeadCheckpointId}`;
-        const key = keys.get(about) ?? crypto.randomUUID();
-        keys.set(about, key);
+        const key = keyOf(`${checkpointId} ${expectedHeadCheckpointId}`);
         try {
           return await commandBus.restoreCheckpoint({ projectId: id, checkpointId, expectedHeadCheckpointId }, key);
         } finally {

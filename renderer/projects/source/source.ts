@@ -22,6 +22,8 @@ export interface ProjectSource {
   list(folder: string): Told<LocalFileListing>;
   read(path: string, encoding: 'utf8' | 'base64'): Told<LocalFileContent>;
   search(query: string): Told<LocalFileSearchResult>;
+  /** Plans an edit of a text as the person has read it, and names the command that waits for their word. */
+  planEdit?(file: Pick<LocalFileContent, 'path' | 'revision' | 'content'>, text: string): Told<{ commandId: string }>;
   /** By run, newest first. */
   changes(): Told<RunChangesWithFacts[]>;
   diff(runId: string, path: string): Told<LocalFileDiff>;

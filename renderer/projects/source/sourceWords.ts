@@ -8,5 +8,6 @@ export const sourceWords = {
     en: 'The files of this project are on another computer.',
   },
   fromFolder: { zh: '来自文件夹', en: 'From the folder' },
+  edited: { zh: (path: string) => `修改 ${path}`, en: (path: string) => `Edit ${path}` },
   changed: { zh: '项目的改动', en: 'Changes to the project' },
 } as const;

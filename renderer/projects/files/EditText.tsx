@@ -1,0 +1,78 @@
+import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
+import { orNull, type Read, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useTyped } from '../../page/useTyped.ts';
+import { useWords } from '../../words/useWords.ts';
+import type { ProjectSource } from '../source/source.ts';
+import { filesWords } from './filesWords.ts';
+
+const anyText = text(undefined, 0);
+/** What the person writes, and the text that they began with: it may change meanwhile. */
+const readDraft = orNull(record({ revision: text(), before: anyText, written: anyText }));
+type Draft = Read<typeof readDraft>;
+
+/** A field knows one kind of line ending: a text with several would come back changed all over. */
+export const canBeEdited = (content: string): boolean =>
+  content !== '' && !/\r(?!\n)/.test(content) && (!content.includes('\r') || !/(?<!\r)\n/.test(content));
+
+/** The draft of a file, kept until it is planned or discarded. */
+export const useDraft = (source: ProjectSource, path: string) =>
+  useTyped<Draft>(source.id, `edit ${path}`, readDraft, null);
+
+export const draftOf = ({ revision, content }: Pick<LocalFileContent, 'revision' | 'content'>): Draft => ({
+  ...{ revision, before: content, written: content },
+});
+
+interface EditTextProps {
+  source: ProjectSource;
+  path: string;
+  draft: NonNullable<Draft>;
+  onDraft(next: Draft): void;
+}
+
+/** The person changes a text. What comes of it is a plan, which they see before it counts. */
+export function EditText({ source, path, draft, onDraft }: EditTextProps) {
+  const t = useWords(filesWords);
+  const { revision, before, written } = draft;
+  const planning = useAction(async () => {
+    const planned = await source.planEdit!({ path, revision, content: before }, written);
+    if ('commandId' in planned) {
+      onDraft(null);
+      openView('project-plan', { commandId: planned.commandId, projectId: source.id });
+    }
+    return planned;
+  });
+  const isOutdated = planning.refusal?.code === 'command_patch_conflict';
+  return (
+    <div className="FilesView-edit">
+      <textarea
+        aria-label={t.text(path)}
+        spellCheck={false}
+        rows={Math.min(30, Math.max(8, written.split('\n').length + 1))}
+        value={written}
+        onChange={({ target: { value } }) =>
+          onDraft({ ...draft, written: before.includes('\r\n') ? value.replaceAll('\n', '\r\n') : value })
+        }
+      />
+      <Refused refusal={planning.refusal}>{isOutdated ? t.editedMeanwhile : t.notPlanned}</Refused>
+      <div>
+        <Button size="small" onClick={() => onDraft(null)}>
+          {t.discard}
+        </Button>
+        <Button
+          size="small"
+          kind="primary"
+          busy={planning.isBusy}
+          disabled={written === before}
+          onClick={() => void planning.run()}
+        >
+          {t.check}
+        </Button>
+      </div>
+    </div>
+  );
+}
