@@ -90,6 +90,15 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click({ role: 'tab', name: 'Files' });
   await page.click(button('beds'));
   await page.waitFor(() => document.querySelector('.FilesView-list')?.textContent === 'south.md6 B');
+
+  // What the person writes here counts when they have seen what it changes.
+  await page.click(button('south.md 6 B'));
+  await page.click(button('Edit'));
+  await page.type('Early ', { role: 'textbox', name: 'Text of beds/south.md' });
+  await page.click(button('Check the change…'));
+  await page.click(button('Apply'));
+  await page.waitForText('The project has them now.');
+  await page.waitForText('Early');
 });
 
 test('a chat becomes a project, and takes in what its answers bring', async () => {

@@ -13,6 +13,13 @@ import { projectChanged } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 import { ImportRefused, SyncProgress } from './ImportFolder.tsx';
 
+const NAMED = 5;
+const namesOf = (files: readonly { relativePath: string }[]) =>
+  files
+    .slice(0, NAMED)
+    .map(({ relativePath }) => relativePath)
+    .join(', ') + (files.length > NAMED ? '…' : '');
+
 /** The folder that was imported: whether its edits wait, and what the last sync came to. */
 export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const t = useWords(cloudWords);
@@ -23,6 +30,9 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   if (!localFolder?.onThisDevice) return null;
   const { rootLabel, lastImportAt, localChangesPending } = localFolder;
   const last = done[id];
+  const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
+  const deleted = last?.conflicts.filter(isDeleted) ?? [];
+  const bothChanged = last?.conflicts.filter(one => !isDeleted(one)) ?? [];
   async function stopSync() {
     const choice = { message: `${t.stopSync}?`, detail: t.stopSyncAbout, confirmLabel: t.stopSync };
     if (!(await api.dialog.confirmChoice(choice))) return;
@@ -64,7 +74,8 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
             </Button>
           }
         >
-          {t.conflicts(last.counts.conflicts)} {last.conflicts.map(({ relativePath }) => relativePath).join(', ')}
+          {bothChanged.length > 0 && `${t.conflicts(last.counts.conflicts - deleted.length)} ${namesOf(bothChanged)} `}
+          {deleted.length > 0 && `${t.keptDeleted(deleted.length)} ${namesOf(deleted)}`}
         </Notice>
       )}
       {last?.manifest.truncated && <Notice kind="warning">{t.truncated}</Notice>}

@@ -8,7 +8,7 @@ import { useStore } from '../../state/createStore.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { folderSync, importFolder } from '../core/folderSync.ts';
-import { cloudWords } from './cloudWords.ts';
+import { cloudWords, folderRefusals } from './cloudWords.ts';
 
 /** Opens the system's box for a folder, and the project that it becomes. */
 export function ImportFolder() {
@@ -30,10 +30,15 @@ export function ImportFolder() {
   );
 }
 
-/** The sentences of this computer's own refusals are meant for the person. */
-export const ImportRefused = ({ refusal, children }: { refusal: Refusal | null; children: string }) => (
-  <Refused refusal={refusal}>{refusal?.error ? `${children} ${refusal.error}` : children}</Refused>
-);
+/** Why it failed, in words: those for this computer's own reasons, else the sentence that came. */
+export function ImportRefused({ refusal, children }: { refusal: Refusal | null; children: string }) {
+  const known: Partial<Record<string, string>> = useWords(folderRefusals);
+  const { code = '', error } = refusal ?? {};
+  if (!known[code]) return <Refused refusal={refusal}>{error ? `${children} ${error}` : children}</Refused>;
+  // The name of a file stands in that sentence alone.
+  const file = code === 'local_import_file_unreadable' ? /“.+”/s.exec(error ?? '') : null;
+  return <Refused refusal={{ success: false }}>{[children, known[code], file?.[0]].filter(Boolean).join(' ')}</Refused>;
+}
 
 export function SyncProgress({ told }: { told: LocalFolderImportProgress }) {
   const t = useWords(cloudWords);

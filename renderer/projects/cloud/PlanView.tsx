@@ -92,7 +92,12 @@ function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
 }
 
 const linesOf = (value: unknown, sign: string) =>
-  typeof value === 'string' && value !== '' ? value.split('\n').map(line => `${sign}${line}`) : [];
+  typeof value === 'string' && value !== ''
+    ? value
+        .replace(/\r?\n$/, '')
+        .split(/\r?\n/)
+        .map(line => `${sign}${line}`)
+    : [];
 
 /** What goes, and what comes in its place. */
 function Hunks({ patch }: { patch: unknown }) {

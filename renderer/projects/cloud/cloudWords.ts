@@ -25,7 +25,6 @@ export const cloudWords = {
   uploading: { zh: '正在上传…', en: 'Uploading…' },
   notImported: { zh: '没有导入。', en: 'The folder wasn’t imported.' },
   notSynced: { zh: '没有同步，文件没有变化。', en: 'Nothing was synced, and no file has changed.' },
-
   sync: { zh: '同步', en: 'Sync' },
   synced: { zh: (when: string) => `上次同步：${when}`, en: (when: string) => `Last synced ${when}` },
   waits: { zh: '文件夹里有新的改动。', en: 'There are new edits in the folder.' },
@@ -45,6 +44,13 @@ export const cloudWords = {
       count === 1
         ? 'One file was changed in both places. The project has both versions.'
         : `${count} files were changed in both places. The project has both versions.`,
+  },
+  keptDeleted: {
+    zh: (count: number) => `${count} 个文件在文件夹里删除了，但在项目里改过，所以项目保留了它们。`,
+    en: (count: number) =>
+      count === 1
+        ? 'One file was deleted in the folder but changed in the project, which has kept it.'
+        : `${count} files were deleted in the folder but changed in the project, which has kept them.`,
   },
   look: { zh: '查看文件', en: 'Look at the files' },
 
@@ -126,4 +132,40 @@ export const promotionWords = {
   invalid_request: { zh: '请换一个名称。', en: 'Please choose another name.' },
   retryable: { zh: '服务暂时没有回应，请再试一次。', en: 'The service didn’t answer. Please try again.' },
   unknown: { zh: '没有创建项目。', en: 'The project wasn’t created.' },
+} as const;
+
+/** Why a folder was not read, by the code of this computer's refusal. */
+export const folderRefusals = {
+  local_folder_too_broad: {
+    zh: '请选择一个项目文件夹，不要选整个磁盘或个人文件夹。',
+    en: 'Choose a project folder, not your home folder or a whole disk.',
+  },
+  local_folder_invalid: {
+    zh: '找不到所选的文件夹。',
+    en: 'The chosen folder isn’t there.',
+  },
+  local_folder_unavailable: {
+    zh: '找不到这个文件夹。它可能被移动、改名，或者磁盘没有连接。',
+    en: 'The folder isn’t there. It may have been moved or renamed, or its disk is not connected.',
+  },
+  local_folder_moved: {
+    zh: '这里现在是另一个文件夹。如果要用它，请重新导入。',
+    en: 'Another folder is in its place now. If that is the right one, import it again.',
+  },
+  local_folder_changing: {
+    zh: '文件夹正在改动，请稍后再试。',
+    en: 'The folder is being changed right now. Try again in a moment.',
+  },
+  local_folder_not_on_this_device: {
+    zh: '这个项目的文件夹在另一台电脑上。',
+    en: 'The folder of this project is on another computer.',
+  },
+  local_import_in_progress: {
+    zh: '另一个文件夹正在导入，请等它完成。',
+    en: 'Another folder is being imported. Wait until that is done.',
+  },
+  local_import_file_unreadable: {
+    zh: '里面有文件不能读取，请检查它的权限。',
+    en: 'A file in it can’t be read. Check who may open it.',
+  },
 } as const;

@@ -192,9 +192,11 @@ function File({ source, path }: { source: ProjectSource; path: string }) {
           <>
             {truncated && <Nothing>{t.moreText}</Nothing>}
             {source.planEdit && !truncated && canBeEdited(content) && (
-              <Button size="small" onClick={() => setDraft(draftOf({ content, revision }))}>
-                {t.edit}
-              </Button>
+              <p className="FilesView-tools">
+                <Button size="small" onClick={() => setDraft(draftOf({ content, revision }))}>
+                  {t.edit}
+                </Button>
+              </p>
             )}
             <CodeBlock code={content.replace(/\n$/, '')} language={ending} />
           </>

@@ -130,7 +130,10 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
       ...{ manifestDigest: sha256(JSON.stringify(entries)), entries, createdAt: now() },
     };
     const committed = happened({ ...next, checkpoints: [...project.checkpoints, checkpoint] }, 'checkpoint.committed');
-    const isChangedHere = committed.folder && changes.some(({ source }) => source.domain !== 'local_folder');
+    // A patched version names the folder that the one before it came from.
+    const isPlanned = changesetId !== null;
+    const isChangedHere =
+      committed.folder && (isPlanned || changes.some(({ source }) => source.domain !== 'local_folder'));
     if (isChangedHere) for (const hear of heard) hear(committed);
     return committed;
   }
