@@ -69,6 +69,7 @@ function folderOf(info: LocalFolderInfo | null, block: unknown): NonNullable<Pro
     writeBackEnabled: wasImportedHere,
     lastImportAt: wasImportedHere ? orNullTime(info.lastImportAt) : null,
     ...(wasImportedHere && info.localChangesPending && { localChangesPending: true as const }),
+    ...(wasImportedHere && info.isBehind && { isBehind: true as const }),
     ...(info && { source: info.source ?? 'import' }),
     ...(storageLocation && { storageLocation }),
     ...(deviceNodeId && { deviceNodeId }),

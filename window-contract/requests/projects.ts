@@ -21,6 +21,8 @@ export interface ProjectSummary {
     lastImportAt: number | null;
     /** Somebody edited files here since then. */
     localChangesPending?: true;
+    /** The last changes of the project could not be saved in the folder. */
+    isBehind?: true;
     source?: 'import' | 'runner';
     storageLocation?: 'device' | 'cloud';
     deviceNodeId?: string;

@@ -28,13 +28,14 @@ function project(t: TestContext, files: Record<string, string>) {
     fs.writeFileSync(join(folder, path), content);
   }
   const noted: SelfWrite[] = [];
-  const held = { writeBack: null as WriteBack | null, runner: null as RunnerProjectFiles | null };
+  const held = { writeBack: null as WriteBack | null, runner: null as RunnerProjectFiles | null, failed: 0 };
   const handler = createProjectFileSaveHandler({
     rootFor: () => folder,
     runnerFilesFor: () => held.runner,
     ledger: {
       lastWriteBack: () => held.writeBack,
       lastInFolder: () => new Map(Object.entries(held.writeBack?.digests ?? {})),
+      noteFailedSave: () => void held.failed++,
       noteSelfWrites: writes => void noted.push(...writes),
       recordWriteBack(_projectId, { written: _, ...writeBack }) {
         held.writeBack = writeBack;
@@ -166,6 +167,7 @@ test('nothing is written outside the folder, nor anything false', async t => {
     await assert.rejects(of.save({ 'a.md': ['a1', 'a2'], ...change }), { code }, JSON.stringify(change));
   }
   assert.deepEqual([of.read('a.md'), fs.readdirSync(of.root)], ['a1', ['garden']]);
+  assert.equal(of.held.failed, refused.length, 'the person can see that the folder is behind');
   fs.renameSync(of.folder, join(of.root, 'moved'));
   await assert.rejects(of.save({}), { code: 'desktop_project_root_unbound' });
   fs.symlinkSync(join(of.root, 'moved'), of.folder);

@@ -6,6 +6,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import fs from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
+import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
 import { numbered } from '../../shared/files/fileNames.ts';
 import { type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
@@ -41,7 +42,10 @@ export interface ProjectFileSaveDeps {
   rootFor(projectId: string): string | null;
   /** For a project whose folder the Local Runner has: nothing is written there past it. */
   runnerFilesFor(projectId: string): RunnerProjectFiles | null;
-  ledger: Pick<LocalFolderProjects, 'lastWriteBack' | 'lastInFolder' | 'recordWriteBack' | 'noteSelfWrites'>;
+  ledger: Pick<
+    LocalFolderProjects,
+    'lastWriteBack' | 'lastInFolder' | 'recordWriteBack' | 'noteFailedSave' | 'noteSelfWrites'
+  >;
   log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -248,5 +252,14 @@ export async function saveProjectCheckpoint(
 export const createProjectFileSaveHandler = (deps: ProjectFileSaveDeps): DeviceTaskHandler => ({
   capability: PROJECT_FILE_SAVE,
   available: () => true,
-  execute: async (work, context) => ({ ...(await saveProjectCheckpoint(work, { ...deps, ...context })) }),
+  async execute(work, context) {
+    try {
+      return { ...(await saveProjectCheckpoint(work, { ...deps, ...context })) };
+    } catch (error) {
+      // Another account by now: it is not theirs to know.
+      context.checkpoint();
+      deps.ledger.noteFailedSave(String(own(work.task, 'projectId')));
+      throw error;
+    }
+  },
 });

@@ -31,6 +31,8 @@ export interface LocalFolderInfo {
   rootLabel: string;
   lastImportAt: string | null;
   localChangesPending?: boolean;
+  /** The last changes of the project could not be saved in the folder. */
+  isBehind?: boolean;
   /** `runner`: the Local Runner has it, and nothing of it was imported. */
   source?: 'import' | 'runner';
 }

@@ -246,7 +246,10 @@ test('what is saved here from Core is no edit', async t => {
   const digests = { 'a.txt': sha256('new'), x: 'no digest' };
   fs.writeFileSync(absolutePath, 'new');
   fs.mkdirSync(join(folder, 'made'));
+  projects.noteFailedSave(projectId);
+  assert.equal(projects.infoFor(projectId)?.isBehind, true);
   projects.recordWriteBack(projectId, { checkpointId: id('workspace_checkpoint'), digests, written });
+  assert.equal(projects.infoFor(projectId)?.isBehind, false);
   assert.equal(await edit('a.txt', 'gone.txt', 'made'), 0);
   assert.deepEqual(projects.lastWriteBack(projectId), {
     checkpointId: id('workspace_checkpoint'),

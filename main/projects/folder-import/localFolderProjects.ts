@@ -202,7 +202,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           ...{ deviceNodeId: node, lastImportId, lastImportAt },
         },
       );
-      forgetWhatWasSaved(projectId);
+      noteOfSave(projectId, { importedSince: true });
       if (projectId === known) watch.forget(projectId, before);
       watch.refresh();
       const { ignoredCount, truncated } = manifest;
@@ -235,12 +235,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return isRecord(held) ? held : {};
   };
 
-  /** An import has looked at the folder since the last save. */
-  function forgetWhatWasSaved(projectId: string) {
+  /** `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed. */
+  function noteOfSave(projectId: string, note: { importedSince: true } | { isBehind: true }) {
     const held = own(writeBacks(), writeBackKey(projectId));
-    if (isRecord(held)) {
-      store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { ...held, importedSince: true } });
-    }
+    const record = isRecord(held) ? held : { importedSince: true };
+    store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { ...record, ...note } });
   }
 
   return {
@@ -284,7 +283,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const binding = activeOf(projectId);
       if (!binding) return null;
       const localChangesPending = watch.changesFor(binding.projectId) !== null;
-      return { rootLabel: binding.rootLabel, lastImportAt: binding.lastImportAt || null, localChangesPending };
+      const saved = own(writeBacks(), writeBackKey(binding.projectId));
+      return {
+        ...{ rootLabel: binding.rootLabel, lastImportAt: binding.lastImportAt || null, localChangesPending },
+        isBehind: isRecord(saved) && saved['isBehind'] === true,
+      };
     },
     revokeProject,
     busy: (): boolean => isRunning,
@@ -306,6 +309,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       const read = Object.entries(digests).filter((pair): pair is [string, string] => digest(pair[1]) !== undefined);
       return { checkpointId, digests: Object.fromEntries(read) };
     },
+    noteFailedSave(projectId: string): void {
+      if (!activeOf(projectId)) return;
+      noteOfSave(projectId, { isBehind: true });
+      onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
+    },
     /** What lay in the folder when it was last saved to or imported, by path inside the project. */
     lastInFolder(projectId: string): ReadonlyMap<string, unknown> {
       const saved = own(writeBacks(), writeBackKey(projectId));
@@ -324,7 +332,10 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       watch.noteSelfWrites(written);
       if (ownerKey() !== '' && workspaceCheckpointId(checkpointId)) {
         const at = new Date(clock.now()).toISOString();
+        const wasBehind = own(writeBacks(), writeBackKey(projectId));
         store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { checkpointId, digests, at } });
+        if (isRecord(wasBehind) && wasBehind['isBehind'])
+          onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
       }
       watch.refresh();
     },

@@ -28,7 +28,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const syncing = useAction(() => syncFolder(project.id));
   const { localFolder, id } = project;
   if (!localFolder?.onThisDevice) return null;
-  const { rootLabel, lastImportAt, localChangesPending } = localFolder;
+  const { rootLabel, lastImportAt, localChangesPending, isBehind } = localFolder;
   const last = done[id];
   const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
   const deleted = last?.conflicts.filter(isDeleted) ?? [];
@@ -63,6 +63,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
           </Button>
         </CardRow>
       </Card>
+      {isBehind && <Notice kind="warning">{t.behind}</Notice>}
       {running?.projectId === id && <SyncProgress told={running} />}
       <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>
       {last && last.conflicts.length > 0 && (

@@ -28,6 +28,10 @@ export const cloudWords = {
   sync: { zh: '同步', en: 'Sync' },
   synced: { zh: (when: string) => `上次同步：${when}`, en: (when: string) => `Last synced ${when}` },
   waits: { zh: '文件夹里有新的改动。', en: 'There are new edits in the folder.' },
+  behind: {
+    zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间；下次改动时会一起存入。',
+    en: 'The last changes to the project couldn’t be saved in the folder. Check that it is in its place and its disk has room: they come with the next change.',
+  },
   syncing: { zh: '与文件夹同步', en: 'Syncing with the folder' },
   stopSync: { zh: '停止同步', en: 'Stop syncing' },
   stopSyncAbout: {
