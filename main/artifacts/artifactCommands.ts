@@ -303,7 +303,8 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     }
   }
 
-  const ofGrant = (grantId: string) => [...commands.values()].find(({ settled }) => settled.has(grantId)) ?? null;
+  /** The newest: the same file may be shown again and again. */
+  const ofGrant = (grantId: string) => [...commands.values()].findLast(({ settled }) => settled.has(grantId)) ?? null;
 
   return {
     prepare,

@@ -14,7 +14,7 @@ test('what the assistant made is saved into the library, found again after a new
   const desk = await artifactsOnCore(t);
   const { act, one, person, folders, ask, updates } = desk;
   const version = one('# Report');
-  const { phase, saved } = await act('persist', version);
+  const { phase, saved, taskId } = await act('persist', version);
   assert.equal(phase, 'succeeded');
   const path = join(folders.documents, 'VeskBrell Artifacts', 'Documents', 'Report.md');
   assert.equal(await text(path), '# Report');
@@ -24,6 +24,10 @@ test('what the assistant made is saved into the library, found again after a new
     ['awaiting_confirmation', 'confirmed', 'running', 'succeeded'],
   );
   assert.deepEqual(person.boxes, ['root']);
+  for (const _ of ['once', 'again']) {
+    assert.equal((await act('reveal', version, { savedByTaskId: taskId })).phase, 'succeeded');
+  }
+  assert.deepEqual(person.shown.splice(0), [path, path]);
 
   desk.restart();
   const { value } = await ask('artifactNative:savedResults');
