@@ -53,6 +53,7 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   const saved = join(desk.folder, 'garden.veskproject.json.gz');
   await electron.answerSaveDialog(saved);
   await page.click(button('Download the project…'));
+  await page.waitFor(() => !document.querySelector('.CloudPreview-download [aria-busy]'));
   await page.click(button('Stop'));
   await page.waitForText('The preview has stopped');
   await page.waitForText('Stopped');

@@ -46,6 +46,8 @@ export function CloudPreview({ projectId }: { projectId: string }) {
       }
     }),
   );
+  // A download takes its time, and the person in its box as well: the program can be stopped meanwhile.
+  const downloading = useAction((work: () => Promise<unknown>) => told(async () => (await work()) ?? true));
   return (
     <div className="CloudPreview">
       <Answered of={project}>
@@ -69,8 +71,8 @@ export function CloudPreview({ projectId }: { projectId: string }) {
             if (isRefusal(saved) && !('cancelled' in saved)) throw new Error(saved.error);
           };
           const runs = runtime !== undefined && isRunning(runtime);
-          const button = (words: string, work: () => Promise<unknown>) => (
-            <Button size="small" busy={acting.isBusy} onClick={() => void acting.run(work)}>
+          const button = (words: string, work: () => Promise<unknown>, by = acting) => (
+            <Button size="small" busy={by.isBusy} onClick={() => void by.run(work)}>
               {words}
             </Button>
           );
@@ -97,10 +99,10 @@ export function CloudPreview({ projectId }: { projectId: string }) {
                 {runs ? t.isRunning : runtime ? t.isStopped : t.noPreview}
               </Notice>
               {runtime?.actions.canDownload && headCheckpointId !== null && (
-                <p className="CloudPreview-download">{button(t.download, download)}</p>
+                <p className="CloudPreview-download">{button(t.download, download, downloading)}</p>
               )}
               {runtime?.failureDetail && <Notice kind="warning">{runtime.failureDetail}</Notice>}
-              <Refused refusal={acting.refusal}>{t.previewFailed}</Refused>
+              <Refused refusal={acting.refusal ?? downloading.refusal}>{t.previewFailed}</Refused>
               {runtime && <Log key={runtimeBindingId} runtime={runtime} isLive={runs} />}
             </>
           );

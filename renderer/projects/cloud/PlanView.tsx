@@ -9,9 +9,10 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { commandBus, told } from '../core/coreClients.ts';
-import { decidePlan } from '../core/decidePlan.ts';
+import { decidePlan, planEnds } from '../core/decidePlan.ts';
 import { planEndOf } from '../core/plans.ts';
 import { onProjectChanges } from '../core/projectList.ts';
 import '../../runner/changes/ChangesView.css';
@@ -32,11 +33,12 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
   const { again } = plan;
   // It may be decided here, on the message field, or elsewhere.
   useEffect(() => onProjectChanges(again), [again]);
+  const known = useStore(planEnds, held => held[commandId]);
   const deciding = useAction((isApplied: boolean) => decidePlan(commandId, isApplied));
   return (
     <Answered of={plan}>
       {hydrate => {
-        const end = planEndOf(hydrate);
+        const end = known ?? planEndOf(hydrate);
         return (
           <section className="ChangesView-run">
             {end === 'open' && (
