@@ -67,12 +67,28 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
               </Notice>
             )}
             <Refused refusal={deciding.refusal}>{t.notDecided}</Refused>
+            {end === 'open' && hydrate.command.changesetId && (
+              <Syntax projectId={projectId} changesetId={hydrate.command.changesetId} />
+            )}
             <Operations hydrate={hydrate} />
           </section>
         );
       }}
     </Answered>
   );
+}
+
+/** Says before anything counts where a text would no longer be read as what it is. */
+function Syntax({ projectId, changesetId }: { projectId: string; changesetId: string }) {
+  const t = useWords(cloudWords);
+  // A Core that cannot tell is no trouble.
+  const { answer } = useAnswer(() => told(() => commandBus.syntaxCheck(projectId, changesetId)), changesetId);
+  const broken = answer?.files.filter(({ status }) => status === 'failed') ?? [];
+  return broken.map(({ relativePath, diagnostics: [first] }) => (
+    <Notice key={relativePath} kind="warning">
+      {t.broken(relativePath, first!.line)} {first!.message}
+    </Notice>
+  ));
 }
 
 function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {

@@ -63,6 +63,10 @@ export const cloudWords = {
   view: { zh: '查看', en: 'View' },
   apply: { zh: '应用', en: 'Apply' },
   leave: { zh: '放弃', en: 'Leave as it is' },
+  broken: {
+    zh: (path: string, line: number) => `${path} 第 ${line} 行会有语法错误：`,
+    en: (path: string, line: number) => `${path} would have a mistake in line ${line}:`,
+  },
   applied: { zh: '已应用到项目。', en: 'The project has them now.' },
   left: { zh: '项目保持原样。', en: 'The project stays as it is.' },
   conflicted: {

@@ -100,6 +100,7 @@ export function openProjectCommands(of: {
     ): ProjectCommand {
       const { account, productForm, intent, runBinding = null } = by;
       const commandId = hex('command');
+      const changesetId = hex('workspace_changeset');
       const operations = steps.map(({ effect, relativePath, content, patch }, at) => {
         const now = current(project, relativePath);
         const facts = {
@@ -126,7 +127,7 @@ export function openProjectCommands(of: {
           intentDigest: sha256(intent),
         },
         ...{ requestHash: sha256(JSON.stringify(operations)), targetDigest: sha256(project.projectId) },
-        ...{ projectId: project.projectId, changesetId: null, artifactId: null, artifactVersionId: null },
+        ...{ projectId: project.projectId, changesetId, artifactId: null, artifactVersionId: null },
         ...{ mediaJobId: null, runBinding, generation: 1, fence: 1, latestEventSeq: 0 },
       };
       const plan = {
@@ -142,7 +143,7 @@ export function openProjectCommands(of: {
         ...{ lifecycle: 'awaiting_confirmation', conflicts: [] },
       };
       held.put(commandId, one);
-      const set = { changesetId: hex('workspace_changeset'), commandId, title: intent, lifecycle: one.lifecycle };
+      const set = { changesetId, commandId, title: intent, lifecycle: one.lifecycle };
       projects.happened({ ...project, changesets: [...project.changesets, set] }, 'changeset.planned');
       return one;
     },
@@ -253,6 +254,16 @@ export function projectCommandHandlers({ accounts, artifacts, projects, projectC
         const { command, plan } = projectCommands.plan(project, by, steps);
         return ok({ replayed: false, command, plan });
       }),
+    syntaxCheck: inProject((project, { body }) => {
+      const { changesetId } = body;
+      const set = project.changesets.find(one => one.changesetId === changesetId);
+      const planned = set && projectCommands.get(set.commandId)?.planned;
+      if (!planned) return notFound('workspace_changeset');
+      const files = planned.map(syntaxFile);
+      const status = files.some(one => one.status === 'failed') ? 'failed' : 'passed';
+      const { projectId } = project;
+      return ok({ check: { type: 'project_workspace.syntax_check.v1', projectId, changesetId, status, files } });
+    }),
     checkpointRestore: request =>
       once(request, () => {
         const { body, account } = request;
@@ -292,6 +303,23 @@ export function projectCommandHandlers({ accounts, artifacts, projects, projectC
         });
       }),
   });
+}
+
+/** Of what a plan will leave; only JSON is looked at. */
+function syntaxFile({ relativePath, content }: Planned) {
+  const facts = { relativePath, fileId: hex('workspace_file'), fileVersionId: hex('workspace_file_version') };
+  if (!relativePath.endsWith('.json')) return { ...facts, language: null, status: 'skipped', diagnostics: [] };
+  const text = Buffer.from(content, 'base64').toString();
+  try {
+    JSON.parse(text);
+    return { ...facts, language: 'json', status: 'passed', diagnostics: [] };
+  } catch (error) {
+    const at = Number(/position (\d+)/.exec(String(error))?.[1] ?? text.length);
+    const lines = text.slice(0, at).split('\n');
+    const place = { line: lines.length, column: lines.at(-1)!.length + 1 };
+    const diagnostics = [{ ...place, message: (error as Error).message.slice(0, 300) }];
+    return { ...facts, language: 'json', status: 'failed', diagnostics };
+  }
 }
 
 const escaped = (text: string) => text.replace(/[^\w]/g, '\\$&');
