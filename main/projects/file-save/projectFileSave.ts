@@ -71,15 +71,14 @@ function stagedName(name: string): string {
   return `.${fitted}${end}`;
 }
 
-const LEFT_AFTER_MS = 3_600_000;
-
-/** Removes what a process that was killed has left there. */
+/** Removes what an earlier process, which was killed, has left there. */
 async function sweepStaged(folder: HeldFolder): Promise<void> {
+  const startedAt = Date.now() - process.uptime() * 1_000;
   for (const { name } of await folder.entries()) {
     if (!DESKTOP_PROJECT_SAVE_TEMP.test(name)) continue;
     const path = await folder.at(name);
     const stats = await fs.lstat(path).catch(() => null);
-    if (stats?.isFile() && Date.now() - stats.mtimeMs > LEFT_AFTER_MS) await fs.rm(path, { force: true });
+    if (stats?.isFile() && stats.mtimeMs < startedAt) await fs.rm(path, { force: true });
   }
 }
 
