@@ -1,3 +1,4 @@
+import { onOneLine } from '../../../shared/shownText.ts';
 import './Facts.css';
 
 export interface FactsProps {
@@ -13,7 +14,7 @@ export const Facts = ({ rows }: FactsProps) => (
         value && (
           <div key={`${label} ${value}`}>
             <dt>{label}</dt>
-            <dd>{isPage ? <a href={value}>{value}</a> : value}</dd>
+            <dd>{isPage ? <a href={value}>{value}</a> : onOneLine(value)}</dd>
           </div>
         ),
     )}

@@ -3,6 +3,7 @@ import { buildKernelMcpCredentialWrite } from '../../../core-adapter/mcp/configC
 import { type KernelMcpDirectoryEntry, readKernelMcpDirectory } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths, kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import { type McpConfigListEntryV1, readKernelMcpConfigList } from '../../../core-adapter/mcp/serverConfig.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -40,16 +41,19 @@ export async function askKernel(path: string | null, method = 'GET', body?: unkn
 export const readKernel = <T>(path: string | null, read: (payload: unknown) => T | null) =>
   part(askKernel(path), ({ payload }) => read(payload));
 
+/** Anybody can have named it, also in a file that came along with a project. */
+const nameOf = (given: string, serverId: string) => onOneLine(given).trim() || serverId;
+
 function joined(configs: readonly McpConfigListEntryV1[], servers: readonly KernelMcpDirectoryEntry[]): Connector[] {
   const rest = new Map(servers.map(server => [server.serverId, server]));
   const known = configs.map(entry => {
-    const { serverId, displayName: name } = entry.config;
+    const { serverId, displayName } = entry.config;
     const server = rest.get(serverId) ?? null;
     rest.delete(serverId);
-    return { serverId, name, entry, server };
+    return { serverId, name: nameOf(displayName, serverId), entry, server };
   });
   const others = [...rest.values()].map(server => ({
-    ...{ serverId: server.serverId, name: server.displayName, entry: null, server },
+    ...{ serverId: server.serverId, name: nameOf(server.displayName, server.serverId), entry: null, server },
   }));
   return [...known, ...others];
 }

@@ -4,6 +4,7 @@ import type {
   KernelMcpImportCandidate,
   KernelMcpImportCandidates,
 } from '../../../core-adapter/mcp/importCandidates.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
@@ -154,8 +155,10 @@ function Candidate({ draft, choice, onChoice }: CandidateProps) {
           onChange={event => onChoice(event.target.checked ? firstChoice(draft) : null)}
         />
         <span>
-          {name}
-          <small>{[draft.commandLine ?? draft.url, t.from(source.label), state].filter(Boolean).join(' · ')}</small>
+          {onOneLine(name)}
+          <small>
+            {onOneLine([draft.commandLine ?? draft.url, t.from(source.label), state].filter(Boolean).join(' · '))}
+          </small>
         </span>
       </label>
       {choice && (
@@ -235,7 +238,7 @@ function Result({ imported: { count, refused, missing } }: { imported: Imported 
       {count > 0 && <Notice kind="good">{t.done(count)}</Notice>}
       {refused.map(name => (
         <Notice key={name} kind="warning">
-          {t.refused(name)}
+          {t.refused(onOneLine(name))}
         </Notice>
       ))}
       {missing.length > 0 && (

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { KernelMcpInstall } from '../../../core-adapter/mcp/managedInstall.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Skeleton } from '../../design/Skeleton.tsx';
@@ -63,7 +64,7 @@ function One({ connector }: { connector: Connector }) {
         <Tile id={serverId} icon={iconOf(connector)} />
         <div>
           <h2>{name}</h2>
-          <p>{address && URL.canParse(address) ? new URL(address).host : launch?.command}</p>
+          <p>{address && URL.canParse(address) ? new URL(address).host : onOneLine(launch?.command ?? '')}</p>
         </div>
       </header>
       <SignIn connector={connector} />

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { type KernelMcpServerLogs, readKernelMcpServerLogs } from '../../../core-adapter/mcp/serverLogs.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered } from '../../page/Answered.tsx';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -71,7 +72,7 @@ const factsOf = ({ status, detail }: NonNullable<KernelMcpServerLogs['state']>):
 };
 
 const wordsOf = (event: Event, t: Spoken<typeof oneWords>): string =>
-  event.kind === 'tool_snapshot' ? t.listed(event.toolCount) : (event.tool ?? t.read);
+  event.kind === 'tool_snapshot' ? t.listed(event.toolCount) : onOneLine(event.tool ?? t.read);
 
 const isBad = (event: Event & { kind: 'call' }) =>
   event.outcome !== 'succeeded' || ['failed', 'unknown'].includes(event.sideEffectOutcome);

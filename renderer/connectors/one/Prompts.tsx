@@ -5,6 +5,7 @@ import {
   readKernelMcpPrompts,
   readKernelMcpRenderedPrompt,
 } from '../../../core-adapter/mcp/serverLogs.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { TextField } from '../../design/TextField.tsx';
@@ -50,13 +51,14 @@ function Prompt({ serverId, prompt }: { serverId: string; prompt: KernelMcpPromp
         event.preventDefault();
         const message = await filling.run();
         if (!message) return;
-        // The person reads it before it is sent; what they had begun stays above it.
+        // The person reads it before it is sent, so it holds nothing that isn't seen. What they had begun stays above it.
+        const text = message.text.split('\n').map(onOneLine).join('\n');
         const begun = drafts.textOf(NEW_CHAT).trim();
-        drafts.write(NEW_CHAT, begun === '' ? message.text : `${begun}\n\n${message.text}`);
+        drafts.write(NEW_CHAT, begun === '' ? text : `${begun}\n\n${text}`);
         startNewChat();
       }}
     >
-      <p>{prompt.description ?? prompt.name}</p>
+      <p>{onOneLine(prompt.description ?? prompt.name)}</p>
       {prompt.arguments.map(({ name, description }) => (
         <TextField
           key={name}

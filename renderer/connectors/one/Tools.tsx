@@ -14,6 +14,7 @@ import {
   type McpOutboundDataClass,
   type McpSideEffectClass,
 } from '../../../core-contracts/mcp/values.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
@@ -63,7 +64,7 @@ export function Tools({ server, entry }: ToolsProps) {
               return (
                 <li key={name}>
                   <span>
-                    {name}
+                    {onOneLine(name)}
                     {known?.description && <small>{known.description}</small>}
                   </span>
                   {known?.sideEffectClass && <EffectMark of={known.sideEffectClass} />}
@@ -199,7 +200,7 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
                 onChange={() => setTicked(toggle(ticked, tool.name))}
               />
               <span>
-                {tool.title ?? tool.name}
+                {tool.title ?? onOneLine(tool.name)}
                 {tool.description && <small>{tool.description}</small>}
               </span>
             </label>
@@ -275,5 +276,5 @@ function Effect({ tool, chosen, onChosen }: EffectProps) {
   const options = MCP_SIDE_EFFECT_CLASSES.filter(one => !one.endsWith('_write')).map(value => ({
     ...{ value, label: effects[value] },
   }));
-  return <Select label={t.kindOf(title ?? name)} value={chosen} options={options} onValue={onChosen} />;
+  return <Select label={t.kindOf(title ?? onOneLine(name))} value={chosen} options={options} onValue={onChosen} />;
 }

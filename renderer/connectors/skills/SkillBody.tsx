@@ -1,4 +1,5 @@
 import type { KernelSkillEntry } from '../../../core-adapter/mcp/skillRecords.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { SparkIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -50,7 +51,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
           <p>{name}</p>
         </div>
       </header>
-      <p>{description}</p>
+      <p>{onOneLine(description)}</p>
       {missing && <Notice kind="warning">{`${t.notReady}: ${t.needs(missing)}`}</Notice>}
       {validation.issues.map(issue => (
         <Notice key={issue} kind="warning" code={issue}>
