@@ -89,7 +89,7 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.waitForText('bookkeeping.example');
   await page.click({ role: 'button', name: 'Sign in' });
   await page.click({ role: 'button', name: 'Continue in the browser' });
-  const { args } = await electron.nextCall('shell.openExternal', opened.number);
+  const { args, number } = await electron.nextCall('shell.openExternal', opened.number);
   assert.equal((await visitSignIn(String(args[0]), site)).status, 200);
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
   await page.click({ role: 'button', name: 'Sign out' });
@@ -99,6 +99,16 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.click({ role: 'button', name: 'Sign out' });
   await page.waitForText('Sign in to use it.');
   assert.equal(site.authorization.counts.revoked, 3);
+
+  // Whoever removes it while signed in leaves nothing signed in.
+  await page.click({ role: 'button', name: 'Sign in' });
+  const again = await electron.nextCall('shell.openExternal', number);
+  await visitSignIn(String(again.args[0]), site);
+  await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
+  await electron.answerMessageBox('Remove');
+  await page.click({ role: 'button', name: 'Remove' });
+  await page.waitFor(() => !document.body.textContent.includes('notes.example.com'));
+  assert.equal(site.authorization.counts.revoked, 5);
   const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
   assert(site.authorization.issued.length > 4);
   const leaked = [IMPORTED, ...site.authorization.issued].filter(secret => told.includes(secret));

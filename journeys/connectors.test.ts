@@ -5,9 +5,12 @@ import { test } from 'node:test';
 import { agentKernelDirectoryRoutes } from '../core-contracts/mcp/capabilityRoutes.ts';
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../core-contracts/mcp/kernelRoutes.ts';
 import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { signIn } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const button = (name: string) => ({ role: 'button', name });
 const field = (name: string) => ({ role: 'textbox', name });
@@ -49,6 +52,10 @@ test('a person finds a connector, installs it, chooses what it may do, looks at 
   await row(page, 'City library', 'On this computer · 2 tools');
   await page.click(button('Show'));
   await page.waitForText('Offered 3 tools');
+  // What it may reach has changed, so it has to be allowed anew.
+  await page.type(', books.example', field('Sites it may reach'));
+  await page.click(button('Save'));
+  await row(page, 'City library', 'choose what it may do');
 
   await page.click({ role: 'switch', name: 'Use City library' });
   await row(page, 'City library', 'Switched off');
@@ -152,6 +159,55 @@ test('a person takes over what other programs use, and writes, checks, switches 
   await page.waitFor(
     () => ![...document.querySelectorAll('.CatalogList-open')].some(one => one.textContent?.includes('Packing')),
   );
+});
+
+test('a skill comes from a folder, and one of VeskBrell’s own goes into a project', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'club');
+  mkdirSync(folder);
+  await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+  await electron.answerOpenDialog([folder]);
+  await page.evaluate(() => veskBrell.localRunner.bindFolder());
+  await openSettings(page, 'Connectors and skills 2 waiting for you');
+
+  // The browser of the tests can't choose whole folders.
+  const choose = (description: string) =>
+    page.evaluate(when => {
+      const input = document.querySelector<HTMLInputElement>('input[webkitdirectory]')!;
+      const chosen = new DataTransfer();
+      const head = `---\nname: trip-plan\ndescription: ${when}\n---\n`;
+      for (const [path, text] of [
+        ['trip-plan/SKILL.md', `${head}Plan it.`],
+        ['trip-plan/notes/list.md', 'Socks'],
+        ['trip-plan/.DS_Store', '\u0000'],
+      ] as const) {
+        chosen.items.add(new File([text], path));
+      }
+      Object.defineProperty(File.prototype, 'webkitRelativePath', {
+        configurable: true,
+        get(this: File) {
+          return this.name.replaceAll(':', '/');
+        },
+      });
+      input.files = chosen.files;
+      input.dispatchEvent(new Event('change', { bubbles: true }));
+    }, description);
+  await page.click(button('New skill'));
+  await page.waitForText('Import a folder…');
+  await choose('When I travel');
+  await row(page, 'Trip plan', 'Yours');
+  await page.click(button('New skill'));
+  await page.waitForText('Import a folder…');
+  await choose('Another one');
+  await page.waitForText('There is a skill of this name already.');
+
+  await page.click(button('Letters Built in'));
+  await electron.answerMenu(folder);
+  await page.click(button('Copy to a project…'));
+  await row(page, 'Letters', 'On your computer');
 });
 
 test('a person sees which tools there are, and says what may be used in long tasks', async () => {

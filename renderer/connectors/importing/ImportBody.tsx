@@ -5,6 +5,7 @@ import type {
   KernelMcpImportCandidates,
 } from '../../../core-adapter/mcp/importCandidates.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
@@ -65,6 +66,7 @@ function firstChoice(draft: KernelMcpImportCandidate): Choice {
 function Candidates({ found, onImported }: CandidatesProps) {
   const t = useWords(importWords);
   const common = useWords(connectorsWords);
+  const folders = useAnswer(() => api.localRunner.listBindings()).answer ?? [];
   const [choices, setChoices] = useState<Readonly<Record<string, Choice>>>({});
   const { candidates, sources, unreadable } = found;
   const taking = useAction(async () => {
@@ -84,6 +86,8 @@ function Candidates({ found, onImported }: CandidatesProps) {
             <li key={draft.draftId} data-tall="">
               <Candidate
                 draft={draft}
+                file={fileOf(draft.source.label, folders)}
+                folder={folders.find(({ rootId }) => rootId === draft.bindingId)}
                 choice={choices[draft.draftId] ?? null}
                 onChoice={choice => {
                   const { [draft.draftId]: _, ...others } = choices;
@@ -97,7 +101,7 @@ function Candidates({ found, onImported }: CandidatesProps) {
       {sources
         .filter(({ status }) => status !== 'ok')
         .map(({ sourceId, label }) => (
-          <small key={sourceId}>{t.broken(label)}</small>
+          <small key={sourceId}>{t.broken(fileOf(label, folders))}</small>
         ))}
       {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
       <Refused refusal={taking.refusal}>
@@ -122,15 +126,29 @@ function Candidates({ found, onImported }: CandidatesProps) {
   );
 }
 
+type Folder = Pick<LocalRunnerBindingSummary, 'rootId' | 'displayPath' | 'projectId'>;
+
+/** Core names a file of a folder by the folder's id, which says nothing to a person. */
+function fileOf(label: string, folders: readonly Folder[]): string {
+  const [, id, file] = /^(local_root_\w+):(.+)$/.exec(label) ?? [];
+  if (id === undefined || file === undefined) return label;
+  const folder = folders.find(({ rootId }) => rootId === id);
+  return folder ? `${folder.displayPath}/${file}` : file;
+}
+
 interface CandidateProps {
   draft: KernelMcpImportCandidate;
+  /** Where it was found, as the person knows it. */
+  file: string;
+  /** That brings it along. */
+  folder: Folder | undefined;
   choice: Choice | null;
   onChoice(choice: Choice | null): void;
 }
 
-function Candidate({ draft, choice, onChoice }: CandidateProps) {
+function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
   const t = useWords(importWords);
-  const { name, source, existing, proposedConfig, enabledInSource, siteChoices, credentials, bindingId } = draft;
+  const { name, existing, proposedConfig, enabledInSource, siteChoices, credentials } = draft;
   const why = useWords(addWords);
   const code = draft.notImportable ?? '';
   const isOffered = isNew(draft);
@@ -156,9 +174,7 @@ function Candidate({ draft, choice, onChoice }: CandidateProps) {
         />
         <span>
           {onOneLine(name)}
-          <small>
-            {onOneLine([draft.commandLine ?? draft.url, t.from(source.label), state].filter(Boolean).join(' · '))}
-          </small>
+          <small>{onOneLine([draft.commandLine ?? draft.url, t.from(file), state].filter(Boolean).join(' · '))}</small>
         </span>
       </label>
       {choice && (
@@ -173,9 +189,7 @@ function Candidate({ draft, choice, onChoice }: CandidateProps) {
               />
             </Line>
           )}
-          {bindingId && (
-            <Scope bindingId={bindingId} scope={choice.scope} onScope={scope => onChoice({ ...choice, scope })} />
-          )}
+          {folder && <Scope folder={folder} scope={choice.scope} onScope={scope => onChoice({ ...choice, scope })} />}
           {credentials.map(({ candidateId, target }) => (
             <Line key={candidateId} label={t.keyOf(target.name)}>
               <Select
@@ -203,21 +217,18 @@ const Line = ({ label, children }: { label: string; children: React.ReactNode })
 );
 
 interface ScopeProps {
-  bindingId: string;
+  folder: Folder;
   scope: Choice['scope'];
   onScope(scope: Choice['scope']): void;
 }
 
 /** One that a folder brings along may serve its project alone. */
-function Scope({ bindingId, scope, onScope }: ScopeProps) {
+function Scope({ folder: { projectId, displayPath }, scope, onScope }: ScopeProps) {
   const t = useWords(importWords);
-  const folders = useAnswer(() => api.localRunner.listBindings());
-  const folder = folders.answer?.find(({ rootId }) => rootId === bindingId);
-  const projectId = folder?.projectId;
-  if (!folder || !projectId) return null;
+  if (!projectId) return null;
   const options = [
     { value: 'user', label: t.everything },
-    { value: 'project', label: t.onlyIn(folder.displayPath) },
+    { value: 'project', label: t.onlyIn(displayPath) },
   ] as const;
   return (
     <Line label={t.scope}>
