@@ -33,6 +33,7 @@ import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
 import { uiLibsRequests } from './requests/uiLibs.ts';
 import { updateRequests } from './requests/updates.ts';
+import { vaultEvents, vaultRequests } from './requests/vault.ts';
 import { viewRequests } from './requests/views.ts';
 import { windowEvents, windowRequests } from './requests/window.ts';
 
@@ -71,6 +72,7 @@ export const windowChannels = {
   ...artifactNativeRequests,
   ...knowledgeRequests,
   ...updateRequests,
+  ...vaultRequests,
 };
 
 /** Events that pages hear only through a method of their group, beside the general ones of `events.ts`. */
@@ -90,6 +92,7 @@ export const groupEvents = {
   ...speechEvents,
   ...desktopControlEvents,
   ...artifactNativeEvents,
+  ...vaultEvents,
 };
 
 /** Groups that shape arguments, remember something or answer at once. All others have a method for each request. */

@@ -33,6 +33,7 @@ import { createUploadedAttachmentLedger } from '../device-node/keys/chatOriginAt
 import { signDevicePayload } from '../device-node/keys/deviceIdentityCore.ts';
 import { openDesktopDeviceNode } from '../device-node/openDeviceNode.wiring.ts';
 import { openDesktopKnowledge } from '../knowledge/knowledge.wiring.ts';
+import { openDesktopVault } from '../knowledge/vault.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
@@ -109,6 +110,7 @@ export class IPCManager {
     currentContextBinding: () => this.#account.productContext.currentProductContext(),
     refreshProductContextInBackground: token => this.#account.productContext.refreshProductContextInBackground(token),
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
+    hasRecentVaultWork: () => this.#vault.vault.hasRecentActivity(),
   });
   readonly #account = openDesktopAccount({
     store: this.store,
@@ -124,7 +126,7 @@ export class IPCManager {
     forgetRunsAndTasks: () => this.#chat.forgetRuns(),
     forgetHiddenStarts: () => this.#polling.runStartWhileHidden.close(),
     forgetAttachments: () => this.#uploadedAttachments.clear(),
-    refreshVaultWatchers() {},
+    refreshVaultWatchers: () => this.#vault.vault.refreshWatchers(),
     accountViews: () => [...this.#securePreviews.accountViews, ...this.#viewers.accountViews],
   });
   readonly handleDeepLink = this.#account.handleDeepLink;
@@ -342,6 +344,18 @@ export class IPCManager {
     getEvidence: this.#runner.services.getEvidence,
     sendToRenderer: this.sendToRenderer,
   });
+  readonly #vault = openDesktopVault({
+    store: this.store,
+    fileHashes: () => this.#stores.fileHashes,
+    deviceNodeId: () => this.#device.actions.deviceNodeId,
+    currentContextBinding: () => this.#account.productContext.currentProductContext(),
+    coreRequest: (method, path, body, timeoutMs, veskId) =>
+      this.#device.actions.signedCoreRequest(method, path, body, timeoutMs, undefined, veskId),
+    userRequest: this.#userRequests.coreUserJsonRequest,
+    requestPoll: this.#polling.accelerate,
+    onPolled: this.#polling.onPolled,
+    emit: update => this.sendToRenderer('knowledgeVault:update', update),
+  });
   readonly #sandboxes = openLocalSandboxes({
     signedIn: () => this.#userToken() !== '',
     landed: this.#artifacts.localBytes.persistedDeliverableBytes,
@@ -384,7 +398,11 @@ export class IPCManager {
       runEvidence: this.#runEvidence,
       farewell: this.#farewell,
       tasks: this.#tasks,
-      windowRequests: openWindowRequests({ sendToRenderer: this.sendToRenderer }),
+      windowRequests: openWindowRequests({
+        sendToRenderer: this.sendToRenderer,
+        vault: this.#vault.vault,
+        fileActionStatus: () => this.#device.actions.status(),
+      }),
       placedViews,
       polling: this.#polling,
       runner: this.#runner,
@@ -408,6 +426,7 @@ export class IPCManager {
       desktopOverlay: { ...this.#desktopOverlay, guard: this.#runner.guard },
       artifacts: this.#artifacts,
       knowledge: this.#knowledge,
+      vault: this.#vault,
       sandboxes: this.#sandboxes,
       securePreviews: this.#securePreviews,
       viewers: this.#viewers,

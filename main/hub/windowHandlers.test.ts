@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reportTimelineDiagnostic } from '../../core-adapter/fact-forms/timelineDiagnostics.ts';
+import { recordingLog } from '../../shared/log.ts';
+import { VaultSyncError } from '../knowledge/vaultPaths.ts';
 import type { SectionBuilder } from '../shared/native/applicationMenu.ts';
 import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
 import { developerHandlers } from './developerRequests.ts';
@@ -117,7 +119,7 @@ test('diagnostics reach the page once, while it wants them', () => {
   assert.deepEqual(sent, ['one', 'two']);
 });
 
-test('only developers have a menu of their own, and have it once', () => {
+test('only developers have a menu of their own, have it once, and read there what became of a vault', async () => {
   const sections = new Map<string, SectionBuilder | null>();
   const menu = {
     hasSection: (id: string) => sections.has(id),
@@ -127,10 +129,29 @@ test('only developers have a menu of their own, and have it once', () => {
       return true;
     },
   };
-  installDevVaultAcceptanceMenu({ menu, mainWindow: () => null, isPackaged: true });
+  const shown: string[] = [];
+  const options = {
+    ...{ menu, mainWindow: () => null, fileActionStatus: () => null, log: recordingLog() },
+    vault: {
+      connect: () => Promise.reject(new VaultSyncError('not_signed_in', 'Sign in first.')),
+      list: () => [],
+      sync: async () => null,
+    },
+    showMessage: (title: string, detail: string) => void shown.push(`${title} | ${detail.replace(/\s+/g, ' ')}`),
+  };
+  installDevVaultAcceptanceMenu({ ...options, isPackaged: true });
   assert.equal(sections.size, 0);
-  for (let time = 0; time < 2; time++)
-    installDevVaultAcceptanceMenu({ menu, mainWindow: () => null, isPackaged: false });
+  for (let time = 0; time < 2; time++) installDevVaultAcceptanceMenu({ ...options, isPackaged: false });
   const { id, label, submenu } = sections.get('developer')?.(true) ?? {};
-  assert.deepEqual([id, label, (submenu as Item[]).length], ['veskbrell-dev-acceptance', '开发', 1]);
+  assert.deepEqual([id, label], ['veskbrell-dev-acceptance', '开发']);
+  for (const item of submenu as Item[]) {
+    if (!/vault/.test(item.label ?? '')) continue;
+    (item.click as () => void)();
+    await new Promise(setImmediate);
+  }
+  assert.deepEqual(shown, [
+    'Connect Obsidian vault | not_signed_in: Sign in first.',
+    'Sync connected vaults | { "synced": 0, "reason": "no_connected_vault" }',
+    'Obsidian vault status | []',
+  ]);
 });

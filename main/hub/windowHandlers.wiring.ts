@@ -2,8 +2,9 @@
 import { app, BrowserWindow, type IpcMainInvokeEvent, Menu } from 'electron';
 import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
 import { searchHandlers } from '../search/searchHandlers.ts';
+import { logger } from '../shared/platform/logger.ts';
 import { applicationMenu, mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
-import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
+import { type DeveloperMenuOptions, installDevVaultAcceptanceMenu } from './developerMenu.ts';
 import { type DeveloperRequestsOptions, developerHandlers } from './developerRequests.ts';
 import { nativeChoiceHandlers } from './nativeChoices.ts';
 import { systemInfoHandlers } from './systemInfo.ts';
@@ -27,13 +28,19 @@ const windowHandlers = (hub: DeveloperRequestsOptions) => ({
 });
 
 /** For builds that are run by their developers; in others nothing happens. */
-function openDeveloperTools(): void {
+function openDeveloperTools(of: Pick<DeveloperMenuOptions, 'vault' | 'fileActionStatus'>): void {
   const { isPackaged } = app;
   if (!isPackaged) coreRequestMeter.enable();
-  installDevVaultAcceptanceMenu({ menu: applicationMenu, mainWindow, isPackaged });
+  installDevVaultAcceptanceMenu({
+    ...{ ...of, menu: applicationMenu, mainWindow, isPackaged, log: logger.of('ipc') },
+    showMessage: (message, detail) =>
+      nativeBoxes.showMessageBox(mainWindow(), { type: 'info', title: message, message, detail }),
+  });
 }
 
-export const openWindowRequests = (hub: DeveloperRequestsOptions) => ({
+export const openWindowRequests = (
+  hub: DeveloperRequestsOptions & Pick<DeveloperMenuOptions, 'vault' | 'fileActionStatus'>,
+) => ({
   handlers: windowHandlers(hub),
-  start: openDeveloperTools,
+  start: () => openDeveloperTools(hub),
 });

@@ -18,6 +18,7 @@ import { openDeviceQueue } from './device-node/deviceQueue.ts';
 import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import { openMemories } from './knowledge/memories.ts';
+import { openVaults } from './knowledge/vaults.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openConnectors } from './mcp/connectors.ts';
 import type { ImportScan } from './mcp/importRoutes.ts';
@@ -85,6 +86,7 @@ export function openCore(of: {
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),
     connectors: openConnectors({ records, clock, devices, connectorSite }),
+    vaults: openVaults({ records, clock }),
     memories: openMemories({ records, clock }),
     reports: records.listed<ContentReport>('reports'),
   };

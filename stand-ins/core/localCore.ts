@@ -29,6 +29,7 @@ import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { agentHandlers } from './knowledge/agents.ts';
 import { memoryHandlers } from './knowledge/memories.ts';
+import { vaultHandlers } from './knowledge/vaults.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { importHandlers } from './mcp/importRoutes.ts';
@@ -132,6 +133,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     supervisorHandlers,
     memoryHandlers,
     agentHandlers,
+    vaultHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)),
@@ -159,6 +161,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     runs,
     connectors: core.connectors,
     memories: core.memories,
+    vaults: core.vaults,
     watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
     controlSteps: core.controlSteps,

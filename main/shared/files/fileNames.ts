@@ -39,7 +39,8 @@ function fitted(text: string, maxBytes: number, maxUnits: number): string {
   return text.slice(0, kept).trimEnd();
 }
 
-const isInside = (root: string, path: string) =>
+/** By their names alone. */
+export const isInside = (root: string, path: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
 /** Where a path really leads, when that is inside what `root` really is; else null, as for what is not there. */

@@ -12,6 +12,7 @@ import {
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
 import type { Core } from '../core.ts';
+import { writeNote } from '../knowledge/vaults.ts';
 import { planInProject } from '../projects/projectCommands.ts';
 import { askConnectorOnDevice, browseOnDevice, dispatchToDevice, typeOnDevice } from '../runner/agentRuns.ts';
 import { type AskedByUser, header } from '../server/accounts.ts';
@@ -73,6 +74,7 @@ export function runHandlers(core: Core) {
       else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
       else if (run.script === 'connector') askConnectorOnDevice(core, asked, userId);
       else if (run.script === 'phone') writeFromPhone(core, asked, userId);
+      else if (run.script === 'note') writeNote(core, asked, userId);
       else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
       else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });

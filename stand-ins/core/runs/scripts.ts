@@ -2,6 +2,7 @@ import { componentsWith } from '../components/componentScript.ts';
 import { widget } from '../components/widgetScript.ts';
 import { computer } from '../desktop-control/computerScript.ts';
 import { desktop } from '../desktop-control/desktopScript.ts';
+import { note } from '../knowledge/noteScript.ts';
 import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
@@ -54,6 +55,14 @@ export const SCRIPTS = {
     zh: '记忆',
     about: { en: 'an answer from memories, and a new one to keep', zh: '依据记忆的回答，以及一条新的记忆' },
     script: memory,
+  },
+  note: {
+    zh: '笔记',
+    about: {
+      en: 'a note in your folder of notes, such as /note Buy flour',
+      zh: '写进你的笔记文件夹，例如 /note 买面粉',
+    },
+    script: note,
   },
   document: { zh: '文档', about: { en: 'a document that is generated', zh: '生成文档' }, script: document },
   picture: {

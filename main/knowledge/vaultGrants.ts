@@ -1,0 +1,142 @@
+/** Which folders of notes each account has granted on this computer. A folder that the person picked is the grant. */
+import { createHash } from 'node:crypto';
+import { realpathSync, statSync } from 'node:fs';
+import { basename, isAbsolute, parse } from 'node:path';
+import { knowledgeVeskIdOf } from '../../core-adapter/knowledge/veskScope.ts';
+import { VAULT_SOURCE_ID } from '../../core-contracts/knowledge/vault.ts';
+import { isRecord } from '../../shared/reading/read.ts';
+import { cut } from '../../shared/reading/values.ts';
+import { isInside } from '../shared/files/fileNames.ts';
+import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
+import { VaultSyncError } from './vaultPaths.ts';
+
+export interface VaultAuthorization {
+  id: string;
+  /** The account that it belongs to. */
+  ownerKey: string;
+  rootPath: string;
+  /** Stands for the path at Core, which never hears of that. */
+  rootHash: string;
+  label: string;
+  sourceId: string | null;
+  authorizedAt: string;
+  revokedAt: string | null;
+  /** Absent for the default agent. */
+  veskId?: string;
+}
+
+const STORE_KEY = 'knowledgeVaults';
+const DIGEST = /^[0-9a-f]{64}$/;
+const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
+const text = (value: unknown) => (typeof value === 'string' ? value : '');
+
+export const vaultRootHash = (deviceNodeId: string, realRoot: string): string =>
+  sha256(`vault-root-v1:${deviceNodeId}:${realRoot}`);
+export const vaultOwnerKey = (contextId: string): string => sha256(`vault-owner-v1:${contextId}`);
+
+function readGrant(value: unknown): VaultAuthorization[] {
+  if (!isRecord(value)) return [];
+  const [rootPath, rootHash, ownerKey] = [text(value['rootPath']), text(value['rootHash']), text(value['ownerKey'])];
+  if (!isAbsolute(rootPath) || !DIGEST.test(rootHash) || ownerKey === '') return [];
+  const sourceId = text(value['sourceId']);
+  const veskId = knowledgeVeskIdOf(value);
+  return [
+    {
+      ...{ id: text(value['id']), ownerKey, rootPath, rootHash, label: text(value['label']) || 'Obsidian' },
+      sourceId: VAULT_SOURCE_ID.test(sourceId) ? sourceId : null,
+      authorizedAt: text(value['authorizedAt']),
+      revokedAt: text(value['revokedAt']) || null,
+      ...(veskId !== null && { veskId }),
+    },
+  ];
+}
+
+/** What the folder really is, when it may be a vault. */
+export function validateRoot(path: string, homeDir: string): string {
+  const invalid = (message: string) => new VaultSyncError('vault_root_invalid', message);
+  if (!isAbsolute(path)) throw invalid('Choose a folder.');
+  const [root, home] = [realFolder(path), realFolder(homeDir) ?? homeDir];
+  if (root === null) throw invalid('The chosen folder is not available.');
+  if (root === parse(root).root || isInside(root, home)) {
+    const message = 'Choose the vault folder itself, not your home folder or a whole disk.';
+    throw new VaultSyncError('vault_root_too_broad', message);
+  }
+  return root;
+}
+
+function realFolder(path: string): string | null {
+  try {
+    const real = realpathSync(path);
+    return statSync(real).isDirectory() ? real : null;
+  } catch {
+    return null;
+  }
+}
+
+export interface VaultGrantsOptions {
+  store: Pick<KeyValueStore, 'get' | 'set'>;
+  /** Null when signed out. */
+  ownerKey(): string | null;
+  deviceNodeId(): string;
+}
+
+const notAuthorized = () =>
+  new VaultSyncError('vault_not_authorized_on_device', 'This vault is not authorized on this Mac.');
+
+export function createVaultGrants({ store, ownerKey, deviceNodeId }: VaultGrantsOptions) {
+  /** By their root, while Core is asked: it may have work for one before its answer comes. */
+  const pending = new Map<string, VaultAuthorization>();
+
+  const all = (): VaultAuthorization[] => {
+    const stored = store.get(STORE_KEY);
+    return Array.isArray(stored) ? stored.flatMap(readGrant) : [];
+  };
+  const save = (grants: readonly VaultAuthorization[]) => store.set(STORE_KEY, grants);
+  function own(): VaultAuthorization[] {
+    const owner = ownerKey();
+    return owner === null ? [] : all().filter(one => one.ownerKey === owner);
+  }
+  const active = () => own().filter(one => one.revokedAt === null);
+
+  return {
+    pending,
+    all,
+    save,
+    own,
+    active,
+    grantFor(sourceId: string): VaultAuthorization & { sourceId: string } {
+      const found = VAULT_SOURCE_ID.test(sourceId) ? active().find(one => one.sourceId === sourceId) : undefined;
+      if (!found) throw notAuthorized();
+      return { ...found, sourceId };
+    },
+    /** The grant for a folder: the one that is there already, or a new one. */
+    grantOf(rootPath: string, owner: string, veskId: string | null, now: string): VaultAuthorization {
+      const rootHash = vaultRootHash(deviceNodeId(), rootPath);
+      const held = active().find(
+        one => one.rootHash === rootHash && one.sourceId !== null && (one.veskId ?? null) === veskId,
+      );
+      if (held) return held;
+      return {
+        id: sha256(`${owner}:${rootHash}:${veskId ?? ''}:${now}`).slice(0, 24),
+        ...{ ownerKey: owner, rootPath, rootHash, sourceId: null, authorizedAt: now, revokedAt: null },
+        label: cut(basename(rootPath).normalize('NFC'), 120) || 'Obsidian',
+        ...(veskId !== null && { veskId }),
+      };
+    },
+    /** Where a task works. Asked anew before each step that leads out of here, or into the folder. */
+    rootFor(rootHash: string, sourceId: string): string {
+      const connecting = pending.get(rootHash);
+      const grant =
+        active().find(one => one.rootHash === rootHash && one.sourceId === sourceId) ??
+        (connecting?.ownerKey === ownerKey() ? connecting : undefined);
+      if (!grant) throw notAuthorized();
+      const root = realFolder(grant.rootPath);
+      if (root === null) throw new VaultSyncError('vault_root_unavailable', 'The vault folder is not available.');
+      if (vaultRootHash(deviceNodeId(), root) !== rootHash) {
+        throw new VaultSyncError('vault_root_changed', 'The vault folder moved since it was authorized.');
+      }
+      return root;
+    },
+  };
+}
+export type VaultGrants = ReturnType<typeof createVaultGrants>;

@@ -1,0 +1,225 @@
+import assert from 'node:assert/strict';
+import fs from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { after, test } from 'node:test';
+import { recordingLog } from '../../shared/log.ts';
+import type { JsonRecord } from '../../shared/reading/read.ts';
+import { settle, TestClock } from '../../shared/testClock.ts';
+import type { VaultSyncUpdate } from '../../window-contract/requests/vault.ts';
+import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
+import { textHash } from './vaultPaths.ts';
+import { registerVaultSyncIpc, VaultSync } from './vaultSync.ts';
+
+const home = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'home-')));
+after(() => fs.rmSync(home, { recursive: true }));
+const hex = (at: number) => String(at).padStart(32, '0');
+const nodeId = `device_node_${hex(1)}`;
+const source = `knowledge_source_${hex(1)}`;
+type Answer = (body: JsonRecord) => unknown;
+
+function setUp() {
+  const root = fs.mkdtempSync(join(home, 'notes-'));
+  fs.writeFileSync(join(root, 'a.md'), 'A');
+  const stored = new Map<string, unknown>();
+  const clock = new TestClock();
+  const sent: [path: string, body: JsonRecord][] = [];
+  const events: VaultSyncUpdate[] = [];
+  const answers: Record<string, Answer> = {
+    connect: () => ({ source: { sourceId: source }, vault: { deviceNodeId: nodeId }, sync: null }),
+  };
+  const state = { owner: 'mia' as string | null, picked: root as string | null };
+  let changed: (name: string | null) => void = () => {};
+  const vault = new VaultSync({
+    ...{ clock, homeDir: home, log: recordingLog(), requestPoll() {}, defaultVaultPath: () => home },
+    store: { get: key => stored.get(key) as never, set: (key, value) => void stored.set(key, structuredClone(value)) },
+    hashCache: { scope: () => new Map(), replace() {}, drop() {} },
+    ownerKey: () => state.owner,
+    deviceNodeId: () => nodeId,
+    async coreRequest(_method, path, body) {
+      const step = path.replace('/v2/device-nodes/desktop/vault/', '').replace(/[a-z]+_[a-z_]*\d{32}\//g, '');
+      sent.push([step, body as JsonRecord]);
+      return (await answers[step]?.(body as JsonRecord)) ?? {};
+    },
+    userRequest: async () => ({ ok: true, status: 200, data: {} }),
+    pickFolder: async () => state.picked,
+    emit: event => void events.push(event),
+    watch(_root, listener) {
+      changed = listener;
+      return { close() {} };
+    },
+  });
+  const steps = () => sent.splice(0).map(([step]) => step);
+  /** Core has this to do, once. */
+  function queue(step: 'claim' | 'writes/claim', kind: string, args: JsonRecord) {
+    const both = { taskId: `vault_task_${hex(1)}`, generation: 1, fence: 1 };
+    const rootHash = (stored.get('knowledgeVaults') as { rootHash: string }[])[0]!.rootHash;
+    answers[step] = () => {
+      answers[step] = () => ({ work: null });
+      return {
+        work: {
+          task: { ...both, kind, nodeId, sourceId: source },
+          lease: { ...both, leaseId: `vault_lease_${hex(1)}`, leaseToken: 't' },
+          arguments: { sourceId: source, rootHash, ...args },
+        },
+      };
+    };
+  }
+  return {
+    vault,
+    clock,
+    sent,
+    steps,
+    events,
+    answers,
+    state,
+    root,
+    stored,
+    queue,
+    change: (name: string) => changed(name),
+  };
+}
+const write = (path: string, content: string) => ({
+  ...{ writeId: `vault_write_${hex(path.length)}`, path, mode: 'write', expectedHash: null },
+  ...{ content, contentHash: textHash(content) },
+});
+
+test('a folder becomes a vault by the pick of the person, and for their account alone', async () => {
+  const { vault, state, answers, root, stored, sent } = setUp();
+  const ask = registerVaultSyncIpc(vault)['knowledgeVault:connect'];
+  const refused = async (code: string, options?: unknown) => {
+    const answer = await ask(null, options);
+    assert.equal(!answer.success && answer.code, code);
+    assert.deepEqual(vault.list(), []);
+  };
+  await refused('vault_vesk_invalid', { path: '/etc' });
+  for (const [picked, code] of [
+    ['/', 'vault_root_too_broad'],
+    [home, 'vault_root_too_broad'],
+    [join(home, '..'), 'vault_root_too_broad'],
+    [join(root, 'none'), 'vault_root_invalid'],
+  ] as const) {
+    state.picked = picked;
+    await refused(code);
+  }
+  state.picked = root;
+  const { connect } = answers;
+  answers['connect'] = () => ({ source: { sourceId: source }, vault: { deviceNodeId: 'other' } });
+  await refused('vault_connect_invalid');
+  answers['connect'] = body => {
+    state.owner = 'ada';
+    return connect!(body);
+  };
+  await refused('vault_account_changed');
+  state.owner = 'mia';
+  answers['connect'] = connect!;
+  const first = await vault.connect();
+  assert.deepEqual(await vault.connect(), first);
+  assert.equal((stored.get('knowledgeVaults') as unknown[]).length, 1);
+  assert.doesNotMatch(JSON.stringify(sent), new RegExp(root));
+  state.owner = 'ada';
+  assert.deepEqual(vault.list(), []);
+  await assert.rejects(vault.sync(source), { code: 'vault_not_authorized_on_device' });
+});
+
+test('no note leaves the computer, and none is written, once the vault is disconnected or somebody else is signed in', async () => {
+  for (const end of ['revoke', 'account'] as const) {
+    const { vault, steps, state, answers, queue, root, events } = setUp();
+    await vault.connect();
+    const stop = async () => {
+      if (end === 'account') state.owner = 'ada';
+      else await vault.revoke(source);
+    };
+    // The claim's answer is on its way while the grant ends.
+    queue('claim', 'vault.read_batch', { files: [{ path: 'a.md' }] });
+    queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+    const claim = answers['claim']!;
+    answers['claim'] = async body => {
+      const work = claim(body);
+      await stop();
+      return work;
+    };
+    steps();
+    await vault.poll();
+    const told = steps();
+    assert.ok(!told.includes('tasks/read-batch') && !told.includes('writes/tasks/complete'), told.join());
+    assert.equal(fs.existsSync(join(root, 'b.md')), false);
+    if (end === 'revoke') {
+      assert.ok(told.includes('tasks/fail'));
+      assert.equal(events.at(-1)?.phase, 'task_failed');
+    }
+  }
+});
+
+test('notes that are written are never reported as failed', async () => {
+  const { vault, clock, steps, answers, queue, root, events } = setUp();
+  await vault.connect();
+  queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
+  let tries = 0;
+  answers['writes/tasks/complete'] = () => {
+    tries++;
+    if (tries < 3) throw new NativeArtifactError('core_unreachable', 'Gone.');
+    return {};
+  };
+  steps();
+  const polled = vault.poll();
+  let isOver = false;
+  void polled.then(() => (isOver = true));
+  // The files are real: their end is waited for, and Core's silence is passed over.
+  for (let at = 0; at < 2_000 && !isOver; at++) {
+    if (tries > 0) await clock.advance(1_000);
+    else await new Promise(go => setTimeout(go, 5));
+  }
+  assert.equal(tries, 3);
+  assert.ok(!steps().includes('writes/tasks/fail'));
+  assert.equal(fs.readFileSync(join(root, 'b.md'), 'utf8'), 'B');
+  const last = events.at(-1);
+  assert.deepEqual(last?.phase === 'task_succeeded' && last.summary, { written: 1, conflicts: 0, failed: 0 });
+});
+
+test('claims keep still after a 429, and those for writing alone where Core writes nothing', async () => {
+  const { vault, clock, steps, answers } = setUp();
+  await vault.connect();
+  answers['writes/claim'] = () => {
+    throw new NativeArtifactError('core_http_404', 'None.', { status: 404 });
+  };
+  steps();
+  await vault.poll();
+  await vault.poll();
+  assert.deepEqual(steps(), ['claim', 'writes/claim', 'claim']);
+  answers['claim'] = () => {
+    throw new NativeArtifactError('busy', 'Busy.', { status: 429, retryAfterMs: 5_000 });
+  };
+  await vault.poll();
+  steps();
+  await clock.advance(29_000);
+  await vault.poll();
+  assert.deepEqual(steps(), []);
+  await clock.advance(1_000);
+  await vault.poll();
+  assert.deepEqual(steps(), ['claim']);
+});
+
+test('changes within a moment are one request, and one during it another', async () => {
+  const { vault, clock, steps, answers, change } = setUp();
+  await vault.connect();
+  steps();
+  let finish = () => {};
+  answers['sources/sync'] = () => new Promise(done => (finish = () => done({ created: true })));
+  const pass = (ms: number) => clock.advance(ms);
+  change('a.md');
+  await pass(1_500);
+  change('a.md');
+  change('.obsidian/workspace.json');
+  await pass(1_500);
+  assert.deepEqual(steps(), []);
+  await pass(500);
+  assert.deepEqual(steps(), ['sources/sync']);
+  change('a.md');
+  await pass(2_000);
+  assert.deepEqual(steps(), []);
+  finish();
+  await settle();
+  await pass(2_000);
+  assert.deepEqual(steps(), ['sources/sync']);
+});

@@ -1,0 +1,279 @@
+/** Lets Core read a folder of notes that the person picked, and write to it where they allow that. */
+import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
+import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
+import {
+  VAULT_SOURCE_ID,
+  VAULT_WRITE_ID,
+  vaultDeviceRoutes,
+  vaultUserRoutes,
+} from '../../core-contracts/knowledge/vault.ts';
+import { type Clock, systemClock } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
+import type {
+  VaultAnswer,
+  VaultConnected,
+  VaultListEntry,
+  VaultSyncUpdate,
+  VaultTaskRecord,
+} from '../../window-contract/requests/vault.ts';
+import type { GatewayUserAnswer } from '../shared/core-requests/userRequests.ts';
+import type { PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
+import { createVaultClaims } from './vaultClaims.ts';
+import { createVaultGrants, type VaultAuthorization, type VaultGrantsOptions, validateRoot } from './vaultGrants.ts';
+import { VaultSyncError } from './vaultPaths.ts';
+import { createVaultTasks, vaultCacheScope } from './vaultTasks.ts';
+import { createVaultWatchers, type VaultWatch } from './vaultWatch.ts';
+
+export interface VaultSyncOptions extends VaultGrantsOptions {
+  hashCache: Pick<PersistentFileHashCache, 'scope' | 'replace' | 'drop'>;
+  /** Wakes the device's poll. */
+  requestPoll(): void;
+  /** Signed with the device key. */
+  coreRequest(
+    method: string,
+    path: string,
+    body: unknown,
+    timeoutMs?: number,
+    veskId?: string | null,
+  ): Promise<unknown>;
+  userRequest(
+    method: string,
+    path: string,
+    body?: unknown,
+    headers?: Readonly<Record<string, string>>,
+  ): Promise<GatewayUserAnswer>;
+  trashItem?(absolutePath: string): Promise<void>;
+  /** Null when the person picks none. */
+  pickFolder(defaultPath: string): Promise<string | null>;
+  defaultVaultPath(): string;
+  homeDir: string;
+  emit(update: VaultSyncUpdate): void;
+  watch?: VaultWatch;
+  autoSyncDelayMs?: number;
+  clock?: Clock;
+  log: Log;
+}
+
+const LOCAL_ID = /^[0-9a-f]{24}$/;
+const CODE = /^[a-z0-9_.:-]{1,96}$/;
+const recordIn = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
+
+export class VaultSync {
+  readonly #of: VaultSyncOptions;
+  readonly #clock: Clock;
+  readonly #grants: ReturnType<typeof createVaultGrants>;
+  readonly #claims: ReturnType<typeof createVaultClaims>;
+  readonly #watchers: ReturnType<typeof createVaultWatchers>;
+  readonly #lastTasks = new Map<string, VaultTaskRecord>();
+
+  constructor(options: VaultSyncOptions) {
+    const { clock = systemClock, emit, requestPoll } = options;
+    this.#of = options;
+    this.#clock = clock;
+    this.#grants = createVaultGrants(options);
+    const tasks = createVaultTasks({
+      ...{ ...options, clock, grants: this.#grants },
+      ended: (sourceId, task) => void this.#lastTasks.set(sourceId, task),
+    });
+    this.#claims = createVaultClaims({
+      ...{ ...options, ...tasks, clock },
+      hasVaults: () => {
+        const active = this.#grants.active().length > 0;
+        return { active, any: active || (options.ownerKey() !== null && this.#grants.pending.size > 0) };
+      },
+    });
+    this.#watchers = createVaultWatchers({
+      ...{ ...options, clock, active: this.#grants.active },
+      sync: id => this.sync(id),
+      requested(sourceId) {
+        requestPoll();
+        emit({ sourceId, phase: 'auto_sync_requested' });
+      },
+    });
+  }
+
+  #entry({ id, sourceId, label, rootPath, authorizedAt, revokedAt, veskId }: VaultAuthorization): VaultListEntry {
+    const lastTask = this.#lastTasks.get(sourceId ?? '') ?? null;
+    const named = veskId === undefined ? {} : { veskId };
+    return { id, sourceId: sourceId ?? '', label, rootPath, authorizedAt, revokedAt, lastTask, ...named };
+  }
+
+  list(): VaultListEntry[] {
+    return this.#grants
+      .own()
+      .filter(one => one.sourceId !== null)
+      .map(one => this.#entry(one));
+  }
+
+  async connect({ veskId = null }: { veskId?: string | null } = {}): Promise<VaultConnected> {
+    const { ownerKey, deviceNodeId, coreRequest, log, emit } = this.#of;
+    if (veskId !== null && !NAMED_AGENT_ID.test(veskId)) throw unknownVesk();
+    const owner = ownerKey();
+    if (owner === null) throw new VaultSyncError('not_signed_in', 'Sign in to VeskBrell first.');
+    const changed = () =>
+      new VaultSyncError('vault_account_changed', 'The signed-in account changed while connecting the vault.');
+    const picked = await this.#of.pickFolder(this.#of.defaultVaultPath());
+    if (picked === null) return { status: 'cancelled' };
+    // The box may have stood open for long: the folder was picked by whoever was signed in then.
+    if (ownerKey() !== owner) throw changed();
+    const root = validateRoot(picked, this.#of.homeDir);
+    const grant = this.#grants.grantOf(root, owner, veskId, new Date(this.#clock.now()).toISOString());
+    const { rootHash, label } = grant;
+    this.#grants.pending.set(rootHash, grant);
+    this.#claims.noteActivity();
+    let answer: JsonRecord;
+    try {
+      const path = vaultDeviceRoutes.connect.path();
+      answer = recordIn(await coreRequest('POST', path, { rootHash, label }, undefined, veskId));
+    } finally {
+      this.#grants.pending.delete(rootHash);
+    }
+    const sourceId = own(recordIn(answer['source']), 'sourceId');
+    const isBound = own(recordIn(answer['vault']), 'deviceNodeId') === deviceNodeId();
+    if (typeof sourceId !== 'string' || !VAULT_SOURCE_ID.test(sourceId) || !isBound) {
+      throw new VaultSyncError('vault_connect_invalid', 'VeskBrell returned an invalid vault binding.');
+    }
+    if (ownerKey() !== owner) throw changed();
+    const connected = { ...grant, sourceId };
+    const others = this.#grants.all().filter(one => one.sourceId !== null && one.id !== grant.id);
+    this.#grants.save([...others, connected]);
+    log.info(`Obsidian vault authorized and connected (${sourceId}).`);
+    emit({ sourceId, phase: 'connected' });
+    this.#watchers.refresh();
+    this.#of.requestPoll();
+    return { status: 'connected', vault: this.#entry(connected), sync: answer['sync'] ?? null };
+  }
+
+  async revoke(id: string): Promise<{ revoked: boolean; coreConfirmed: boolean }> {
+    const { ownerKey, hashCache, coreRequest, log, emit } = this.#of;
+    const isSource = VAULT_SOURCE_ID.test(id);
+    if (!isSource && !LOCAL_ID.test(id)) throw new VaultSyncError('vault_source_invalid', 'Unknown vault.');
+    const owner = ownerKey();
+    const isMeant = (one: VaultAuthorization) => one.ownerKey === owner && (isSource ? one.sourceId : one.id) === id;
+    const all = this.#grants.all();
+    const ending = all.filter(one => isMeant(one) && one.revokedAt === null);
+    const revokedAt = new Date(this.#clock.now()).toISOString();
+    if (ending.length > 0) this.#grants.save(all.map(one => (ending.includes(one) ? { ...one, revokedAt } : one)));
+    // Nothing is watched any more before Core hears of it.
+    this.#watchers.refresh();
+    for (const { rootHash } of ending) hashCache.drop(vaultCacheScope(rootHash));
+    const revoked = ending.length > 0;
+    const sourceId = isSource ? id : (all.find(isMeant)?.sourceId ?? null);
+    if (sourceId === null) return { revoked, coreConfirmed: false };
+    let coreConfirmed = false;
+    try {
+      await coreRequest('POST', vaultDeviceRoutes.revoke.path({ vaultSourceId: sourceId }), {});
+      coreConfirmed = true;
+    } catch (error) {
+      log.warn(`Obsidian vault revoke was not confirmed by Core: ${messageOf(error)}`);
+    }
+    emit({ sourceId, phase: 'revoked' });
+    return { revoked, coreConfirmed };
+  }
+
+  async sync(sourceId: string): Promise<unknown> {
+    this.#grants.grantFor(sourceId);
+    this.#claims.noteActivity();
+    return this.#of.coreRequest('POST', vaultDeviceRoutes.sync.path({ vaultSourceId: sourceId }), {});
+  }
+
+  async #userCall(method: string, path: string, { veskId }: VaultAuthorization, body?: JsonRecord): Promise<unknown> {
+    const { ownerKey, userRequest } = this.#of;
+    const owner = ownerKey();
+    const { ok, status, data } = await userRequest(method, path, body, knowledgeVeskHeaders({ veskId }));
+    if (ownerKey() !== owner) throw new VaultSyncError('vault_account_changed', 'The signed-in account changed.');
+    if (ok && own(recordIn(data), 'ok') !== false) return data;
+    const code = own(recordIn(own(recordIn(data), 'error')), 'code');
+    if (status === 404 && code === undefined) {
+      throw new VaultSyncError('vault_write_back_unavailable', 'Write back is not available.');
+    }
+    const known = typeof code === 'string' && CODE.test(code) ? code : 'vault_write_back_failed';
+    throw new VaultSyncError(known, 'VeskBrell refused the vault write-back request.');
+  }
+
+  async writeBack(sourceId: string): Promise<unknown> {
+    const grant = this.#grants.grantFor(sourceId);
+    return this.#userCall('GET', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant);
+  }
+
+  async setWriteBack(sourceId: string, input: unknown): Promise<unknown> {
+    const { enabled, memoryMirror, ...others } = recordIn(input);
+    const isMirror = memoryMirror === undefined || typeof memoryMirror === 'boolean';
+    if (typeof enabled !== 'boolean' || !isMirror || Object.keys(others).length > 0) {
+      const message = 'enabled (boolean) and memoryMirror (boolean, optional) are required.';
+      throw new VaultSyncError('vault_write_back_invalid', message);
+    }
+    const grant = this.#grants.grantFor(sourceId);
+    this.#claims.noteActivity();
+    const body = { enabled, ...(memoryMirror !== undefined && { memoryMirror }) };
+    return this.#userCall('PUT', vaultUserRoutes.writeBack.path({ vaultSourceId: sourceId }), grant, body);
+  }
+
+  async revertWrite(sourceId: string, writeId: string): Promise<unknown> {
+    if (!VAULT_WRITE_ID.test(writeId)) {
+      throw new VaultSyncError('vault_write_not_found', 'The vault write was not found.');
+    }
+    const grant = this.#grants.grantFor(sourceId);
+    const answer = await this.#userCall('POST', vaultUserRoutes.revert.path({ vaultWriteId: writeId }), grant, {});
+    this.#claims.noteActivity();
+    // Core has work for this computer now.
+    this.#of.requestPoll();
+    return answer;
+  }
+
+  /** After each poll of the device that reached Core. */
+  async poll(): Promise<void> {
+    this.#watchers.refresh();
+    await this.#claims.poll();
+  }
+  refreshWatchers(): void {
+    this.#watchers.refresh();
+  }
+  stopWatching(): void {
+    this.#watchers.stop();
+  }
+  hasRecentActivity(): boolean {
+    return this.#claims.hasRecentActivity();
+  }
+}
+
+const unknownVesk = () => new VaultSyncError('vault_vesk_invalid', 'Unknown Vesk.');
+
+/** The folder is always the person's own pick: a page names at most the agent. */
+export function vaultConnectOptions(input: unknown): { veskId: string | null } {
+  if (typeof input !== 'object' || input === null) return { veskId: null };
+  const { veskId = null, ...others } = recordIn(input);
+  const isKnown = veskId === null || (typeof veskId === 'string' && NAMED_AGENT_ID.test(veskId));
+  if (Array.isArray(input) || Object.keys(others).length > 0 || !isKnown) throw unknownVesk();
+  return { veskId };
+}
+
+/** A vault's answer has its result apart, or a code. */
+async function answered<Result>(fallback: string, work: () => Result | Promise<Result>): Promise<VaultAnswer<Result>> {
+  try {
+    return { success: true, result: await work() };
+  } catch (error) {
+    const code = (error as { code?: unknown } | null)?.code;
+    return { success: false, code: typeof code === 'string' ? code : fallback, error: messageOf(error) };
+  }
+}
+
+const id = (value: unknown) => String(value ?? '');
+
+export const registerVaultSyncIpc = (vault: VaultSync) => ({
+  'knowledgeVault:list': () => answered('vault_list_failed', () => vault.list()),
+  'knowledgeVault:connect': (_event: unknown, options: unknown) =>
+    answered('vault_connect_failed', () => vault.connect(vaultConnectOptions(options))),
+  'knowledgeVault:sync': (_event: unknown, source: unknown) =>
+    answered('vault_sync_failed', () => vault.sync(id(source))),
+  'knowledgeVault:revoke': (_event: unknown, source: unknown) =>
+    answered('vault_revoke_failed', () => vault.revoke(id(source))),
+  'knowledgeVault:writeBack': (_event: unknown, source: unknown) =>
+    answered('vault_write_back_failed', () => vault.writeBack(id(source))),
+  'knowledgeVault:setWriteBack': (_event: unknown, source: unknown, input: unknown) =>
+    answered('vault_write_back_failed', () => vault.setWriteBack(id(source), input)),
+  'knowledgeVault:revertWrite': (_event: unknown, source: unknown, write: unknown) =>
+    answered('vault_revert_failed', () => vault.revertWrite(id(source), id(write))),
+});

@@ -1,0 +1,130 @@
+/** Watches the folders of notes, so that Core reads an edited note again within seconds. */
+import { statSync, watch } from 'node:fs';
+import { VAULT_LIMITS } from '../../core-contracts/knowledge/vault.ts';
+import type { Cancel, Clock } from '../../shared/clock.ts';
+import type { Log } from '../../shared/log.ts';
+import { messageOf } from '../../shared/messageOf.ts';
+import type { VaultAuthorization } from './vaultGrants.ts';
+import { VaultSyncError, vaultChangeRelevant } from './vaultPaths.ts';
+
+export interface VaultWatcher {
+  close(): void;
+}
+export type VaultWatch = (root: string, listener: (name: string | null) => void) => VaultWatcher;
+
+export const defaultVaultWatch: VaultWatch = (root, listener) => {
+  const watcher = watch(root, { recursive: true, persistent: false }, (_event, name) => listener(name));
+  watcher.on('error', () => watcher.close());
+  return watcher;
+};
+
+export interface VaultWatchersOptions {
+  active(): readonly VaultAuthorization[];
+  /** Core's answer, with `created`. */
+  sync(sourceId: string): Promise<unknown>;
+  requested(sourceId: string): void;
+  watch?: VaultWatch;
+  autoSyncDelayMs?: number;
+  clock: Clock;
+  log: Pick<Log, 'info' | 'warn'>;
+}
+
+interface Watched {
+  rootPath: string;
+  /** A watcher says nothing of a folder that was put in the place of its own. */
+  identity: string;
+  close(): void;
+}
+
+const identityOf = (path: string): string => {
+  try {
+    const { dev, ino } = statSync(path);
+    return `${dev}:${ino}`;
+  } catch {
+    return '';
+  }
+};
+
+export function createVaultWatchers(options: VaultWatchersOptions) {
+  const { active, sync, requested, watch: start = defaultVaultWatch, clock, log } = options;
+  const { autoSyncDelayMs = VAULT_LIMITS.autoSyncDelayMs } = options;
+  const watchers = new Map<string, Watched>();
+  const timers = new Map<string, Cancel>();
+  const running = new Set<string>();
+  const queued = new Set<string>();
+  const busy = new Map<string, number>();
+
+  function scheduleAutoSync(sourceId: string): void {
+    timers.get(sourceId)?.();
+    timers.set(
+      sourceId,
+      clock.after(autoSyncDelayMs, () => void runAutoSync(sourceId)),
+    );
+  }
+
+  async function runAutoSync(sourceId: string): Promise<void> {
+    timers.delete(sourceId);
+    if (running.has(sourceId)) return void queued.add(sourceId);
+    if (!watchers.has(sourceId)) return;
+    running.add(sourceId);
+    try {
+      const answer = (await sync(sourceId)) as { created?: unknown } | null;
+      const created = answer?.created;
+      log.info(
+        `Obsidian vault change detected; sync requested (${sourceId}, created=${typeof created === 'boolean' ? created : 'unknown'}).`,
+      );
+      requested(sourceId);
+      // An earlier one still runs, and may have listed the folder before this change.
+      const times = created === false ? (busy.get(sourceId) ?? 0) + 1 : 0;
+      if (times > 0 && times <= VAULT_LIMITS.autoSyncBusyRetries) {
+        busy.set(sourceId, times);
+        queued.add(sourceId);
+      } else busy.delete(sourceId);
+    } catch (error) {
+      const why = error instanceof VaultSyncError ? error.code : messageOf(error);
+      log.warn(`Obsidian vault automatic sync failed (${sourceId}): ${why}`);
+    } finally {
+      running.delete(sourceId);
+      if (queued.delete(sourceId) && watchers.has(sourceId)) scheduleAutoSync(sourceId);
+    }
+  }
+
+  function stopOne(sourceId: string, watched: Watched) {
+    try {
+      watched.close();
+    } catch {
+      // It has ended by itself.
+    }
+    watchers.delete(sourceId);
+    timers.get(sourceId)?.();
+    timers.delete(sourceId);
+  }
+
+  return {
+    refresh(): void {
+      const wanted = new Map(active().flatMap(one => (one.sourceId === null ? [] : [[one.sourceId, one.rootPath]])));
+      for (const [sourceId, watched] of [...watchers]) {
+        const { rootPath, identity } = watched;
+        if (wanted.get(sourceId) !== rootPath) stopOne(sourceId, watched);
+        else if (identityOf(rootPath) !== identity) {
+          stopOne(sourceId, watched);
+          // What stands there now was never listed.
+          if (identityOf(rootPath) !== '') scheduleAutoSync(sourceId);
+        }
+      }
+      for (const [sourceId, rootPath] of wanted) {
+        if (watchers.has(sourceId)) continue;
+        try {
+          const identity = identityOf(rootPath);
+          const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
+          watchers.set(sourceId, { rootPath, identity, close: () => watcher.close() });
+        } catch (error) {
+          log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${messageOf(error)}`);
+        }
+      }
+    },
+    stop(): void {
+      for (const [sourceId, watched] of [...watchers]) stopOne(sourceId, watched);
+    },
+  };
+}
