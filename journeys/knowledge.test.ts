@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
@@ -51,4 +54,61 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   await page.click(button('Knowledge'));
   await page.waitForText('Letters: short');
   assert.doesNotMatch(await page.text(), /trains/);
+});
+
+test('a folder of notes is read and followed, and written to only where the person lets that and has changed nothing', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  const { vaults, people, runs } = desk.core;
+  const folder = mkdtempSync(join(tmpdir(), 'notes-'));
+  const note = (name: string) => join(folder, name);
+  mkdirSync(note('Kitchen'));
+  writeFileSync(note('Kitchen/Sourdough.md'), '# Sourdough\n');
+  writeFileSync(note('Oven.md'), 'Two hours.\n');
+  writeFileSync(note('list.txt'), 'No note.');
+  symlinkSync('/etc', note('etc'));
+  await signIn(page, people.user);
+  runs.pace(100);
+  const texts = () => {
+    const [vault] = vaults.of(people.user.userId);
+    return Object.fromEntries(Object.entries(vault?.notes ?? {}).map(([path, { content }]) => [path, content]));
+  };
+  const until = async (isSo: () => boolean, what: string) => {
+    const late = AbortSignal.timeout(20_000);
+    while (!isSo() && !late.aborted) await new Promise(go => setTimeout(go, 50));
+    assert.ok(isSo(), `${what}: ${JSON.stringify(vaults.of(people.user.userId))}`);
+  };
+
+  await page.click(button('Knowledge'));
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Connect a folder'));
+  await page.waitForText('2 notes · up to date');
+  await until(() => Object.keys(texts()).length === 2, 'Both notes are read');
+  writeFileSync(note('Oven.md'), 'Three hours.\n');
+  await until(() => texts()['Oven.md'] === 'Three hours.\n', 'The change is read');
+  assert.deepEqual(Object.keys(texts()).sort(), ['Kitchen/Sourdough.md', 'Oven.md']);
+
+  await page.click(button('View'));
+  await page.click({ role: 'switch', name: 'Write back to the notes' });
+  await until(() => vaults.of(people.user.userId)[0]!.writeBack.enabled, 'Writing is allowed');
+  const [vault] = vaults.of(people.user.userId);
+  vaults.write(vault!, 'Lists/Flour.md', 'Buy flour\n', 'vault.write');
+  // Core knows an older text of this one.
+  writeFileSync(note('Kitchen/Sourdough.md'), '# My own words\n');
+  vaults.write(vaults.get(vault!.sourceId)!, 'Kitchen/Sourdough.md', 'Core’s words\n', 'vault.write');
+  await page.waitForText('Lists/Flour.md');
+  await page.waitForText('not written: you have changed this note');
+  assert.equal(readFileSync(note('Lists/Flour.md'), 'utf8'), 'Buy flour\n');
+  assert.equal(readFileSync(note('Kitchen/Sourdough.md'), 'utf8'), '# My own words\n');
+  await page.click(button('Undo'));
+  await until(() => !existsSync(note('Lists/Flour.md')), 'The note is taken back');
+
+  await electron.answerMessageBox('Disconnect');
+  await page.click(button(vault!.label));
+  await page.click({ role: 'menuitem', name: 'Disconnect' });
+  await page.waitForText('Connect a folder of Markdown notes');
+  assert.deepEqual(vaults.of(people.user.userId), []);
+  assert.equal(existsSync(note('Oven.md')), true);
+  rmSync(folder, { recursive: true });
 });

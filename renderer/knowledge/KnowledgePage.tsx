@@ -4,6 +4,7 @@ import './KnowledgePage.css';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { Memories, WaitingMemories } from './Memories.tsx';
 import { MemorySettings } from './MemorySettings.tsx';
+import { Vaults } from './Vaults.tsx';
 
 /** What VeskBrell knows of the person, and where it reads. */
 export default function KnowledgePage() {
@@ -12,6 +13,7 @@ export default function KnowledgePage() {
     <PlacePage title={t.knowledge}>
       <WaitingMemories />
       <Memories />
+      <Vaults />
       <MemorySettings />
     </PlacePage>
   );

@@ -1,0 +1,158 @@
+/** What VeskBrell reads in a folder of notes, and what it writes there. */
+import { useEffect } from 'react';
+import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { bool, text } from '../../shared/reading/values.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Switch } from '../design/Switch.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { part, useAction } from '../page/answers.ts';
+import type { ViewProps } from '../page/slots.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import './KnowledgePage.css';
+import { vaults } from './stores.ts';
+import { type VaultStep, vaultResult } from './vaultList.ts';
+import { vaultWords } from './vaultWords.ts';
+
+const { knowledgeVault } = api;
+
+const write = record({
+  writeId: text(200),
+  path: text(1_024),
+  outcome: or(text(64), 'written'),
+  at: ifReads(from(['at', 'createdAt'], text(40))),
+  revertible: or(bool, false),
+});
+const readWriteBack = record({
+  writeBack: record({ enabled: bool, memoryMirror: or(bool, false) }),
+  writes: or(readable(write), []),
+}); // assumed
+const NO_STEPS: readonly VaultStep[] = [];
+
+const useTime = () => {
+  const language = useLanguage();
+  return (at: string | number) => new Date(at).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+};
+
+export function VaultView({ of }: ViewProps) {
+  const t = useWords(vaultWords);
+  const sourceId = String(of);
+  const steps = useStore(vaults, held => held.steps.get(sourceId) ?? NO_STEPS);
+  // What was written is in Core's list.
+  const wroteAt = steps.find(({ kind }) => kind === 'vault.write' || kind === 'vault.revert')?.id ?? 0;
+  const asked = useAnswer(() => part(vaultResult(knowledgeVault.writeBack(sourceId)), readWriteBack), sourceId);
+  const reads = steps.filter(({ kind }) => kind === 'vault.enumerate' || kind === 'vault.read_batch');
+  const { again } = asked;
+  useEffect(() => void (wroteAt > 0 && again()), [wroteAt, again]);
+  const setting = useAction((input: { enabled: boolean; memoryMirror?: boolean }) =>
+    vaultResult(knowledgeVault.setWriteBack(sourceId, input)),
+  );
+  const change = (input: { enabled: boolean; memoryMirror?: boolean }) => void setting.run(input).then(asked.again);
+  // This Core writes no notes.
+  const isAbsent = asked.answer === null && asked.refusal?.code === 'vault_write_back_unavailable';
+  return (
+    <div className="VaultView">
+      {!isAbsent && (
+        <Answered of={asked}>
+          {({ writeBack: { enabled, memoryMirror }, writes }) => (
+            <>
+              <Card title={t.writing}>
+                <CardRow label={t.writeBack} about={t.writeBackAbout}>
+                  <Switch
+                    label={t.writeBack}
+                    checked={enabled}
+                    disabled={setting.isBusy}
+                    onChecked={on => change({ enabled: on })}
+                  />
+                </CardRow>
+                {enabled && (
+                  <CardRow label={t.mirror}>
+                    <Switch
+                      label={t.mirror}
+                      checked={memoryMirror}
+                      disabled={setting.isBusy}
+                      onChecked={on => change({ enabled, memoryMirror: on })}
+                    />
+                  </CardRow>
+                )}
+              </Card>
+              <Refused refusal={setting.refusal}>{t.notDone}</Refused>
+              <section>
+                <h2>{t.written}</h2>
+                {writes.length === 0 ? (
+                  <Nothing>{t.nothingWritten}</Nothing>
+                ) : (
+                  <ul className="Knowledge-list">
+                    {writes.map(one => (
+                      <Written key={one.writeId} sourceId={sourceId} write={one} />
+                    ))}
+                  </ul>
+                )}
+              </section>
+            </>
+          )}
+        </Answered>
+      )}
+      <section>
+        <h2>{t.read}</h2>
+        {reads.length === 0 ? (
+          <Nothing>{t.nothingRead}</Nothing>
+        ) : (
+          <ul className="Knowledge-list">
+            {reads.map(step => (
+              <Step key={step.id} step={step} />
+            ))}
+          </ul>
+        )}
+      </section>
+    </div>
+  );
+}
+
+function Written({ sourceId, write: one }: { sourceId: string; write: Read<typeof write> }) {
+  const t = useWords(vaultWords);
+  const time = useTime();
+  const { writeId, path, outcome, at, revertible } = one;
+  const undoing = useAction(() => vaultResult(knowledgeVault.revertWrite(sourceId, writeId)));
+  const state = outcome === 'written' ? null : (t[outcome as 'waiting' | 'conflict' | 'failed'] ?? outcome);
+  return (
+    <li>
+      <div className="Knowledge-words">
+        <p>{path}</p>
+        <small data-trouble={outcome === 'conflict' || outcome === 'failed' ? '' : undefined}>
+          {[at && time(at), state].filter(Boolean).join(' · ')}
+        </small>
+        <Refused refusal={undoing.refusal}>{t.notDone}</Refused>
+      </div>
+      {revertible && (
+        <Button
+          size="small"
+          busy={undoing.isBusy}
+          disabled={undoing.answer !== null}
+          onClick={() => void undoing.run()}
+        >
+          {undoing.answer !== null ? t.undoing : t.undo}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+function Step({ step: { kind, at, paths, failureCode } }: { step: VaultStep }) {
+  const t = useWords(vaultWords);
+  const time = useTime();
+  return (
+    <li>
+      <div className="Knowledge-words">
+        <p>{kind === 'vault.enumerate' ? t.listed : t.sent(paths.length)}</p>
+        {paths.length > 0 && <small>{paths.join(' · ')}</small>}
+        <small data-trouble={failureCode === null ? undefined : ''}>
+          {[time(at), failureCode !== null && t.notDone].filter(Boolean).join(' · ')}
+        </small>
+      </div>
+    </li>
+  );
+}

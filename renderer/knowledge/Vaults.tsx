@@ -1,0 +1,102 @@
+import type { VaultListEntry } from '../../window-contract/requests/vault.ts';
+import { Button } from '../design/Button.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { FolderIcon, MoreIcon, PlusIcon } from '../design/icons.tsx';
+import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { openView } from '../page/openView.ts';
+import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { useWords } from '../words/useWords.ts';
+import { vaults } from './stores.ts';
+import { vaultResult } from './vaultList.ts';
+import { vaultWords } from './vaultWords.ts';
+
+const { knowledgeVault } = api;
+
+/** The folders of notes of the default agent, or of a named one. */
+export function Vaults({ veskId }: { veskId?: string }) {
+  const t = useWords(vaultWords);
+  const list = useStore(vaults, held => held.list);
+  const refusal = useStore(vaults, held => held.refusal);
+  const connecting = useAction(() => vaultResult(knowledgeVault.connect(veskId ? { veskId } : undefined)));
+  const disconnecting = useAction((id: string) => vaultResult(knowledgeVault.revoke(id)));
+  const { code } = connecting.refusal ?? {};
+  const asked = { answer: list, refusal, isAsking: false, again: () => void vaults.load() };
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.notes}</h2>
+        <Button
+          size="small"
+          kind="quiet"
+          icon={PlusIcon}
+          busy={connecting.isBusy}
+          onClick={() => void connecting.run()}
+        >
+          {t.connect}
+        </Button>
+      </div>
+      <Refused refusal={connecting.refusal}>{code === 'vault_root_too_broad' ? t.tooBroad : t.notConnected}</Refused>
+      <Refused refusal={disconnecting.refusal}>{t.notDone}</Refused>
+      {disconnecting.answer?.coreConfirmed === false && <Notice kind="warning">{t.notConfirmed}</Notice>}
+      <Answered of={asked} lines={1}>
+        {all => {
+          const own = all.filter(one => one.veskId === veskId);
+          if (own.length === 0) return <Nothing>{t.about}</Nothing>;
+          return (
+            <ul className="Knowledge-list">
+              {own.map(vault => (
+                <VaultRow
+                  key={vault.sourceId}
+                  vault={vault}
+                  onDisconnect={() => void disconnecting.run(vault.sourceId)}
+                />
+              ))}
+            </ul>
+          );
+        }}
+      </Answered>
+    </section>
+  );
+}
+
+const TROUBLE = { vault_root_unavailable: 'folderGone', vault_root_changed: 'folderMoved' } as const;
+
+function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect(): void }) {
+  const t = useWords(vaultWords);
+  const { sourceId, label, rootPath, lastTask } = vault;
+  const isWorking = useStore(vaults, held => held.working.has(sourceId));
+  const notes = useStore(vaults, held => held.notes.get(sourceId));
+  const syncing = useAction(() => vaultResult(knowledgeVault.sync(sourceId)));
+  const failure = lastTask?.failureCode ?? null;
+  const trouble = failure === null ? null : t[TROUBLE[failure as keyof typeof TROUBLE] ?? 'notRead'];
+  const state = isWorking ? t.reading : lastTask && !trouble ? t.upToDate : null;
+  async function disconnect() {
+    const isSure = await api.dialog.confirmChoice({
+      message: t.sureToDisconnect(label),
+      ...{ confirmLabel: t.disconnect, destructive: true },
+    });
+    if (isSure) onDisconnect();
+  }
+  return (
+    <li>
+      <FolderIcon />
+      <div className="Knowledge-words">
+        <p>{label}</p>
+        <small>{[rootPath, notes !== undefined && t.count(notes), state].filter(Boolean).join(' · ')}</small>
+        {trouble && !isWorking && <small data-trouble="">{trouble}</small>}
+        <Refused refusal={syncing.refusal}>{t.notDone}</Refused>
+      </div>
+      <Button size="small" onClick={() => openView('notes', sourceId)}>
+        {t.look}
+      </Button>
+      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={label} />}>
+        <MenuItem onClick={() => void syncing.run()}>{t.sync}</MenuItem>
+        <MenuItem onClick={() => void disconnect()}>{t.disconnect}</MenuItem>
+      </Menu>
+    </li>
+  );
+}
