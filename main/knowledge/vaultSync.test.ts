@@ -126,6 +126,7 @@ test('no note leaves the computer, and none is written, once the vault is discon
   for (const end of ['revoke', 'account'] as const) {
     const { vault, steps, state, answers, queue, root, events } = setUp();
     await vault.connect();
+    await settle();
     const stop = async () => {
       if (end === 'account') state.owner = 'ada';
       else await vault.revoke(source);
@@ -154,6 +155,7 @@ test('no note leaves the computer, and none is written, once the vault is discon
 test('notes that are written are never reported as failed', async () => {
   const { vault, clock, steps, answers, queue, root, events } = setUp();
   await vault.connect();
+  await settle();
   queue('writes/claim', 'vault.write', { writes: [write('b.md', 'B')] });
   let tries = 0;
   answers['writes/tasks/complete'] = () => {
@@ -180,6 +182,7 @@ test('notes that are written are never reported as failed', async () => {
 test('claims keep still after a 429, and those for writing alone where Core writes nothing', async () => {
   const { vault, clock, steps, answers } = setUp();
   await vault.connect();
+  await settle();
   answers['writes/claim'] = () => {
     throw new NativeArtifactError('core_http_404', 'None.', { status: 404 });
   };
@@ -203,7 +206,9 @@ test('claims keep still after a 429, and those for writing alone where Core writ
 test('changes within a moment are one request, and one during it another', async () => {
   const { vault, clock, steps, answers, change } = setUp();
   await vault.connect();
-  steps();
+  await settle();
+  const syncs = () => steps().filter(step => step === 'sources/sync');
+  syncs();
   let finish = () => {};
   answers['sources/sync'] = () => new Promise(done => (finish = () => done({ created: true })));
   const pass = (ms: number) => clock.advance(ms);
@@ -212,14 +217,14 @@ test('changes within a moment are one request, and one during it another', async
   change('a.md');
   change('.obsidian/workspace.json');
   await pass(1_500);
-  assert.deepEqual(steps(), []);
+  assert.deepEqual(syncs(), []);
   await pass(500);
-  assert.deepEqual(steps(), ['sources/sync']);
+  assert.deepEqual(syncs(), ['sources/sync']);
   change('a.md');
   await pass(2_000);
-  assert.deepEqual(steps(), []);
+  assert.deepEqual(syncs(), []);
   finish();
   await settle();
   await pass(2_000);
-  assert.deepEqual(steps(), ['sources/sync']);
+  assert.deepEqual(syncs(), ['sources/sync']);
 });

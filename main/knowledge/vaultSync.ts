@@ -69,7 +69,7 @@ export class VaultSync {
   readonly #lastTasks = new Map<string, VaultTaskRecord>();
 
   constructor(options: VaultSyncOptions) {
-    const { clock = systemClock, emit, requestPoll } = options;
+    const { clock = systemClock, emit } = options;
     this.#of = options;
     this.#clock = clock;
     this.#grants = createVaultGrants(options);
@@ -87,8 +87,8 @@ export class VaultSync {
     this.#watchers = createVaultWatchers({
       ...{ ...options, clock, active: this.#grants.active },
       sync: id => this.sync(id),
-      requested(sourceId) {
-        requestPoll();
+      requested: sourceId => {
+        this.#workWaits();
         emit({ sourceId, phase: 'auto_sync_requested' });
       },
     });
@@ -142,7 +142,7 @@ export class VaultSync {
     log.info(`Obsidian vault authorized and connected (${sourceId}).`);
     emit({ sourceId, phase: 'connected' });
     this.#watchers.refresh();
-    this.#of.requestPoll();
+    this.#workWaits();
     return { status: 'connected', vault: this.#entry(connected), sync: answer['sync'] ?? null };
   }
 
@@ -177,6 +177,19 @@ export class VaultSync {
     this.#grants.grantFor(sourceId);
     this.#claims.noteActivity();
     return this.#of.coreRequest('POST', vaultDeviceRoutes.sync.path({ vaultSourceId: sourceId }), {});
+  }
+
+  /** The person waits for it. */
+  async syncNow(sourceId: string): Promise<unknown> {
+    const answer = await this.sync(sourceId);
+    this.#workWaits();
+    return answer;
+  }
+
+  /** Core has work for this computer now. The device's own poll may just be held there for a while: nobody waits for it. */
+  #workWaits(): void {
+    this.#of.requestPoll();
+    void this.#claims.poll();
   }
 
   async #userCall(method: string, path: string, { veskId }: VaultAuthorization, body?: JsonRecord): Promise<unknown> {
@@ -218,8 +231,7 @@ export class VaultSync {
     const grant = this.#grants.grantFor(sourceId);
     const answer = await this.#userCall('POST', vaultUserRoutes.revert.path({ vaultWriteId: writeId }), grant, {});
     this.#claims.noteActivity();
-    // Core has work for this computer now.
-    this.#of.requestPoll();
+    this.#workWaits();
     return answer;
   }
 
@@ -267,7 +279,7 @@ export const registerVaultSyncIpc = (vault: VaultSync) => ({
   'knowledgeVault:connect': (_event: unknown, options: unknown) =>
     answered('vault_connect_failed', () => vault.connect(vaultConnectOptions(options))),
   'knowledgeVault:sync': (_event: unknown, source: unknown) =>
-    answered('vault_sync_failed', () => vault.sync(id(source))),
+    answered('vault_sync_failed', () => vault.syncNow(id(source))),
   'knowledgeVault:revoke': (_event: unknown, source: unknown) =>
     answered('vault_revoke_failed', () => vault.revoke(id(source))),
   'knowledgeVault:writeBack': (_event: unknown, source: unknown) =>
