@@ -98,11 +98,12 @@ export function parseLiveSurfaceSelection(value: unknown): LiveSurfaceSelection 
   return { ...read, ...(tag && { tagName: tag }), ...(part && { role: part }) };
 }
 
-const editSelector = where(
+/** The path to an element, as it stands in an edit. */
+export const liveSurfaceSelector = where(
   text(SELECTOR_CHARS),
   selector => !/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/.test(selector),
 );
-const about = { editId: like(/^[A-Za-z0-9_-]{8,64}$/), selector: editSelector };
+const about = { editId: like(/^[A-Za-z0-9_-]{8,64}$/), selector: liveSurfaceSelector };
 const command = either(
   record({ type: oneOf(['edit.begin', 'edit.rollback']), ...about }),
   record({ type: is('edit.preview'), ...about, seq: count, html: text(LIVE_SURFACE_EDIT_HTML_LIMIT, 0), final: bool }),
@@ -127,6 +128,7 @@ const operation: Reader<(typeof OPERATIONS)[number]> = to(text(), type =>
 );
 const reason = oneOf(VESK_SURFACE_BRIDGE_ACK_REASONS_V2);
 
+export type LiveSurfaceEditAck = NonNullable<ReturnType<typeof parseLiveSurfaceEditAck>>;
 export function parseLiveSurfaceEditAck(value: unknown) {
   if (!isRecord(value)) return null;
   const op = operation(value.type);
@@ -134,17 +136,21 @@ export function parseLiveSurfaceEditAck(value: unknown) {
   return {
     op,
     seq: count(value.seq) ?? null,
-    selector: editSelector(value.selector) ?? '',
+    selector: liveSurfaceSelector(value.selector) ?? '',
     ok: value.ok,
     reason: reason(value.reason) ?? null,
   };
 }
 
-const scroll: Reader<{ x: number; y: number }> = (value, issues) => {
+const scroll: Reader<LiveSurfaceScroll> = (value, issues) => {
   const sent = isRecord(value) ? { x: 0, ...value } : null;
   return sent ? record({ x: ratio, y: ratio })(sent, issues) : refuse(issues);
 };
-export const parseLiveSurfaceScroll = (value: unknown): { x: number; y: number } | null => scroll(value) ?? null;
+export interface LiveSurfaceScroll {
+  x: number;
+  y: number;
+}
+export const parseLiveSurfaceScroll = (value: unknown): LiveSurfaceScroll | null => scroll(value) ?? null;
 
 const { pageSource, legacyPageSource, readyProtocolVersion } = VESK_SURFACE_BRIDGE_PROTOCOL_V2;
 export const isLiveSurfacePageSource = (source: unknown): boolean =>

@@ -15,6 +15,7 @@ import {
 } from '../artifacts/assistantArtifactPreviewTransport.ts';
 import {
   isLiveSurfacePageSource,
+  type LiveSurfaceEditAck,
   type LiveSurfaceRect,
   type LiveSurfaceSelection,
   liveSurfaceEditMessage,
@@ -30,7 +31,6 @@ export * from '../live-surface/liveSurfaceBridge.ts';
 export * from '../run-step-facts/surfaceEditFacts.ts';
 
 type LiveSurfaceProtocol = ReturnType<typeof liveSurfaceReadyProtocol>;
-type LiveSurfaceEditAck = NonNullable<ReturnType<typeof parseLiveSurfaceEditAck>>;
 
 export type AssistantArtifactPreviewLaunchMode = 'web' | 'desktop' | 'unavailable';
 

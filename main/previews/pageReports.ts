@@ -1,85 +1,43 @@
 /** Reads what a previewed page, or the window about it, sends. All of it may be anybody's: what does not fit is dropped. */
+import {
+  LIVE_SURFACE_EDIT_HTML_LIMIT,
+  type LiveSurfaceSelection,
+  liveSurfaceSelector,
+  parseLiveSurfaceEditAck,
+  parseLiveSurfaceRect,
+  parseLiveSurfaceScroll,
+  parseLiveSurfaceSelection,
+} from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 import { DESKTOP_WORKSPACE_PREVIEW_PATH_PREFIX } from '../../core-contracts/previews/routes.ts';
-import { either, ifReads, isRecord, own, record, where } from '../../shared/reading/read.ts';
-import { bool, count, int, is, like, number, oneOf, text } from '../../shared/reading/values.ts';
+import { either, isRecord, own, record } from '../../shared/reading/read.ts';
+import { count, is, oneOf, text } from '../../shared/reading/values.ts';
 import type {
   PreviewOwner,
   PreviewReport,
-  PreviewSelection,
-  SurfaceEditAck,
   SurfaceEditCommand,
-  SurfaceRect,
-  SurfaceScroll,
 } from '../../window-contract/requests/desktopPreviews.ts';
 import { previewDraftId, previewGrantSegment, previewId } from './previewLaunches.ts';
 
-export const DESKTOP_SURFACE_EDIT_HTML_LIMIT = 262_144;
-export const DESKTOP_SURFACE_EDIT_ACK_REASONS = [
-  'ok',
-  'busy',
-  'selector_unresolved',
-  'not_editing',
-  'invalid',
-  'too_large',
-] as const;
+export const DESKTOP_SURFACE_EDIT_HTML_LIMIT = LIVE_SURFACE_EDIT_HTML_LIMIT;
 
-const surfaceSelector = like(/^[^\u0000-\u0008\u000b\u000c\u000e-\u001f]+$/, 512);
-const ratio = number(0, 1);
-const rect = where(
-  record({ x: ratio, y: ratio, width: ratio, height: ratio }),
-  ({ x, y, width, height }) => width > 0 && height > 0 && x + width <= 1.001 && y + height <= 1.001,
-);
-const size = int(1, 32_768);
-const scrolled = number(-10_000_000, 10_000_000);
-
-const selection = record({
-  kind: is('element'),
-  selector: surfaceSelector,
-  text: text(1200, 0),
-  rect,
-  viewport: record({ width: size, height: size, scrollX: scrolled, scrollY: scrolled }),
-});
-const tag = like(/^(?:[a-z][a-z0-9-]{0,63})?$/);
-const role = like(/^[a-z]{0,32}$/);
-
-export function parseDesktopPreviewSelection(value: unknown): PreviewSelection | null {
-  const read = selection(value);
-  if (!read || !isRecord(value)) return null;
-  const [tagName, roleName] = [own(value, 'tagName'), own(value, 'role')];
-  const isKnown =
-    (tagName === undefined || tag(tagName) !== undefined) && (roleName === undefined || role(roleName) !== undefined);
-  if (!isKnown) return null;
-  return { ...read, ...(tagName ? { tagName: String(tagName) } : {}), ...(roleName ? { role: String(roleName) } : {}) };
+/** Only whole elements can be pointed at here. */
+export function parseDesktopPreviewSelection(value: unknown): LiveSurfaceSelection | null {
+  const read = parseLiveSurfaceSelection(value);
+  return read?.kind === 'element' && liveSurfaceSelector(read.selector) !== undefined ? read : null;
 }
 
-const edited = { selector: surfaceSelector, seq: count };
+const edited = { selector: liveSurfaceSelector, seq: count };
 const editCommand = either(
   record({ type: oneOf(['edit.begin', 'edit.rollback']), ...edited }),
   record({ type: is('edit.preview'), html: text(DESKTOP_SURFACE_EDIT_HTML_LIMIT, 0), ...edited }),
   record({ type: is('edit.end'), status: oneOf(['success', 'failed']), ...edited }),
 );
 export const parseDesktopSurfaceEditCommand = (value: unknown): SurfaceEditCommand | null => editCommand(value) ?? null;
-
-export const parseDesktopSurfaceRect = (value: unknown): SurfaceRect | null => rect(value) ?? null;
-
-const scroll = record({ x: ratio, y: ratio });
-export const parseDesktopSurfaceScroll = (value: unknown): SurfaceScroll | null => scroll(value) ?? null;
-
-const ack = record({
-  type: text(),
-  ok: bool,
-  seq: ifReads(count),
-  selector: ifReads(surfaceSelector),
-  reason: ifReads(oneOf(DESKTOP_SURFACE_EDIT_ACK_REASONS)),
-});
-const OPERATIONS = ['begin', 'preview', 'rollback', 'end'] as const;
-
-export function parseDesktopSurfaceEditAck(value: unknown): SurfaceEditAck | null {
-  const read = ack(value);
-  const op = OPERATIONS.find(one => one === read?.type.replace(/^edit\./, ''));
-  if (!read || !op) return null;
-  return { op, ok: read.ok, seq: read.seq ?? null, selector: read.selector ?? '', reason: read.reason ?? null };
-}
+export {
+  parseLiveSurfaceEditAck as parseDesktopSurfaceEditAck,
+  parseLiveSurfaceRect as parseDesktopSurfaceRect,
+  parseLiveSurfaceScroll as parseDesktopSurfaceScroll,
+} from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 
 export function parseDesktopPreviewCloseExpectation(value: unknown): PreviewOwner | null {
   if (!isRecord(value)) return null;
@@ -113,28 +71,28 @@ export function workspacePreviewDocumentPath(address: string, grantSegment: stri
 }
 
 /** One report of the page; null when it says nothing that can be passed on. */
-export function readPreviewReport(value: unknown): PreviewReport | null {
-  if (!isRecord(value)) return null;
-  const kind = own(value, 'type');
-  const part = (key: string) => own(value, key) ?? null;
-  switch (kind) {
+export function readPreviewReport(sent: unknown): PreviewReport | null {
+  if (!isRecord(sent)) return null;
+  const type = own(sent, 'type');
+  const value = own(sent, 'value') ?? null;
+  switch (type) {
     case 'exit':
-      return { type: kind };
+      return { type };
     case 'selection': {
-      const read = parseDesktopPreviewSelection(part('selection'));
-      return read || part('selection') === null ? { type: kind, selection: read } : null;
+      const selection = parseDesktopPreviewSelection(value);
+      return selection || value === null ? { type, selection } : null;
     }
     case 'selection.rect': {
-      const read = parseDesktopSurfaceRect(part('rect'));
-      return read || part('rect') === null ? { type: kind, rect: read } : null;
+      const rect = parseLiveSurfaceRect(value);
+      return rect || value === null ? { type, rect } : null;
     }
     case 'scroll': {
-      const read = parseDesktopSurfaceScroll(part('scroll'));
-      return read && { type: kind, scroll: read };
+      const scroll = parseLiveSurfaceScroll(value);
+      return scroll && { type, scroll };
     }
     case 'edit.ack': {
-      const read = parseDesktopSurfaceEditAck(part('ack'));
-      return read && { type: kind, ack: read };
+      const ack = parseLiveSurfaceEditAck(value);
+      return ack && { type, ack };
     }
     default:
       return null;

@@ -3,11 +3,12 @@
  * moment by its next version, and gone with all that it stored. What is shown is decided by those who call it.
  */
 import type { WebContentsView } from 'electron';
+import type { LiveSurfaceScroll } from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 import { type Clock, pause } from '../../shared/clock.ts';
 import { Latest, type Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import type { DesktopPreviewState, SurfaceScroll } from '../../window-contract/requests/desktopPreviews.ts';
+import type { DesktopPreviewState } from '../../window-contract/requests/desktopPreviews.ts';
 import type { UntrustedPartition } from '../shared/views/hardenedPartition.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
@@ -102,7 +103,7 @@ export class PreviewStage {
   #shown: Shown | null = null;
   #retiring: Kept | null = null;
   #bounds: Electron.Rectangle | null = null;
-  #scroll: SurfaceScroll | null = null;
+  #scroll: LiveSurfaceScroll | null = null;
   #core: PreviewPartition | null = null;
   #local: PreviewPartition | null = null;
   #hasNoLocal: boolean;
@@ -159,7 +160,7 @@ export class PreviewStage {
    */
   begin(
     base: DesktopPreviewState,
-    input: { bounds?: unknown; scroll: SurfaceScroll | null },
+    input: { bounds?: unknown; scroll: LiveSurfaceScroll | null },
     isSeamless: boolean,
   ): Turn | null {
     const canStay = isSeamless && this.#shown?.isAttached && this.#state.status === 'open';
@@ -320,7 +321,7 @@ export class PreviewStage {
     this.publish({ status: 'error', ...failure });
   }
 
-  #retire(scroll: SurfaceScroll | null) {
+  #retire(scroll: LiveSurfaceScroll | null) {
     this.#dropRetiring();
     this.#retiring = { shown: this.#shown!, state: this.#state };
     this.#shown = null;

@@ -1,4 +1,10 @@
 /** The secure preview and the preview of a draft: untrusted pages over a place of the window. */
+import type {
+  LiveSurfaceEditAck,
+  LiveSurfaceRect,
+  LiveSurfaceScroll,
+  LiveSurfaceSelection,
+} from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 import { orNull } from '../../shared/reading/read.ts';
 import { any, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
@@ -25,51 +31,23 @@ export interface DesktopPreviewState {
   source: 'local' | null;
 }
 
-/** Ratios of the page, from 0 to 1. */
-export interface SurfaceRect {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
-export interface SurfaceScroll {
-  x: number;
-  y: number;
-}
-export interface PreviewSelection {
-  kind: 'element';
-  selector: string;
-  text: string;
-  rect: SurfaceRect;
-  viewport: { width: number; height: number; scrollX: number; scrollY: number };
-  tagName?: string;
-  role?: string;
-}
 export type SurfaceEditCommand =
   | { type: 'edit.begin' | 'edit.rollback'; selector: string; seq: number }
   | { type: 'edit.preview'; selector: string; html: string; seq: number }
   | { type: 'edit.end'; selector: string; status: 'success' | 'failed'; seq: number };
-export interface SurfaceEditAck {
-  op: 'begin' | 'preview' | 'rollback' | 'end';
-  ok: boolean;
-  seq: number | null;
-  selector: string;
-  reason: string | null;
-}
-
 /** What the page in the preview reports, read again by the main process. */
 export type PreviewReport =
-  | { type: 'selection'; selection: PreviewSelection | null; documentPath?: string }
+  | { type: 'selection'; selection: LiveSurfaceSelection | null; documentPath?: string }
   | { type: 'exit' }
-  | { type: 'edit.ack'; ack: SurfaceEditAck }
-  | { type: 'scroll'; scroll: SurfaceScroll }
-  | { type: 'selection.rect'; rect: SurfaceRect | null };
+  | { type: 'edit.ack'; ack: LiveSurfaceEditAck }
+  | { type: 'scroll'; scroll: LiveSurfaceScroll }
+  | { type: 'selection.rect'; rect: LiveSurfaceRect | null };
 
 interface LaunchOptions {
   bounds?: ViewBounds;
   /** The shown version stays until this one is there. */
   seamless?: boolean;
-  restoreScroll?: SurfaceScroll;
+  restoreScroll?: LiveSurfaceScroll;
 }
 export interface ArtifactPreviewInput extends LaunchOptions {
   artifactId: string;
@@ -111,7 +89,7 @@ export const desktopPreviewRequests = {
   'preview:desktopClearSelection': request<[], Done>()(),
   'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(free),
   'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(free),
-  'preview:desktopRestoreScroll': request<[scroll: SurfaceScroll], Done>()(free),
+  'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(free),
   'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(input),
   'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(free),
   'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
