@@ -73,3 +73,14 @@ test('the tabs of a new chat go on with its conversation', () => {
   panes.move('', 'c1');
   assert.deepEqual([kinds(''), kinds('c1')], [[], ['notes']]);
 });
+
+test('what a view showed goes on as another one in the same place, and never twice', () => {
+  const { panes, kinds } = setUp();
+  const draft = { kind: 'draft', ref: 1 };
+  const page = { kind: 'page', ref: { id: 'p' } };
+  for (const home of ['c1', 'c2']) panes.open(home, 'draft', 1);
+  panes.open('c1', 'notes');
+  panes.open('c2', 'page', { id: 'p' });
+  panes.become(draft, page);
+  assert.deepEqual([kinds('c1'), kinds('c2'), panes.of('c1').shown], [['page', 'notes'], ['page'], 1]);
+});

@@ -105,6 +105,16 @@ export function createPanes({ kept, clock, wishOf, makeId = () => crypto.randomU
       if (at >= 0) set(home, { ...pane, tabs: pane.tabs.with(at, { ...pane.tabs[at]!, ref: to }) });
     },
 
+    /** What a view showed goes on as another one, wherever its tab stands. */
+    become(from: Pick<Tab, 'kind' | 'ref'>, to: Pick<Tab, 'kind' | 'ref'>) {
+      for (const [home, pane] of store.get()) {
+        const at = placeOf(pane, from.kind, from.ref);
+        if (at < 0) continue;
+        if (placeOf(pane, to.kind, to.ref) >= 0) close(home, at);
+        else set(home, { ...pane, tabs: pane.tabs.with(at, { ...pane.tabs[at]!, ...to }) });
+      }
+    },
+
     close,
 
     /** Closes it wherever it stands. */

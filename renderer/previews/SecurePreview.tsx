@@ -9,7 +9,7 @@ import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { securePreviewProblems, securePreviewWords } from './previewWords.ts';
 import './SecurePreview.css';
-import { placePreview, shownPreview } from './shownPreview.ts';
+import { finishedPage, type PreviewView } from './shownPreview.ts';
 
 export interface SecurePreviewProps {
   /** What it shows; another one is launched anew. */
@@ -17,14 +17,15 @@ export interface SecurePreviewProps {
   /** Whether the one preview of the window shows just that, or tries to. */
   isIts(state: DesktopPreviewState): boolean;
   launch(): Promise<unknown>;
+  view?: PreviewView;
 }
 
 /** A page of others beside the chat. Its view lies over its place only once the page is there. */
-export function SecurePreview({ about, isIts, launch }: SecurePreviewProps) {
+export function SecurePreview({ about, isIts, launch, view = finishedPage }: SecurePreviewProps) {
   const t = useWords(securePreviewWords);
   const say = useText();
   const problems: Partial<Record<string, string>> = useWords(securePreviewProblems);
-  const now = useStore(shownPreview, held => held.now);
+  const now = useStore(view.shown, held => held.now);
   const shown = now && isIts(now) ? now : null;
   // One that was only out of sight stays as it was left.
   const launched = useAnswer(async () => (shown?.status === 'open' ? true : launch()), about);
@@ -38,7 +39,7 @@ export function SecurePreview({ about, isIts, launch }: SecurePreviewProps) {
             <Skeleton lines={6} />
           </div>
         )}
-        <ViewPlace id="preview" place={placePreview} />
+        <ViewPlace id={view.id} place={view.place} />
       </div>
     );
   }

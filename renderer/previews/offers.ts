@@ -1,9 +1,11 @@
 import { lazy } from 'react';
 import { offerArtifactPreview } from '../artifacts/previewHosts.ts';
+import { GlobeIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
 import { picturesOf } from './artifactPictures.ts';
-import './shownPreview.ts';
+import { closeWrittenPage, WRITTEN_PAGE } from './pagesBeingWritten.ts';
+import { securePreviewWords } from './previewWords.ts';
 import { closePreview } from './shownPreview.ts';
 
 // The first that can show something does: a page is made of whatever is no picture.
@@ -23,4 +25,15 @@ offerArtifactPreview({
   close: ({ artifactId }) => closePreview({ mode: 'artifact', artifactId }),
 });
 
-export const offers: Offers = {};
+export const offers: Offers = {
+  views: [
+    {
+      kind: WRITTEN_PAGE,
+      icon: GlobeIcon,
+      wish: 560,
+      title: () => securePreviewWords.beingWritten,
+      Body: lazy(async () => ({ default: (await import('./WrittenPage.tsx')).WrittenPage })),
+      close: closeWrittenPage,
+    },
+  ],
+};

@@ -3,6 +3,8 @@ export const securePreviewWords = {
   notShown: { zh: '无法显示预览。', en: 'The preview can’t be shown.' },
   closed: { zh: '预览已关闭。', en: 'The preview is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
+  beingWritten: { zh: '正在编写的网页', en: 'Page in progress' },
+  left: { zh: '这个网页没有写完。', en: 'This page was not finished.' },
 } as const;
 
 /** By code; for any other the words of the service stand. */

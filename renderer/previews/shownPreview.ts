@@ -1,17 +1,43 @@
-/** What the secure preview shows. There is one in the window: a newer version takes the place of the older one. */
+/**
+ * What the two previews of the window show: the one of finished pages, where a newer version takes the place of the older
+ * one, and the one of a page that is still being written.
+ */
 import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/desktopPreviews.ts';
-import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 const { preview } = api;
 
-export const shownPreview = createStore<{ now: DesktopPreviewState | null }>({ now: null });
-preview.onDesktopState(state => shownPreview.set(() => ({ now: state })));
-
-export const closePreview = (owner: PreviewOwner): void => void ask(preview.desktopClose(owner));
+export interface PreviewView {
+  id: string;
+  shown: ReturnType<typeof createStore<{ now: DesktopPreviewState | null }>>;
+  /** Where it lies in the window; null while it is out of sight. */
+  lies: ReturnType<typeof createStore<{ at: ViewBounds | null }>>;
+  place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
+}
 
 /** It has no way out of the window but to close: in the dark it is a pixel in the corner. */
 const HIDDEN = { x: 0, y: 0, width: 1, height: 1 };
-export const placePreview = ({ bounds, isShown, isObscured }: ViewPlacement): Promise<ViewPlacedAnswer> =>
-  preview.desktopSetBounds(isShown && !isObscured ? bounds : HIDDEN);
+
+function previewView(
+  id: string,
+  onState: (hear: (state: DesktopPreviewState) => void) => unknown,
+  setBounds: (bounds: ViewBounds) => Promise<ViewPlacedAnswer>,
+): PreviewView {
+  const shown = createStore<{ now: DesktopPreviewState | null }>({ now: null });
+  const lies = createStore<{ at: ViewBounds | null }>({ at: null });
+  onState(state => shown.set(() => ({ now: state })));
+  const place: PreviewView['place'] = ({ bounds, isShown, isObscured }) => {
+    const at = isShown && !isObscured ? bounds : null;
+    lies.set({ at });
+    return setBounds(at ?? HIDDEN);
+  };
+  return { id, shown, lies, place };
+}
+
+export const finishedPage = previewView('preview', preview.onDesktopState, preview.desktopSetBounds);
+export const writtenPage = previewView('draft', preview.onDesktopDraftState, preview.desktopDraftSetBounds);
+
+export const closePreview = (owner: PreviewOwner): void => void ask(preview.desktopClose(owner));
+export const closeDraft = (owner: PreviewOwner): void => void ask(preview.desktopDraftClose(owner));

@@ -1,7 +1,10 @@
 /** How far the web page is that a run is writing: its size and place, never its markup. */
-import { WEBPAGE_DRAFT_MAX_BYTES } from '../../../core-contracts/assistant-run/webpageDraft.ts';
+import {
+  AssistantWebpageDraftReferenceV1,
+  WEBPAGE_DRAFT_MAX_BYTES,
+} from '../../../core-contracts/assistant-run/webpageDraft.ts';
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
-import { type Read, record } from '../../../shared/reading/read.ts';
+import { ifReads, type Read, record } from '../../../shared/reading/read.ts';
 import { canonical, count, int, oneOf, time } from '../../../shared/reading/values.ts';
 import { tolerant } from '../../fact-forms/forms.ts';
 
@@ -22,6 +25,8 @@ const live = {
   seq: count,
   byteLength: int(0, WEBPAGE_DRAFT_MAX_BYTES),
   updatedAt: time,
+  /** The newest state that Core keeps of it: with this a computer may look at the page. */
+  reference: ifReads(AssistantWebpageDraftReferenceV1), // assumed
 };
 const frame = record({ type: frameType, ...live });
 export type AssistantRunDraftDeltaFrame = Read<typeof frame>;
@@ -36,9 +41,12 @@ export function applyAssistantRunDraftDeltaFrame(
   frame: Omit<AssistantRunDraftDeltaFrame, 'type'>,
 ): AssistantRunWebpageDraftLive {
   const { runId, draftId, attemptGeneration, seq, byteLength, updatedAt } = frame;
+  const isSame = previous?.draftId === draftId && previous.attemptGeneration === attemptGeneration;
+  const reference = frame.reference ?? (isSame ? previous.reference : undefined);
   const isLate =
     previous?.draftId === draftId &&
     (attemptGeneration < previous.attemptGeneration ||
       (attemptGeneration === previous.attemptGeneration && seq <= previous.seq));
-  return isLate ? previous : { runId, draftId, attemptGeneration, seq, byteLength, updatedAt };
+  if (isLate) return previous;
+  return { runId, draftId, attemptGeneration, seq, byteLength, updatedAt, ...(reference && { reference }) };
 }

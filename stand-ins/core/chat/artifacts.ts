@@ -22,6 +22,24 @@ export interface NewVersion {
   files: { filePath: string; mimeType: string; content: string }[];
   /** Its preview fails, until it is repaired. */
   isBroken?: boolean;
+  /** Of an edit. */
+  parentArtifactVersionId?: string;
+}
+
+interface Made {
+  version: Omit<NewVersion, 'files' | 'isBroken' | 'parentArtifactVersionId'> & {
+    conversationId: string;
+    runId: string;
+    createdAt: string;
+    versionNumber: number;
+    parentArtifactVersionId: string | null;
+    fileCount: number;
+    primaryFilePath: string;
+    contentHash: string;
+  };
+  files: { filePath: string; mimeType: string; contentHash: string; byteLength: number }[];
+  contents: string[];
+  isBroken: boolean;
 }
 
 const hash = (data: string | Uint8Array) => createHash('sha256').update(data).digest('hex');
@@ -33,19 +51,22 @@ export type Artifacts = ReturnType<typeof openArtifacts>;
 
 /** The versions that runs have made, with their files. */
 export function openArtifacts({ records, conversations }: { records: Records; conversations: Conversations }) {
-  const versions = records.listed<ReturnType<typeof made>>('artifacts');
-  const placeOf = (one: ReturnType<typeof made>) => assistantArtifactCursorForV1(one.version);
+  const versions = records.listed<Made>('artifacts');
+  const placeOf = (one: Made) => assistantArtifactCursorForV1(one.version);
 
-  function made({ runId, conversationId }: AssistantRunV1, of: NewVersion, createdAt: string) {
+  function made({ runId, conversationId }: AssistantRunV1, of: NewVersion, createdAt: string): Made {
     const { files, isBroken = false, ...version } = of;
     const [primary] = files;
+    const parent = versions.get(of.parentArtifactVersionId ?? '')?.version;
     const committed = files.map(({ content, ...file }) => {
       const bytes = bytesIn(file, content);
       return { ...file, contentHash: hash(bytes), byteLength: bytes.byteLength };
     });
     return {
       version: {
-        ...{ ...version, conversationId, runId, versionNumber: 1, parentArtifactVersionId: null, createdAt },
+        ...{ ...version, conversationId, runId, createdAt },
+        versionNumber: (parent?.versionNumber ?? 0) + 1,
+        parentArtifactVersionId: parent?.artifactVersionId ?? null,
         ...{ fileCount: files.length, primaryFilePath: primary!.filePath },
         contentHash: hash(committed.map(file => `${file.filePath} ${file.contentHash}`).join('\n')),
       },
@@ -56,8 +77,8 @@ export function openArtifacts({ records, conversations }: { records: Records; co
   }
 
   /** With what a newer Core says beside the version. */
-  const told = ({ version, files, isBroken }: ReturnType<typeof made>) => ({
-    version: { ...version, lineage: 'project', versionLabel: 'v1' },
+  const told = ({ version, files, isBroken }: Made) => ({
+    version: { ...version, lineage: 'project', versionLabel: `v${version.versionNumber}` },
     files,
     manifest: { entrypoint: version.primaryFilePath, files: files.map(file => file.filePath) },
     preview: {

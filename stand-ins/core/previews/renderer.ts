@@ -13,6 +13,7 @@ import {
 import { routes } from '../../../core-contracts/routes.ts';
 import type { Core } from '../core.ts';
 import { nodeIdOf } from '../device-node/devices.ts';
+import { draftFrameOf } from '../runs/webpageScript.ts';
 import { hex } from '../server/accounts.ts';
 import { anyone, notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 
@@ -27,7 +28,7 @@ const POLICY = "default-src 'none'; style-src 'unsafe-inline'; img-src data: htt
 const html = (text: string) =>
   new Reply(200, text, { 'content-type': 'text/html; charset=utf-8', 'content-security-policy': POLICY });
 
-export function rendererHandlers({ accounts, artifacts, devices, clock }: Core) {
+export function rendererHandlers({ accounts, artifacts, devices, runs, clock }: Core) {
   const grants = new Map<string, { deviceId: string; html: string; expiresAt: number }>();
   const pages = new Map<string, { deviceId: string; html: string }>();
   return [
@@ -60,6 +61,13 @@ export function rendererHandlers({ accounts, artifacts, devices, clock }: Core) 
       artifactRevoke({ device }) {
         for (const [id, page] of pages) if (page.deviceId === device.deviceId) pages.delete(id);
         return ok();
+      },
+      draftFrame({ account, body }) {
+        const run = runs.get(String(body['runId']), account.userId);
+        if (run?.draft?.draftId !== body['draftId']) {
+          return refuse(410, 'assistant_draft_closed', 'The draft is no longer active.');
+        }
+        return ok({ frame: draftFrameOf(run!, Number(body['afterSeq'])) });
       },
     }),
     ...serve(rendererRoutes, anyone, {

@@ -13,7 +13,15 @@ import { MODELS } from '../account/models.ts';
 import type { History } from '../chat/conversations.ts';
 import type { CreateRequest } from './createRequest.ts';
 import type { KernelRecords } from './kernelRecords.ts';
-import { type Answer, event, opening, type ReplyPurpose, type TextKind, type Turn } from './script.ts';
+import {
+  type Answer,
+  type EditedElement,
+  event,
+  opening,
+  type ReplyPurpose,
+  type TextKind,
+  type Turn,
+} from './script.ts';
 
 export interface Segment {
   segmentSeq: number;
@@ -37,6 +45,8 @@ export interface Run {
   run: AssistantRunV1;
   userId: string;
   asked: Pick<CreateRequest, 'idempotencyKey' | 'userText' | 'attachments'>;
+  /** The element of a page that the message is about. */
+  edited?: EditedElement;
   script: string;
   /** How many steps of the script are over, and what the user answered on the way. */
   played: number;
@@ -49,6 +59,8 @@ export interface Run {
   calls: Call[];
   /** Only of a run of the agent kernel. */
   kernel?: KernelRecords;
+  /** The web page that is being written; `lengths` are those that it had, by `seq`. */
+  draft?: { draftId: string; html: string; lengths: number[] };
   /** What the user ticked in the components of the reply. */
   componentStates?: JsonRecord[];
   wroteAt: string | null;
@@ -100,6 +112,7 @@ export const turnOf = (run: Run, now: () => string): Turn => ({
   chinese: /\p{Script=Han}/u.test(run.asked.userText),
   attachments: run.asked.attachments.length,
   model: MODELS[0].modelId,
+  ...(run.edited && { edited: run.edited }),
   id: (prefix, name = '') => idOf(run.run.runId, prefix, name),
   now,
   lastSeq: () => run.run.lastSeq,

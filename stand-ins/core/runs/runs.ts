@@ -28,6 +28,8 @@ import {
 } from './run.ts';
 import type { Answer, Script, Step, Steps } from './script.ts';
 import { chooseScript, SCRIPTS, type ScriptName } from './scripts.ts';
+import { editedElement } from './surfaceEditScript.ts';
+import { grownDraft } from './webpageScript.ts';
 
 interface Playing {
   run: Run;
@@ -52,7 +54,7 @@ export function openRuns(of: {
   records: Records;
   clock: Clock;
   conversations: Conversations;
-  artifacts: Pick<Artifacts, 'commit'>;
+  artifacts: Pick<Artifacts, 'commit' | 'whole'>;
 }) {
   const { records, clock, conversations, artifacts } = of;
   const runs = records.single<Run>('runs');
@@ -129,6 +131,7 @@ export function openRuns(of: {
       append(run, 'assistant_content_done', { content, ...cardOf(run) });
     }
     run.wait = null;
+    delete run.draft;
     append(run, type, payload);
     index.put(runId, { ...index.get(runId)!, over: true });
     stop(runId);
@@ -139,6 +142,7 @@ export function openRuns(of: {
     }
   }
   function commit(run: Run, of: NewVersion) {
+    delete run.draft;
     const { version, files } = artifacts.commit(run.run, of, now());
     const { artifactId, artifactVersionId, primaryFilePath: entrypoint, contentHash } = version;
     const ids = { artifactId, artifactVersionId };
@@ -198,6 +202,7 @@ export function openRuns(of: {
       if (isTerminal(step.event)) end(run, step.event, step.payload);
       else append(run, step.event, step.payload, step.more);
     } else if ('commits' in step) commit(run, step.commits);
+    else if ('drafts' in step) tell(runId, grownDraft(run, step.drafts, now()));
     else if ('keeps' in step) artifacts.commit(run.run, step.keeps, now());
     else if ('wait' in step) {
       run.wait = step.wait;
@@ -308,13 +313,15 @@ export function openRuns(of: {
       const { runId, conversationId, clientMessageId, assistantMessageId, idempotencyKey, userText, attachments } =
         asked;
       const createdAt = now();
-      const chosen = nextScript ?? chooseScript(userText);
+      const edited = editedElement(asked, (id, versionId) => artifacts.whole(id, versionId, userId));
+      const chosen = nextScript ?? (edited ? 'change' : chooseScript(userText));
       nextScript = null;
       const ids = { runId, conversationId, clientMessageId, assistantMessageId };
       const run: Run = {
         run: { ...ids, status: 'queued', createdAt, updatedAt: createdAt, lastSeq: 0 },
         userId,
         asked: { idempotencyKey, userText, attachments },
+        ...(edited && { edited }),
         script: typeof chosen === 'string' ? chosen : OWN_SCRIPT,
         ...{ played: 0, answers: [], wait: null, events: [], skipped: [], segments: [], calls: [], wroteAt: null },
       };

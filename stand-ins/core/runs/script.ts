@@ -33,8 +33,17 @@ export interface Words {
   zh: string;
 }
 
+/** What the user pointed at in a page, and the page as it is. */
+export interface EditedElement {
+  selector: string;
+  text: string;
+  tagName: string;
+  page: NewVersion;
+}
+
 /** What a script knows of its run. */
 export interface Turn {
+  edited?: EditedElement;
   runId: string;
   conversationId: string;
   /** The message that the run writes. */
@@ -75,6 +84,8 @@ export type Step =
   /** A row of the records that the agent kernel keeps. */
   | { kernel: keyof KernelRecords; row: JsonRecord }
   | { pauseMs: number }
+  /** All of a web page that is written so far: computers of the user may watch it grow. */
+  | { drafts: string }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }
   /** One that only a component of the reply shows. */

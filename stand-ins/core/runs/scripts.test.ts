@@ -4,6 +4,7 @@ import { readAssistantRunCommentaryDeltaFrame } from '../../../core-adapter/conv
 import { readAssistantRunActivityFrame } from '../../../core-adapter/conversation-facts/progress/assistantRunDelivery.ts';
 import { readAssistantRunTextSegmentFrame } from '../../../core-adapter/conversation-facts/progress/assistantRunTextSegments.ts';
 import { installAssistantRunDiagnosticsSink } from '../../../core-adapter/fact-forms/assistantRunDiagnostics.ts';
+import { readAssistantRunDraftDeltaFrame } from '../../../core-adapter/run-stream/frames/assistantRunDraftDelta.ts';
 import { readAssistantRunReplySegmentFrame } from '../../../core-adapter/run-stream/frames/assistantRunReplySegments.ts';
 import { readRunStatusLineFrame } from '../../../core-adapter/run-stream/frames/statusLine.ts';
 import { readAssistantRunStepProgressFrame } from '../../../core-adapter/run-stream/frames/stepProgress.ts';
@@ -29,6 +30,7 @@ const FRAME_READERS = new Map<unknown, (frame: unknown) => object | null>([
   [RUN_FRAME_TYPES.toolOutput, readAssistantRunToolOutputFrame],
   [RUN_FRAME_TYPES.statusLine, readRunStatusLineFrame],
   [RUN_FRAME_TYPES.liveProgress, frame => frame as JsonRecord],
+  [RUN_FRAME_TYPES.draftDelta, readAssistantRunDraftDeltaFrame],
 ]);
 const EVERYTHING = optIns('textStream', 'textSegments', 'replySegments', 'liveProgress', 'toolOutput');
 

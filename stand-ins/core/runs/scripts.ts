@@ -18,8 +18,10 @@ import { memory } from './memoryScript.ts';
 import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
+import { surfaceEdit } from './surfaceEditScript.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
+import { webpage } from './webpageScript.ts';
 
 const help: Script = function* (turn) {
   yield* opening(turn);
@@ -69,6 +71,19 @@ export const SCRIPTS = {
     zh: '图片',
     about: { en: 'a picture that is drawn', zh: '画一张图片' },
     script: picture,
+  },
+  webpage: {
+    zh: '网页',
+    about: { en: 'a web page that grows beside the chat while it is written', zh: '边写边在旁边显示的网页' },
+    script: webpage,
+  },
+  change: {
+    zh: '修改',
+    about: {
+      en: 'an element of a page, which you point at beside the chat, gets the words that you write',
+      zh: '在旁边的网页里框选一处，写下新的文字',
+    },
+    script: surfaceEdit,
   },
   browse: {
     zh: '浏览',
