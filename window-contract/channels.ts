@@ -29,6 +29,7 @@ import { runnerEvents, runnerRequests } from './requests/runner.ts';
 import { runnerHostEvents, runnerHostRequests } from './requests/runnerHost.ts';
 import { runnerRunEvents, runnerRunRequests } from './requests/runnerRuns.ts';
 import { speechEvents, speechRequests } from './requests/speech.ts';
+import { surfacePopoverEvents, surfacePopoverRequests } from './requests/surfacePopover.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
 import { uiLibsRequests } from './requests/uiLibs.ts';
@@ -49,6 +50,7 @@ export const windowChannels = {
   ...previewRequests,
   ...desktopPreviewRequests,
   ...isolatedImageRequests,
+  ...surfacePopoverRequests,
   ...runnerHostRequests,
   ...taskRequests,
   ...agentTaskRequests,
@@ -89,6 +91,7 @@ export const groupEvents = {
   ...terminalEvents,
   ...desktopPreviewEvents,
   ...isolatedImageEvents,
+  ...surfacePopoverEvents,
   ...speechEvents,
   ...desktopControlEvents,
   ...artifactNativeEvents,

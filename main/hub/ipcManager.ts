@@ -38,6 +38,7 @@ import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
 import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { openLocalSandboxes } from '../previews/local/localSandboxes.wiring.ts';
+import { openSurfacePopover } from '../previews/popover/surfacePopover.wiring.ts';
 import { openDesktopPreviews } from '../previews/previews.wiring.ts';
 import { openSecurePreviews } from '../previews/securePreviews.wiring.ts';
 import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
@@ -430,6 +431,7 @@ export class IPCManager {
       sandboxes: this.#sandboxes,
       securePreviews: this.#securePreviews,
       viewers: this.#viewers,
+      surfacePopover: openSurfacePopover({ sendToRenderer: this.sendToRenderer }),
     },
     { gate: trustedIpcMain, log },
   );

@@ -1,3 +1,4 @@
+import { dirname, join } from 'node:path';
 import type { WebContents } from 'electron';
 import { systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
@@ -56,6 +57,7 @@ export function openSecurePreviews({ sendToRenderer, landed, coreRendererOrigin,
       mounts: new LocalArtifactMounts({ kinds: ['committed'] }),
     },
     landed,
+    selectionBridge: join(dirname(import.meta.dirname), 'window-bridge', 'previewSelection.js'),
     emit: state => sendToRenderer('preview:desktopState', state),
     emitSelection: report => sendToRenderer('preview:desktopSelection', report),
     log,

@@ -1,14 +1,47 @@
+import { useEffect } from 'react';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { PointBar } from './PointBar.tsx';
+import { endStandIn, standIn } from './pagesBeingWritten.ts';
+import { scrolledTo } from './pointed.ts';
 import { SecurePreview } from './SecurePreview.tsx';
+import { finishedPage, type PreviewView, writtenPage } from './shownPreview.ts';
+
+/** The page as it was written last lies in the same place, until the finished one lies over it. */
+const bothViews: PreviewView = {
+  ...finishedPage,
+  async place(placement) {
+    const [placed] = await Promise.all([finishedPage.place(placement), writtenPage.place(placement)]);
+    return placed;
+  },
+};
 
 /** How a version looks. The next one takes its place without a gap. */
-export function ArtifactPreview({ artifact: { artifactId, artifactVersionId } }: { artifact: ShownArtifact }) {
+export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; chat: string | null }) {
+  const { artifactId, artifactVersionId } = artifact;
+  const isStoodIn = useStore(standIn, ({ of }) => of?.artifactId === artifactId);
+  const status = useStore(finishedPage.shown, ({ now }) =>
+    now?.artifactVersionId === artifactVersionId ? now.status : null,
+  );
+  const isSettled = status !== null && status !== 'launching';
+  useEffect(() => {
+    if (isStoodIn && isSettled) endStandIn();
+  }, [isStoodIn, isSettled]);
+  useEffect(() => endStandIn, []);
   return (
-    <SecurePreview
-      about={artifactVersionId}
-      isIts={state => state.artifactId === artifactId && state.artifactVersionId === artifactVersionId}
-      launch={() => api.preview.desktopLaunch({ artifactId, artifactVersionId, seamless: true })}
-    />
+    <div className="ArtifactPreview">
+      {chat !== null && <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} />}
+      <SecurePreview
+        about={artifactVersionId}
+        view={isStoodIn ? bothViews : finishedPage}
+        isIts={state => state.artifactId === artifactId && state.artifactVersionId === artifactVersionId}
+        launch={() => {
+          const restoreScroll = scrolledTo(artifactId);
+          const version = { artifactId, artifactVersionId };
+          return api.preview.desktopLaunch({ ...version, seamless: true, ...(restoreScroll && { restoreScroll }) });
+        }}
+      />
+    </div>
   );
 }

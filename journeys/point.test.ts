@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+test('a person points at a heading of a page, and it changes there', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  const { core } = desk;
+  await signIn(page, core.people.user);
+  await say(page, '/document');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Preview' });
+  const document = await application.pageAt('/renderer/v1/pages/');
+
+  /** Each time anew: what was chosen before is gone. */
+  async function change(words: string) {
+    await page.click({ role: 'button', name: 'Point and change' });
+    await page.waitForText('Click what should change.');
+    await document.click('h2');
+    const field = await application.pageAt('data:text/html');
+    await field.waitForText('To wear');
+    await field.type(words, { role: 'textbox', name: 'What should change?' });
+    await field.press('Enter');
+    return field;
+  }
+  const heading = () => document.evaluate(() => globalThis.document.querySelector('h2')?.textContent);
+
+  core.runs.playNext(function* () {
+    yield { pauseMs: 60_000 };
+  });
+  const field = await change('Call it “Clothes”');
+  await field.click({ role: 'button', name: 'Stop' });
+  await document.waitFor(() => !globalThis.document.querySelector('[aria-busy]'));
+  assert.equal(await heading(), 'To wear', 'stopped, it stays as it was');
+  await document.press('Escape');
+
+  await change('Call it “Clothes”');
+  await document.waitFor(() => globalThis.document.querySelector('h2')?.textContent === 'Clothes');
+  await page.waitForText('Version 2');
+});

@@ -1,0 +1,71 @@
+/** Pointing at elements, bound to this window. */
+import { systemClock } from '../../shared/clock.ts';
+import type { WindowMessage } from '../../window-contract/requests/chat.ts';
+import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
+import { chats, sending } from '../chat/state/stores.ts';
+import { panes } from '../page/openView.ts';
+import { api, ask } from '../state/bridge.ts';
+import { session, settings } from '../state/stores.ts';
+import { wordsIn } from '../words/useWords.ts';
+import { createPointing, POINTING_OWNER } from './pointing.ts';
+import { pointingWords } from './pointingWords.ts';
+import { finishedPage } from './shownPreview.ts';
+
+const { preview, surfacePopover } = api;
+
+export const pointing = createPointing({
+  preview: {
+    select: mode => void ask(preview.desktopSelect(mode)),
+    clearSelection: () => void ask(preview.desktopClearSelection()),
+    editing: isActive => void ask(preview.desktopSelectionEditing(isActive)),
+    edit: command => void ask(preview.desktopSurfaceEdit(command)),
+  },
+  popover: {
+    show: input => void ask(surfacePopover.show(input)),
+    hide: () => void ask(surfacePopover.hide(POINTING_OWNER)),
+  },
+  placeOf: () => finishedPage.lies.get().at,
+  chats,
+  send: (chat, text, more) => sending.send(chat, text, more),
+  stop: chat => void sending.stop(chat),
+  words() {
+    const { language } = settings.get();
+    return { ...wordsIn(pointingWords, language), isChinese: language === 'zh' };
+  },
+  clock: systemClock,
+});
+
+let scrolled: { artifactId: string | null; to: { x: number; y: number } } | null = null;
+/** Where the person is in the page, so that its next version begins there. */
+export const scrolledTo = (artifactId: string) => (scrolled?.artifactId === artifactId ? scrolled.to : null);
+
+preview.onDesktopSelection(report => {
+  if (report.type === 'scroll') {
+    scrolled = { artifactId: finishedPage.shown.get().now?.artifactId ?? null, to: report.scroll };
+  }
+  pointing.hear(report);
+});
+surfacePopover.onAppEvent(pointing.act);
+finishedPage.lies.subscribe(pointing.moved);
+finishedPage.shown.subscribe(() => {
+  const { now } = finishedPage.shown.get();
+  const { page } = pointing.get();
+  // Another page, or none: what was pointed at is gone.
+  if (now?.status !== 'open' || now.artifactVersionId !== page?.artifactVersionId) pointing.end();
+});
+session.onIdentity(pointing.end);
+
+/** The changed page takes the place of the one that was pointed at. */
+function replace({ message: { runId, assistantArtifact } }: { message: WindowMessage }) {
+  const changed = runId && runId === pointing.get().runId ? shownArtifactOf(assistantArtifact) : null;
+  if (!changed) return;
+  for (const { tabs } of panes.get().values()) {
+    for (const { kind, ref } of tabs) {
+      const held = kind === 'artifact' ? shownArtifactOf(ref) : null;
+      const isBefore = held?.artifactId === changed.artifactId && held.artifactVersionId !== changed.artifactVersionId;
+      if (isBefore) panes.become({ kind, ref }, { kind, ref: changed });
+    }
+  }
+}
+api.on('chat:complete', replace);
+api.on('conversation:artifact', replace);
