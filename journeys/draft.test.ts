@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { LaunchedApplication } from './testing/launch.ts';
@@ -51,7 +52,21 @@ test('a page comes beside the chat while it is written, and the finished one tak
   await page.waitFor(() => document.querySelectorAll('article[aria-label="Assistant"]').length === 2);
   await writeUntilShown();
   // The person looks at something else, so it does not come by itself.
-  await page.click({ role: 'tab', name: 'Page in progress' });
+  await page.click('.PaneBar-tab:last-child [role="tab"]');
   runs.play(newest());
   await page.waitForText('This page was not finished.');
+});
+
+test('where Core sends no parts of a page, its own viewer shows it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  const { core } = desk;
+  core.steer(previewRoutes.draftFrame, { status: 404 });
+  await signIn(page, core.people.user);
+  await say(page, '/webpage');
+  await application.pageAt('/renderer/v1/pages/');
+  assert.equal(core.requests(previewRoutes.draftLaunch).length, 1);
+  await wholeAnswer(page, { waits: 2 });
+  await application.pageAt('/renderer/v1/pages/').then(shown => shown.waitForText('Ferry to the island'));
 });

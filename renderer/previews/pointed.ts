@@ -47,6 +47,8 @@ preview.onDesktopSelection(report => {
 });
 surfacePopover.onAppEvent(pointing.act);
 finishedPage.lies.subscribe(pointing.moved);
+// It goes with a window that is hidden.
+document.addEventListener('visibilitychange', () => document.hidden || pointing.moved());
 finishedPage.shown.subscribe(() => {
   const { now } = finishedPage.shown.get();
   const { page } = pointing.get();

@@ -97,13 +97,13 @@ test('what comes to nothing is undone, and the words are not lost', async () => 
   const failed = setUp();
   await failed.ask('Shorter');
   failed.run('failed');
-  assert.deepEqual(failed.done.slice(-2), ['edit.rollback', 'edit.end failed']);
+  assert.deepEqual(failed.done.slice(-3), ['edit.rollback', 'edit.end failed', 'select']);
   assert.deepEqual(failed.shown(), ['failed', 'It could not be changed. The page is as it was.']);
 
   const unsent = setUp();
   unsent.refuse({ errorCode: 'core_unreachable' });
   await unsent.ask('Shorter');
-  assert.deepEqual(unsent.done.slice(-2), ['edit.rollback', 'edit.end failed']);
+  assert.deepEqual(unsent.done.slice(-3), ['edit.rollback', 'edit.end failed', 'select']);
   assert.equal(unsent.shown()?.[0], 'failed');
 
   const busy = setUp();

@@ -94,6 +94,8 @@ export function createPointing(options: PointingOptions) {
 
   /** Asks for the words, with what was written before. */
   function ask(error = '') {
+    // Escape leaves the mode again, and not the page.
+    if (store.get().phase === 'changing') preview.select({ enabled: true, zh: options.words().isChinese });
     set({ phase: 'asking' });
     content = { mode: error ? 'failed' : 'input', error };
     nonce++;

@@ -17,6 +17,7 @@ export const firstChildOf = getter(Element.prototype, 'firstElementChild');
 export const nextOf = getter(Element.prototype, 'nextElementSibling');
 export const previousOf = getter(Element.prototype, 'previousElementSibling');
 const localNameOf = getter(Element.prototype, 'localName');
+const namespaceOf = getter(Element.prototype, 'namespaceURI');
 const innerTextOf = getter(HTMLElement.prototype, 'innerText');
 
 export const nameOf = (element: Element): string => localNameOf(element).toLowerCase();
@@ -31,8 +32,6 @@ export const dropAttribute = (element: Element, name: string): void =>
 export const boxOf = (element: Element): DOMRect => Element.prototype.getBoundingClientRect.call(element);
 export const replaceChildren = (element: Element, ...children: Node[]): void =>
   Element.prototype.replaceChildren.call(element, ...children);
-export const replaceWith = (element: Element, ...nodes: Node[]): void =>
-  Element.prototype.replaceWith.call(element, ...nodes);
 export const copyOf = (node: Node): Node => Node.prototype.cloneNode.call(node, true);
 export const intoView = (element: Element): void =>
   Element.prototype.scrollIntoView.call(element, { block: 'nearest', inline: 'nearest' });
@@ -46,6 +45,10 @@ export const bodyOf = ofDocument('body') as () => HTMLElement | null;
 export const focusedOf = ofDocument('activeElement');
 export const make = <Tag extends 'div' | 'template'>(tag: Tag): HTMLElementTagNameMap[Tag] =>
   (Document.prototype.createElement as (tag: Tag) => HTMLElementTagNameMap[Tag]).call(document, tag);
+
+/** An empty element of the same name, without any attribute. */
+export const makeLike = (element: Element): Element =>
+  Document.prototype.createElementNS.call(document, namespaceOf(element), localNameOf(element));
 
 /** Null also for what is no selector. */
 export function found(selector: string): Element | null {

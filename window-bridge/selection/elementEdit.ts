@@ -1,6 +1,7 @@
 /** One element of the page at a time shows what Core makes of it, and can have its own content back. */
 import { isRecord } from '../../shared/reading/read.ts';
 import {
+  attributeOf,
   attributesOf,
   childNodesOf,
   copyOf,
@@ -27,6 +28,17 @@ interface Edit {
 }
 type Reason = 'ok' | 'busy' | 'selector_unresolved' | 'not_editing' | 'invalid' | 'too_large';
 
+const attributesIn = (element: Element) =>
+  [...attributesOf(element)].map(({ name, value }): [string, string] => [name, value]);
+
+/** The page's own handlers stay: taken away and given back from here, each would run twice. */
+function takeAttributes(element: Element, attributes: readonly [name: string, value: string][]) {
+  const wanted = new Map(attributes);
+  const isKept = (name: string) => wanted.has(name) || name === 'aria-busy' || /^on/i.test(name);
+  for (const [name] of attributesIn(element)) if (!isKept(name)) dropAttribute(element, name);
+  for (const [name, value] of wanted) if (attributeOf(element, name) !== value) setAttribute(element, name, value);
+}
+
 const markBusy = (element: Element) => setAttribute(element, 'aria-busy', 'true');
 
 export function createElementEdit(of: {
@@ -48,7 +60,7 @@ export function createElementEdit(of: {
     if (edit) return edit.selector === selector ? 'ok' : 'busy';
     const element = resolve(selector);
     if (!element) return 'selector_unresolved';
-    const attributes = [...attributesOf(element)].map(({ name, value }): [string, string] => [name, value]);
+    const attributes = attributesIn(element);
     const marquee = addMarquee(of.changed);
     edit = { selector, element, attributes, children: [...childNodesOf(element)].map(copyOf), marquee };
     markBusy(element);
@@ -64,16 +76,12 @@ export function createElementEdit(of: {
     if (edit?.selector !== selector || !isInPage(edit.element)) return 'not_editing';
     const { element, marquee } = edit;
     const fragment = sanitizeFragment(html);
-    const nodes = [...childNodesOf(fragment)].filter(node => node instanceof Element || node.textContent?.trim());
+    const nodes = fragment.filter(node => node instanceof Element || node.textContent?.trim());
     const [only] = nodes;
     if (nodes.length === 1 && only instanceof Element && nameOf(only) === nameOf(element)) {
-      const wanted = new Map([...attributesOf(only)].map(({ name, value }) => [name, value]));
-      for (const { name } of [...attributesOf(element)]) {
-        if (!wanted.has(name) && name !== 'aria-busy') dropAttribute(element, name);
-      }
-      for (const [name, value] of wanted) setAttribute(element, name, value);
+      takeAttributes(element, attributesIn(only));
       replaceChildren(element, ...childNodesOf(only));
-    } else replaceChildren(element, fragment);
+    } else replaceChildren(element, ...fragment);
     markBusy(element);
     marquee.place(element);
     return 'ok';
@@ -82,8 +90,7 @@ export function createElementEdit(of: {
   function rollback(selector: string): Reason {
     if (edit?.selector !== selector) return 'not_editing';
     const { element, attributes, children, marquee } = edit;
-    for (const { name } of [...attributesOf(element)]) dropAttribute(element, name);
-    for (const [name, value] of attributes) setAttribute(element, name, value);
+    takeAttributes(element, attributes);
     replaceChildren(element, ...children.map(copyOf));
     markBusy(element);
     marquee.place(element);

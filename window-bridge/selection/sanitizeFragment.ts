@@ -1,5 +1,5 @@
 /** Makes markup of a model harmless: nothing in it runs, and nothing of it reaches beyond the element that it is for. */
-import { attributesOf, childNodesOf, dropAttribute, make, nameOf, replaceWith, setAttribute } from './dom.ts';
+import { attributeOf, attributesOf, childNodesOf, copyOf, make, makeLike, nameOf, setAttribute } from './dom.ts';
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(' '));
 
@@ -42,31 +42,27 @@ function isHarmless(name: string, value: string): boolean {
   return name !== 'style' || !BAD_STYLE.test(value);
 }
 
-function sanitize(parent: Node) {
-  for (const node of [...childNodesOf(parent)]) {
-    if (!(node instanceof Element)) {
-      if (node.nodeType !== Node.TEXT_NODE) parent.removeChild(node);
-      continue;
-    }
-    const tag = nameOf(node);
-    if (DROPPED_TAGS.has(tag)) {
-      replaceWith(node);
-      continue;
-    }
-    sanitize(node);
-    if (!ALLOWED_TAGS.has(tag)) {
-      replaceWith(node, ...childNodesOf(node));
-      continue;
-    }
-    for (const { name, value } of [...attributesOf(node)]) {
-      if (!isHarmless(name.toLowerCase(), value)) dropAttribute(node, name);
-    }
-    if (tag === 'a' && node.hasAttribute('href')) setAttribute(node, 'rel', 'noopener noreferrer');
+/**
+ * Made anew, and not cleaned: a handler in the markup belongs to the page's own scripts, so it would outlive its attribute
+ * when that is taken away from here.
+ */
+function harmless(source: Node): Node[] {
+  if (source.nodeType === Node.TEXT_NODE) return [copyOf(source)];
+  if (!(source instanceof Element)) return [];
+  const tag = nameOf(source);
+  if (DROPPED_TAGS.has(tag)) return [];
+  const inside = [...childNodesOf(source)].flatMap(harmless);
+  if (!ALLOWED_TAGS.has(tag)) return inside;
+  const copy = makeLike(source);
+  for (const { name, value } of attributesOf(source)) {
+    if (isHarmless(name.toLowerCase(), value)) setAttribute(copy, name, value);
   }
+  if (tag === 'a' && attributeOf(copy, 'href') !== null) setAttribute(copy, 'rel', 'noopener noreferrer');
+  for (const node of inside) copy.appendChild(node);
+  return [copy];
 }
 
-export function sanitizeFragment(html: string): DocumentFragment {
+export function sanitizeFragment(html: string): Node[] {
   const { content } = Object.assign(make('template'), { innerHTML: html });
-  sanitize(content);
-  return content;
+  return [...childNodesOf(content)].flatMap(harmless);
 }

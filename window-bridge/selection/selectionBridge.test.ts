@@ -121,7 +121,7 @@ test('an element shows what becomes of it, harmless, and has its own content bac
   }
   for (let times = 2; times > 0; times--) {
     assert.equal(await edit('edit.rollback'), 'ok');
-    assert.equal(await now(), `<p id="twice" class="third"${busy}>Three <b>words</b></p>`);
+    assert.equal(await now(), `<p id="twice"${busy} class="third">Three <b>words</b></p>`);
   }
   assert.equal(await edit('edit.end', { status: 'cancelled' }), 'invalid');
   assert.equal(await edit('edit.end', { status: 'failed' }), 'ok');
