@@ -8,7 +8,7 @@ import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answe
 import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
-import { notFound, ok, Reply, serve } from '../server/handlers.ts';
+import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
 import type { Conversations, Message } from './conversations.ts';
 
@@ -168,6 +168,22 @@ export const artifactHandlers = ({ accounts, artifacts, clock }: Core) => [
       const bytes = version && artifacts.fileOf(version, filePath);
       if (!bytes) return notFound('file');
       return new Reply(200, bytes, { 'content-type': 'application/octet-stream', 'content-digest': sha256(bytes) });
+    },
+    artifactPlay({ account, values, path, headers }) {
+      const version = artifacts.whole(values.artifactId, values.artifactVersionId, account.userId);
+      const filePath = new URLSearchParams(path.split('?')[1]).get('filePath') ?? '';
+      const bytes = version && artifacts.fileOf(version, filePath);
+      if (!bytes) return notFound('file');
+      const type = version.files.find(file => file.filePath === filePath)!.mimeType;
+      if (!/^(?:audio|video)\//.test(type)) {
+        return refuse(409, 'assistant_artifact_play_unsupported', 'This is neither sound nor film.');
+      }
+      const told = { 'content-type': 'application/octet-stream', 'content-digest': sha256(bytes) };
+      const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? '') ?? [];
+      if (from === undefined) return new Reply(200, bytes, told);
+      const end = Math.min(to ? Number(to) : bytes.length, bytes.length - 1);
+      const range = `bytes ${from}-${end}/${bytes.length}`;
+      return new Reply(206, bytes.subarray(Number(from), end + 1), { ...told, 'content-range': range });
     },
   }),
   ...serve(artifactRoutes, accounts.signedIn, {

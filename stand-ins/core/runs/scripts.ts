@@ -18,6 +18,7 @@ import { memory } from './memoryScript.ts';
 import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
+import { sound } from './soundScript.ts';
 import { surfaceEdit } from './surfaceEditScript.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
@@ -84,6 +85,11 @@ export const SCRIPTS = {
       zh: '在旁边的网页里框选一处，写下新的文字',
     },
     script: surfaceEdit,
+  },
+  sound: {
+    zh: '声音',
+    about: { en: 'a melody to listen to', zh: '一段可以播放的旋律' },
+    script: sound,
   },
   browse: {
     zh: '浏览',

@@ -236,6 +236,29 @@ async function headersReceived(
   return answer.cancel ? null : (answer.responseHeaders ?? responseHeaders);
 }
 
+const PART = 1024 * 1024;
+
+/**
+ * The browser takes each answer whole. Of a long range, such as that of a film, it gets the beginning under headers that say
+ * so, and asks for more as it plays.
+ */
+async function bodyOf(response: Response, headers: Record<string, string[]>): Promise<Buffer> {
+  const [, start, end, size] = /^bytes (\d+)-(\d+)\/(\d+)$/.exec(response.headers.get('content-range') ?? '') ?? [];
+  if (response.status !== 206 || !response.body || Number(end) - Number(start) < PART) {
+    return Buffer.from(await response.arrayBuffer());
+  }
+  const pieces: Uint8Array[] = [];
+  let length = 0;
+  for await (const piece of response.body) {
+    pieces.push(piece);
+    length += piece.length;
+    if (length >= PART) break;
+  }
+  headers['content-range'] = [`bytes ${start}-${Number(start) + length - 1}/${size}`];
+  headers['content-length'] = [String(length)];
+  return Buffer.concat(pieces);
+}
+
 async function onOwnAnswer(
   browser: ProtocolSession,
   paused: Paused,
@@ -247,11 +270,11 @@ async function onOwnAnswer(
   if (response.type === 'error') return refuse(browser, paused, owner, 'Failed', request);
   const own: Record<string, string[]> = {};
   for (const [name, value] of response.headers) own[name] = [...(own[name] ?? []), value];
+  const body = await bodyOf(response, own);
   const headers = await headersReceived(owner, request, status, statusText, own);
   if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
   completed(owner.contents, request, status, statusText, headers);
   if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
-  const body = Buffer.from(await response.arrayBuffer());
   if (body.length > LONGEST_ANSWER)
     throw new Error(`${body.length} bytes are more than the stand-in can answer at once.`);
   return browser.send('Fetch.fulfillRequest', {
