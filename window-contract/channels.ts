@@ -18,6 +18,7 @@ import { deviceMcpEvents, deviceMcpRequests } from './requests/deviceMcp.ts';
 import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts';
 import { documentRequests } from './requests/documents.ts';
 import { isolatedImageEvents, isolatedImageGroup, isolatedImageRequests } from './requests/isolatedImage.ts';
+import { isolatedMediaEvents, isolatedMediaGroup, isolatedMediaRequests } from './requests/isolatedMedia.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { knowledgeRequests } from './requests/knowledge.ts';
 import { permissionRequests } from './requests/permissions.ts';
@@ -51,6 +52,7 @@ export const windowChannels = {
   ...desktopPreviewRequests,
   ...isolatedImageRequests,
   ...surfacePopoverRequests,
+  ...isolatedMediaRequests,
   ...runnerHostRequests,
   ...taskRequests,
   ...agentTaskRequests,
@@ -92,6 +94,7 @@ export const groupEvents = {
   ...desktopPreviewEvents,
   ...isolatedImageEvents,
   ...surfacePopoverEvents,
+  ...isolatedMediaEvents,
   ...speechEvents,
   ...desktopControlEvents,
   ...artifactNativeEvents,
@@ -104,6 +107,7 @@ export const groups = {
   deviceQueue: deviceQueueGroup,
   inAppBrowser: browserGroup,
   isolatedImage: isolatedImageGroup,
+  isolatedMedia: isolatedMediaGroup,
   localTerminal: terminalGroup,
 };
 

@@ -343,6 +343,8 @@ export class IPCManager {
     userToken: this.#userToken,
     readBoundImageBytes: this.#runner.services.boundFiles.readBoundImageBytes,
     getEvidence: this.#runner.services.getEvidence,
+    resolveBoundMediaFile: this.#runner.services.boundFiles.resolveBoundMediaFile,
+    account: () => this.#account.session.accountOwnerKey('isolated-media-owner-v1'),
     sendToRenderer: this.sendToRenderer,
   });
   readonly #vault = openDesktopVault({

@@ -22,6 +22,7 @@ import { registerRequests } from '../shared/window/requestRegistrar.ts';
 import { windowThemePreference } from '../shared/window/windowAppearance.ts';
 import { builtInPages } from '../updates/pageFiles.ts';
 import { openUpdates } from '../updates/updates.wiring.ts';
+import { sweepStaleMediaTemp } from '../viewers/privateMediaCopy.ts';
 import { createDeepLinks, DEEP_LINK_SCHEME, type DeepLinkReceiver, deepLinkAmong } from './deepLinks.ts';
 import { createLaunchHandler, instanceUserDataFolder, relaunchArguments } from './instance.ts';
 import { createMainPage } from './mainPage.ts';
@@ -147,6 +148,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
     quitSignal = signals.signal;
     registerDeepLinkScheme();
     warmUpSecureStorage();
+    void sweepMediaCopies();
     hub = createHub();
     openWindow(hub);
   }
@@ -254,6 +256,12 @@ function registerDeepLinkScheme() {
   // An unpackaged application is started by the platform's program, which has to be told its folder.
   if (app.isPackaged) app.setAsDefaultProtocolClient(DEEP_LINK_SCHEME);
   else app.setAsDefaultProtocolClient(DEEP_LINK_SCHEME, process.execPath, [resolve(app.getAppPath())]);
+}
+
+/** What a crash has left of sound and films. */
+async function sweepMediaCopies() {
+  const count = await sweepStaleMediaTemp();
+  if (count > 0) log.info(`Removed ${count} stale temporary media ${count === 1 ? 'directory' : 'directories'}.`);
 }
 
 /** The system may ask the person for access: now, and not while a page loads. */

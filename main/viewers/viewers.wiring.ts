@@ -9,10 +9,14 @@ import { mainWindow, mainWindowSandboxed, processMetrics } from '../shared/proce
 import { mainViewHost, openPartition, openView } from '../shared/views/views.wiring.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
+import { openArtifactPlayback } from './artifactPlayback.ts';
 import { imageHandlers } from './imageHandlers.ts';
 import { createIsolatedImageSourceReader, type IsolatedImageReaders } from './imageSources.ts';
 import { IsolatedImageView } from './isolatedImageView.ts';
+import { IsolatedMediaView } from './isolatedMediaView.ts';
 import type { IsolatedViewPlatform } from './isolatedView.ts';
+import { mediaHandlers } from './mediaHandlers.ts';
+import { createIsolatedMediaSourceOpener, type IsolatedMediaReaders } from './mediaSources.ts';
 import { processSandboxedFromMetrics, sandboxDisabledByCommandLine } from './sandboxFacts.ts';
 
 const log = logger.of('viewers');
@@ -21,6 +25,9 @@ export interface ViewersHub {
   userToken(): string;
   readBoundImageBytes: NonNullable<IsolatedImageReaders['readBoundImageBytes']>;
   getEvidence: NonNullable<IsolatedImageReaders['getEvidence']>;
+  resolveBoundMediaFile: NonNullable<IsolatedMediaReaders['resolveBoundFile']>;
+  /** The same text for the same account, and null while nobody is signed in. */
+  account(): string | null;
   sendToRenderer(channel: string, data: unknown): void;
 }
 
@@ -38,31 +45,44 @@ const platform = (label: string): IsolatedViewPlatform => ({
   log,
 });
 
-/** Pictures of others, each decoded in a view of its own. */
-export function openDesktopViewers({ userToken, sendToRenderer, ...readers }: ViewersHub) {
+/** Pictures, sound and films of others, each decoded in a view of its own. */
+export function openDesktopViewers({ userToken, sendToRenderer, ...hub }: ViewersHub) {
   const gateway: CoreReads = { baseUrl: CORE_REQUEST_BASES.gateway, token: userToken };
   const leave = () => mainWindow()?.webContents.focus();
   const image = new IsolatedImageView({
     ...platform('isolated image view'),
     readSource: createIsolatedImageSourceReader({
-      ...readers,
+      readBoundImageBytes: hub.readBoundImageBytes,
+      getEvidence: hub.getEvidence,
       readArtifactMedia: file => readArtifactMedia(file, gateway),
       readBrowserAttachment: (taskId, id) => readBrowserTaskAttachmentDataUrl(taskId, id, gateway),
     }),
     emit: state => sendToRenderer('isolatedImage:viewState', state),
     leave,
   });
+  const media = new IsolatedMediaView({
+    ...platform('isolated media player'),
+    openSource: createIsolatedMediaSourceOpener({
+      artifact: file => openArtifactPlayback(file, { core: gateway, log }),
+      resolveBoundFile: hub.resolveBoundMediaFile,
+    }),
+    currentAccount: hub.account,
+    emit: state => sendToRenderer('isolatedMedia:viewState', state),
+  });
+  const views = [image, media];
   const inlinePolicy = () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env });
   return {
-    handlers: imageHandlers(image, inlinePolicy) satisfies RequestHandlers<unknown>,
+    handlers: { ...imageHandlers(image, inlinePolicy), ...mediaHandlers(media) } satisfies RequestHandlers<unknown>,
     guard: {
       admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
       refused: (channel: string) =>
         log.warn(`Refused ${channel} from a sender that is not the main window's app frame.`),
     },
-    stop: () => image.close(),
+    stop: () => Promise.all(views.map(view => view.close())),
     /** In the order in which they close when the person signs out. */
-    accountViews: [image],
-    identityChanged: () => void image.close('identity_changed'),
+    accountViews: views,
+    identityChanged() {
+      for (const view of views) void view.close('identity_changed');
+    },
   };
 }

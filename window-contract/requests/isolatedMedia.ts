@@ -1,0 +1,32 @@
+/** Sound and films are decoded in a view of their own, never in the window's page. */
+import { isRecord } from '../../shared/reading/read.ts';
+import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../viewers/isolatedMedia.ts';
+import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
+import { guarded, request, unread } from './request.ts';
+import type { ViewBounds } from './views.ts';
+
+export const isolatedMediaRequests = {
+  /** Ends what was played. How it ends is told by the state. */
+  'isolatedMedia:open': guarded(
+    request<[open: IsolatedMediaOpenRequest, bounds?: ViewBounds | null], IsolatedMediaViewState>()(unread, unread),
+  ),
+  'isolatedMedia:setBounds': guarded(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedMedia:close': guarded(request<[], IsolatedMediaViewState>()()),
+  /** Takes the player out of the window while a dialog of the page lies over it. It plays on. */
+  'isolatedMedia:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedMedia:state': guarded(request<[], IsolatedMediaViewState>()()),
+};
+
+export const isolatedMediaEvents = { 'isolatedMedia:viewState': event<IsolatedMediaViewState>() };
+
+type Plain = PlainGroup<'isolatedMedia', typeof isolatedMediaRequests, typeof isolatedMediaEvents>;
+
+export const isolatedMediaGroup = (plain: Plain) => ({
+  ...plain,
+  open(asked: IsolatedMediaOpenRequest, bounds?: ViewBounds | null) {
+    const { viewId, source, title } = isRecord(asked) ? asked : ({} as Partial<IsolatedMediaOpenRequest>);
+    const named = { viewId: textOf(viewId), source: source ?? null };
+    const plainRequest = { ...named, ...(title !== undefined && { title: textOf(title, 200) }) };
+    return plain.open(plainRequest as IsolatedMediaOpenRequest, boundsOf(bounds));
+  },
+});
