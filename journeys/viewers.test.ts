@@ -29,3 +29,32 @@ test('a picture is looked at beside the chat, and nothing of it stays after the 
   await signOut(page);
   await assert.rejects(picture.evaluate(() => document.title));
 });
+
+test('a melody that was made is played and sought in beside the chat', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/sound');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Preview' });
+  const player = await application.pageAt('vesk-media:');
+  await player.waitFor(() => document.querySelector('audio')?.duration === 6.4);
+  await page.waitFor(() => document.querySelector('.PictureFrame-behind')?.textContent?.includes('plays on'));
+  const { x, y, width } = await page.evaluate(() => {
+    const place = document.querySelector('.PictureFrame .ViewPlace')!.getBoundingClientRect();
+    return { x: place.x, y: place.y + place.height / 2, width: place.width };
+  });
+  const isPlayingFrom = (seconds: number) => {
+    const sound = document.querySelector('audio')!;
+    return !sound.paused && sound.currentTime > seconds;
+  };
+  await electron.clickWindow({ x: x + 38, y });
+  await player.waitFor(isPlayingFrom, 0);
+  // On the line of time, near its end.
+  await electron.clickWindow({ x: x + width * 0.75, y });
+  await player.waitFor(isPlayingFrom, 4);
+  await page.click({ role: 'button', name: 'Close “A short melody”' });
+  await page.waitFor(() => !document.querySelector('.PictureFrame'));
+  await assert.rejects(player.evaluate(() => document.title));
+});

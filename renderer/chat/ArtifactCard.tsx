@@ -2,7 +2,7 @@ import { Suspense } from 'react';
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
 import { artifactWords } from '../artifacts/artifactWords.ts';
-import { FileIcon, GlobeIcon, type Icon, ImageIcon } from '../design/icons.tsx';
+import { FileIcon, GlobeIcon, type Icon, ImageIcon, SoundIcon } from '../design/icons.tsx';
 import { offered } from '../page/offered.ts';
 import { useWords } from '../words/useWords.ts';
 import './ArtifactCard.css';
@@ -15,6 +15,8 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
   presentation: ['kindPresentation', FileIcon],
   web_page: ['kindWebPage', GlobeIcon],
   image: ['kindImage', ImageIcon],
+  audio: ['kindSound', SoundIcon],
+  video: ['kindFilm', FileIcon],
 };
 
 /** What the reply brought. */

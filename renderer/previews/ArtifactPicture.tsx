@@ -5,7 +5,7 @@ import { ArrowLeftIcon, ArrowRightIcon } from '../design/icons.tsx';
 import { PictureFrame } from '../viewers/PictureFrame.tsx';
 import { pictureWords } from '../viewers/pictureWords.ts';
 import { useWords } from '../words/useWords.ts';
-import { picturesOf } from './artifactPictures.ts';
+import { picturesOf } from './artifactKinds.ts';
 
 /** The pictures of a version, one at a time. */
 export function ArtifactPicture({ artifact }: { artifact: ShownArtifact }) {

@@ -7,3 +7,8 @@ export const picturesOf = ({ artifactVersionId, files }: ShownArtifact) =>
   files[0] && isPicture(files[0])
     ? files.flatMap((file, at) => (isPicture(file) ? [{ file, viewId: `${artifactVersionId}:${at}`.slice(-160) }] : []))
     : [];
+
+/** Sound or a film, where the version is one. */
+export function mediaOf({ artifactVersionId, files: [file] }: ShownArtifact) {
+  return file && /^(?:audio|video)\//i.test(file.mimeType) ? { file, viewId: artifactVersionId.slice(-160) } : null;
+}

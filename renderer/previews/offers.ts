@@ -2,8 +2,9 @@ import { lazy } from 'react';
 import { offerArtifactPreview } from '../artifacts/previewHosts.ts';
 import { GlobeIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
-import { picturesOf } from './artifactPictures.ts';
+import { mediaOf, picturesOf } from './artifactKinds.ts';
 import { closeWrittenPage, WRITTEN_PAGE } from './pagesBeingWritten.ts';
 import { securePreviewWords } from './previewWords.ts';
 import { closePreview } from './shownPreview.ts';
@@ -15,6 +16,16 @@ offerArtifactPreview({
   Body: lazy(async () => ({ default: (await import('./ArtifactPicture.tsx')).ArtifactPicture })),
   close(artifact) {
     for (const { viewId } of picturesOf(artifact)) closePicture(viewId);
+  },
+});
+
+offerArtifactPreview({
+  id: 'media',
+  canShow: artifact => mediaOf(artifact) !== null,
+  Body: lazy(async () => ({ default: (await import('./ArtifactMedia.tsx')).ArtifactMedia })),
+  close(artifact) {
+    const media = mediaOf(artifact);
+    if (media) closeMedia(media.viewId);
   },
 });
 

@@ -237,6 +237,8 @@ export const chatWords = {
   kindPresentation: { zh: '演示文稿', en: 'Presentation' },
   kindWebPage: { zh: '网页', en: 'Web page' },
   kindImage: { zh: '图片', en: 'Picture' },
+  kindSound: { zh: '声音', en: 'Sound' },
+  kindFilm: { zh: '影片', en: 'Film' },
   kindOther: { zh: '成果', en: 'Result' },
   version: { zh: (number: number) => `第 ${number} 版`, en: (number: number) => `Version ${number}` },
   files: {
