@@ -33,5 +33,11 @@ function holdsWriting(): boolean {
   return written.size > 0 || performance.now() - lastWritten < TYPING_MS;
 }
 
+const isTextSelected = () => document.hasFocus() && getSelection()?.isCollapsed === false;
+
 export const isBusy = (): boolean =>
-  conversations.get().running.size > 0 || isAnythingOpen() || holdsWriting() || holders.some(holds => holds());
+  conversations.get().running.size > 0 ||
+  isAnythingOpen() ||
+  holdsWriting() ||
+  isTextSelected() ||
+  holders.some(holds => holds());

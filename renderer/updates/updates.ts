@@ -1,9 +1,11 @@
 /** New pages and new versions, as the main process tells of them; and what it has to know of this page for them. */
 import { every, pause, systemClock } from '../../shared/clock.ts';
 import type { HotState, UpdateState } from '../../window-contract/requests/updates.ts';
+import { onCovers } from '../design/covers.ts';
 import { isBusy, watchWriting } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
+import { conversations } from '../state/stores.ts';
 
 const REPORT_EVERY_MS = 3_000;
 const SETTLED_MS = 1_000;
@@ -17,18 +19,18 @@ export function startUpdates(): void {
   void ask(api.hot.getState()).then(state => isRefusal(state) || pageUpdates.set(state));
   void ask(api.update.getState()).then(state => isRefusal(state) || versions.set(state));
   watchWriting(document);
-  const report = () => void ask(api.hot.activity(isBusy()));
+  /** What the main process was told last. */
+  let told = true;
+  const report = () => {
+    told = isBusy();
+    void ask(api.hot.activity(told));
+  };
   every(systemClock, REPORT_EVERY_MS, report);
   // At once when something begins that must not be disturbed.
-  for (const event of ['input', 'keydown', 'pointerdown'])
-    addEventListener(event, () => queueMicrotask(reportBusy), { capture: true, passive: true });
-  let toldBusyAt = Number.NEGATIVE_INFINITY;
-  function reportBusy() {
-    const now = performance.now();
-    if (now - toldBusyAt < REPORT_EVERY_MS || !isBusy()) return;
-    toldBusyAt = now;
-    report();
-  }
+  const begun = () => void (!told && isBusy() && report());
+  addEventListener('input', () => queueMicrotask(begun), true);
+  onCovers(begun);
+  conversations.subscribe(begun);
 }
 
 /** Pages that were just renewed are taken back unless they say that they work: once the first parts had time to fail. */

@@ -35,7 +35,8 @@ export async function openReleaseServer() {
   }
 
   const server = createServer((request, response) => {
-    const path = request.url ?? '';
+    // The updater adds a query against caches.
+    const path = (request.url ?? '').replace(/\?.*/, '');
     asked.push(path);
     const file = files.get(path);
     if (file) void send(response, file);

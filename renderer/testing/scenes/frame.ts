@@ -45,6 +45,8 @@ const newVersion = (phase: 'downloaded' | 'downloading' | 'error') => ({
   ...(phase === 'error' && { error: 'update_download_failed' }),
 });
 
+const RENEWED = { 'hot:readyNonce': () => 'once', 'hot:ready': () => true };
+
 /** To a conversation without opening it. */
 const toRow = [
   { wait: 500 },
@@ -101,6 +103,10 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     kept: open,
     answers: () => ({ 'conversation:delete': () => ({ success: false, error: 'fetch failed' }) }),
     steps: [...toRow, { press: 'Delete' }],
+  },
+  'frame-renewed': { answers: () => RENEWED },
+  'frame-renewed-fault': {
+    answers: () => ({ ...RENEWED, 'auth:getUser': () => ({ user: { id: 'lena', name: 5 } }) as never }),
   },
   'frame-fault': {
     answers: () => ({ 'auth:getUser': () => ({ user: { id: 'lena', name: 5 } }) as never }),
