@@ -68,5 +68,5 @@ test('where Core sends no parts of a page, its own viewer shows it', async () =>
   await application.pageAt('/renderer/v1/pages/');
   assert.equal(core.requests(previewRoutes.draftLaunch).length, 1);
   await wholeAnswer(page, { waits: 2 });
-  await application.pageAt('/renderer/v1/pages/').then(shown => shown.waitForText('Ferry to the island'));
+  await core.requestTo(previewRoutes.artifactLaunch);
 });

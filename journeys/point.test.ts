@@ -39,4 +39,7 @@ test('a person points at a heading of a page, and it changes there', async () =>
   await change('Call it “Clothes”');
   await document.waitFor(() => globalThis.document.querySelector('h2')?.textContent === 'Clothes');
   await page.waitForText('Version 2');
+
+  await page.click({ role: 'button', name: 'Show it as it was' });
+  await page.click({ role: 'button', name: 'Show the change' });
 });

@@ -19,7 +19,8 @@ const bothViews: PreviewView = {
 
 /** How a version looks. The next one takes its place without a gap. */
 export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; chat: string | null }) {
-  const { artifactId, artifactVersionId } = artifact;
+  const { artifactId, artifactVersionId, files } = artifact;
+  const hasElements = files.some(({ mimeType }) => mimeType.startsWith('text/html'));
   const isStoodIn = useStore(standIn, ({ of }) => of?.artifactId === artifactId);
   const status = useStore(finishedPage.shown, ({ now }) =>
     now?.artifactVersionId === artifactVersionId ? now.status : null,
@@ -28,10 +29,15 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   useEffect(() => {
     if (isStoodIn && isSettled) endStandIn();
   }, [isStoodIn, isSettled]);
-  useEffect(() => endStandIn, []);
+  useEffect(
+    () => () => {
+      if (standIn.get().of?.artifactId === artifactId) endStandIn();
+    },
+    [artifactId],
+  );
   return (
     <div className="ArtifactPreview">
-      {chat !== null && <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} />}
+      {chat !== null && hasElements && <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} />}
       <SecurePreview
         about={artifactVersionId}
         view={isStoodIn ? bothViews : finishedPage}

@@ -4,7 +4,7 @@ import { PointerIcon } from '../design/icons.tsx';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './PointBar.css';
-import { pointing } from './pointed.ts';
+import { otherSide, pointing, showInstead } from './pointed.ts';
 import { pointingWords } from './pointingWords.ts';
 
 /** Over a preview: the person says what should change by pointing at it. */
@@ -12,7 +12,7 @@ export function PointBar(of: { chat: string; artifact: ShownArtifact; isReady: b
   const { chat, artifact, isReady } = of;
   const t = useWords(pointingWords);
   const phase = useStore(pointing, held => held.phase);
-  const { artifactId, artifactVersionId, title } = artifact;
+  const other = useStore(otherSide, held => held[artifact.artifactVersionId] ?? null);
   const isOn = phase !== 'off';
   return (
     <div className="PointBar">
@@ -21,10 +21,15 @@ export function PointBar(of: { chat: string; artifact: ShownArtifact; isReady: b
         icon={PointerIcon}
         aria-pressed={isOn}
         disabled={!isReady && !isOn}
-        onClick={() => (isOn ? pointing.end() : pointing.start({ chat, artifactId, artifactVersionId, title }))}
+        onClick={() => (isOn ? pointing.end() : pointing.start({ ...artifact, chat }))}
       >
         {t.point}
       </Button>
+      {other && !isOn && (
+        <Button size="small" kind="quiet" onClick={() => showInstead(artifact, other.page)}>
+          {other.is === 'before' ? t.before : t.after}
+        </Button>
+      )}
       <span role="status">{phase === 'pointing' && t.pointing}</span>
     </div>
   );

@@ -1,10 +1,11 @@
 /** Pointing at elements, bound to this window. */
 import { systemClock } from '../../shared/clock.ts';
 import type { WindowMessage } from '../../window-contract/requests/chat.ts';
-import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
+import { type ShownArtifact, shownArtifactOf } from '../artifacts/shownArtifact.ts';
 import { chats, sending } from '../chat/state/stores.ts';
 import { panes } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
 import { session, settings } from '../state/stores.ts';
 import { wordsIn } from '../words/useWords.ts';
 import { createPointing, POINTING_OWNER } from './pointing.ts';
@@ -55,19 +56,37 @@ finishedPage.shown.subscribe(() => {
   // Another page, or none: what was pointed at is gone.
   if (now?.status !== 'open' || now.artifactVersionId !== page?.artifactVersionId) pointing.end();
 });
-session.onIdentity(pointing.end);
+session.onIdentity(() => {
+  pointing.end();
+  otherSide.set(() => ({}));
+});
+
+/** What a page was before its change, and what it became, by version. */
+export const otherSide = createStore<Readonly<Record<string, { is: 'before' | 'after'; page: ShownArtifact }>>>({});
+
+export function showInstead(from: ShownArtifact, to: ShownArtifact) {
+  for (const { tabs } of panes.get().values()) {
+    for (const { kind, ref } of tabs) {
+      if (kind === 'artifact' && shownArtifactOf(ref)?.artifactVersionId === from.artifactVersionId) {
+        panes.become({ kind, ref }, { kind, ref: to });
+      }
+    }
+  }
+}
 
 /** The changed page takes the place of the one that was pointed at. */
 function replace({ message: { runId, assistantArtifact } }: { message: WindowMessage }) {
-  const changed = runId && runId === pointing.get().runId ? shownArtifactOf(assistantArtifact) : null;
-  if (!changed) return;
-  for (const { tabs } of panes.get().values()) {
-    for (const { kind, ref } of tabs) {
-      const held = kind === 'artifact' ? shownArtifactOf(ref) : null;
-      const isBefore = held?.artifactId === changed.artifactId && held.artifactVersionId !== changed.artifactVersionId;
-      if (isBefore) panes.become({ kind, ref }, { kind, ref: changed });
-    }
-  }
+  const { page, runId: changedBy } = pointing.get();
+  const changed = runId && runId === changedBy ? shownArtifactOf(assistantArtifact) : null;
+  if (!changed || !page || changed.artifactId !== page.artifactId) return;
+  if (changed.artifactVersionId === page.artifactVersionId) return;
+  const { chat: _, ...before } = page;
+  otherSide.set(held => ({
+    ...held,
+    [changed.artifactVersionId]: { is: 'before', page: before },
+    [before.artifactVersionId]: { is: 'after', page: changed },
+  }));
+  showInstead(before, changed);
 }
 api.on('chat:complete', replace);
 api.on('conversation:artifact', replace);

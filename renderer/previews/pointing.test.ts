@@ -10,7 +10,7 @@ import { wordsIn } from '../words/useWords.ts';
 import { createPointing, POINTING_OWNER } from './pointing.ts';
 import { pointingWords } from './pointingWords.ts';
 
-const page = { chat: 'c', artifactId: 'a', artifactVersionId: 'v1', title: 'Page' };
+const page = { chat: 'c', artifactId: 'a', artifactVersionId: 'v1', title: 'Page', files: [] };
 const rect = { x: 0.1, y: 0.1, width: 0.5, height: 0.1 };
 const selection = {
   ...{ kind: 'element' as const, selector: 'h1', text: 'Hello', rect },

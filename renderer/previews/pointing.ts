@@ -16,6 +16,7 @@ import type {
   SurfacePopoverShowInput,
 } from '../../window-contract/requests/surfacePopover.ts';
 import type { ViewBounds } from '../../window-contract/requests/views.ts';
+import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import type { Chat } from '../chat/state/chatState.ts';
 import { composerState } from '../chat/state/chatState.ts';
 import { isRunning, type LiveRun } from '../chat/state/liveRun.ts';
@@ -23,12 +24,7 @@ import { createStore } from '../state/createStore.ts';
 import type { Spoken } from '../words/useWords.ts';
 import type { pointingWords } from './pointingWords.ts';
 
-export interface PointedPage {
-  chat: string;
-  artifactId: string;
-  artifactVersionId: string;
-  title: string;
-}
+export type PointedPage = ShownArtifact & { chat: string };
 
 export interface Pointing {
   phase: 'off' | 'pointing' | 'asking' | 'changing';

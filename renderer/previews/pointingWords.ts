@@ -1,6 +1,8 @@
 export const pointingWords = {
   point: { zh: '框选修改', en: 'Point and change' },
   pointing: { zh: '点选页面上要修改的地方，按 Esc 退出。', en: 'Click what should change. Esc ends this.' },
+  before: { zh: '查看修改前', en: 'Show it as it was' },
+  after: { zh: '查看修改后', en: 'Show the change' },
   whatChanges: { zh: '要怎么改？', en: 'What should change?' },
   example: { zh: '例如：改得简短一些', en: 'For example: make this shorter' },
   element: { zh: '所选内容', en: 'The selected part' },
