@@ -10,11 +10,11 @@ import {
   isInTrouble,
   openConnector,
   switchConnector,
-  turnOf,
   useConnectors,
   useThisComputer,
 } from './catalog/catalog.ts';
 import { connectorsWords } from './catalog/connectorsWords.ts';
+import { turnOf } from './catalog/turn.ts';
 import './catalog/List.css';
 import { Many } from './catalog/Many.tsx';
 import { useIsOpen } from './catalog/openOne.ts';

@@ -10,6 +10,7 @@ import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { createFollowed, type Looked } from './followed.ts';
 import { openOne } from './openOne.ts';
+import { keyGiven } from './turn.ts';
 
 /** What Core says of one connector. It may know a server that no configuration is shown for, and the other way round. */
 export interface Connector {
@@ -94,24 +95,6 @@ export const useThisComputer = (): string | null => useStore(computer, held => h
 
 export const openConnector = (serverId: string) => openOne('connector', serverId);
 
-/** What it waits for, in the order in which a person has to do it. */
-export type Turn = 'signIn' | 'key' | 'choose';
-
-/** The Runner has found nothing in the keychain for it. */
-export const lacksKey = ({ server }: Connector): boolean =>
-  server?.state?.detail.reason === 'keychain_credential_missing';
-/** A program and what wants a key have no page on which somebody could sign in. */
-export const hasSignIn = (connector: Connector): boolean =>
-  (connector.entry?.config ?? connector.server)?.transport !== 'stdio' && !lacksKey(connector);
-
-export function turnOf(connector: Connector): Turn | null {
-  const { entry, server } = connector;
-  if (entry?.lifecycle === 'disabled') return null;
-  if (server?.state?.status === 'needs_auth') return hasSignIn(connector) ? 'signIn' : 'key';
-  if (entry?.credentials.some(({ configured }) => configured === false)) return 'key';
-  return server && !server.grant ? 'choose' : null;
-}
-
 const TROUBLE = /fail|error|unreach|unavail|crash|stopped|offline/; // assumed
 export const isInTrouble = ({ server }: Connector): boolean => TROUBLE.test(server?.state?.status ?? '');
 
@@ -136,5 +119,8 @@ export async function giveKey(endpointId: string, ref: string, value: string): P
     return changed(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body));
   }
   const kept = await api.localRunner.storeMcpKeychainValue(ref, value);
-  return kept.ok ? changed(Promise.resolve({ success: true as const })) : { success: false as const, code: kept.code };
+  if (!kept.ok) return { success: false as const, code: kept.code };
+  const of = catalog.get().answer?.list.find(({ entry }) => entry?.endpointId === endpointId);
+  keyGiven(ref, of);
+  return changed(Promise.resolve({ success: true as const }));
 }

@@ -15,11 +15,9 @@ import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
   isInTrouble,
-  lacksKey,
   lookAtConnectors,
   removeConnector,
   switchConnector,
-  turnOf,
   useConnector,
   useConnectors,
   useThisComputer,
@@ -27,6 +25,7 @@ import {
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
 import { placeOf } from '../catalog/placeOf.ts';
+import { lacksKey, turnOf } from '../catalog/turn.ts';
 import '../catalog/List.css';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
 import { SignIn } from '../signing/SignIn.tsx';

@@ -22,13 +22,12 @@ import {
   askKernel,
   type Connector,
   changed,
-  hasSignIn,
   lookAtConnectors,
   readKernel,
-  turnOf,
   useThisComputer,
 } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { hasSignIn, turnOf } from '../catalog/turn.ts';
 import { ManualClient } from './ManualClient.tsx';
 import { cancelSignIn, lookAtSignIns, plain, signIn, signOut, useSignIns } from './signIns.ts';
 import { signWords } from './signWords.ts';
