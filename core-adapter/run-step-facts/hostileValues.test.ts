@@ -43,12 +43,17 @@ const trusting = new Set([
   'hasKernelPlaceholder',
   'withholdAssistantImagePreviewModeList',
   'foldRunTimeline',
+  'normalizeUiCalcInputV11',
+  'readEmbeddedSpec',
+  'readMapAnnotations',
+  'readFormSpec',
+  'readChartSpec',
 ]);
 /** These compare an answer with what was sent, which is made here. */
 const comparing = /^readAssistantAttachmentUpload/;
 /** Readers of whole answers throw for what breaks Core's contract. */
 const strict =
-  /^parse(?:AssistantArtifactBff|VeskBrell|AccountBilling|Quota|Packs|Settlements|Subscription|BillingPortal|MediaVideo)/;
+  /^parse(?:ArtifactDeliveryGrant|AssistantArtifactBff|AssistantArtifactConversion|AssistantIWorkNative|VeskBrell|AccountBilling|Quota|Packs|Settlements|Subscription|BillingPortal|MediaVideo)/;
 const folders = ['run-step-facts', 'conversation-facts', 'ui-components', 'artifacts', 'attachments', 'account'];
 
 test('no reader of a step throws, whatever it is given', async () => {

@@ -29,7 +29,7 @@ export type UiWidgetMessage = Read<typeof message>['read'];
 /** Only what the frame says in the name of its own component. */
 export function readUiWidgetFrameMessage(data: unknown, id: string): UiWidgetMessage | null {
   const sent = message(data);
-  return sent?.componentId === id ? sent.read : null;
+  return sent && sent.componentId === id ? sent.read : null;
 }
 
 const CHANNEL = '(?:25[0-5]|2[0-4]\\d|1\\d\\d|[1-9]?\\d)';

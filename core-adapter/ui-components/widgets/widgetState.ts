@@ -45,7 +45,7 @@ export type UiSandboxStateMessage =
 
 export function readUiSandboxStateMessage(value: unknown, id: string): UiSandboxStateMessage | null {
   const sent = message(value);
-  if (sent?.componentId !== id) return null;
+  if (!sent || sent.componentId !== id) return null;
   const { type, requestId } = sent;
   return type === 'state.load' ? { type, requestId } : { type, requestId, state: sent.state };
 }
