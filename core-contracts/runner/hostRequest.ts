@@ -2,6 +2,7 @@
 import { defaulted, ifReads, isRecord, or, own, type Read, type Reader, record } from '../../shared/reading/read.ts';
 import { bool, int, is, like, object, oneOf, text } from '../../shared/reading/values.ts';
 import { folderPath, rootId, workspaceBindingId, workspaceProjectId } from './forms.ts';
+import { hostPreviewCaptureArgs } from './hostCapture.ts';
 
 /** Why this application doesn't do it. */
 export const HOST_RESPONSE_CODES = [
@@ -57,7 +58,7 @@ const ARGUMENTS = {
   'command.privileged.cancel': record({ operationId }),
   'binding.reattach': record({ rootId, workspaceBindingId, bindingGeneration: int(1) }),
   'preview.open': record({ rootId, path: folderPath, line: ifReads(int(1)) }),
-  'preview.capture': object,
+  'preview.capture': hostPreviewCaptureArgs,
 } satisfies Record<string, Reader<unknown>>; // assumed: the defaults and bounds
 
 export type HostRequestKind = keyof typeof ARGUMENTS;

@@ -36,6 +36,7 @@ import { openDesktopKnowledge } from '../knowledge/knowledge.wiring.ts';
 import { openDesktopVault } from '../knowledge/vault.wiring.ts';
 import { openDesktopCatalog } from '../mcp/catalog/catalog.wiring.ts';
 import { openDesktopDeviceMcp } from '../mcp/deviceMcp.wiring.ts';
+import { serveHostCaptures } from '../previews/capture/capture.wiring.ts';
 import type { LocalArtifactMounts } from '../previews/local/localArtifactMounts.ts';
 import { openLocalSandboxes } from '../previews/local/localSandboxes.wiring.ts';
 import { openSurfacePopover } from '../previews/popover/surfacePopover.wiring.ts';
@@ -410,6 +411,7 @@ export class IPCManager {
       polling: this.#polling,
       runner: this.#runner,
       previews: this.#previews,
+      hostCaptures: serveHostCaptures(this.#runner, this.#previews.runnerPreview),
       terminal: this.#terminal,
       speech: openDesktopSpeech({
         store: this.store,

@@ -93,7 +93,10 @@ export class BrowserWindow extends Emitter<WindowEvents> {
     if (below) this.#layer = layer;
     else layer?.put({ bounds: null, order: 0, isClickThrough: false });
     // What lies over the played desktop belongs there, and not on the person's own screen: it is drawn where nobody looks.
-    const isOfDesktop = !start.headless && start.playsMac && this.#isOnTop && options.focusable === false && !below;
+    // So is what the application looks at without showing it.
+    const isHidden = options.show === false && options.paintWhenInitiallyHidden === true;
+    const isOfDesktop =
+      !start.headless && ((start.playsMac && this.#isOnTop) || isHidden) && options.focusable === false && !below;
     const behind = isOfDesktop ? windows.all().find(window => window.surface)?.surface : null;
     this.#isOfDesktop = Boolean(behind);
     const unseen = behind ? new Layer(behind, session, false) : null;

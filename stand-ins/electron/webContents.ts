@@ -282,6 +282,12 @@ export class WebContents extends PageCommands {
     void download(this, url);
   }
 
+  enableDeviceEmulation({ viewSize, deviceScaleFactor }: Electron.Parameters) {
+    this.tell(session =>
+      session.tell('Emulation.setDeviceMetricsOverride', { ...viewSize, deviceScaleFactor, mobile: false }),
+    );
+  }
+
   /** Pages here never slow down for being out of sight. */
   setBackgroundThrottling(_allowed: boolean) {}
 

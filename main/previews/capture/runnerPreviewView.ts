@@ -11,6 +11,7 @@ import type { LocalRunnerPreviewState } from '../../../window-contract/requests/
 import type { PreviewView } from '../../runner/runs/openPreview.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules, WatchedPage } from '../../shared/views/watchedPage.ts';
+import { capturePreviewContents, type PagePicture } from './pagePicture.ts';
 
 export const LOCAL_PREVIEW_PARTITION = 'vesk-local-runner-preview-v1';
 /** Under it the window's page keeps a place for the view. */
@@ -47,6 +48,14 @@ const mayShow = (address: string, { mode, port }: Scope): boolean => {
   const target = linkPreviewTarget(address);
   return target !== null && (mode === 'web' ? !target.loopback : target.loopback && target.port === port);
 };
+
+/** A page that the Runner wants a picture of. */
+export interface CaptureTarget {
+  previewId: string | null;
+  url: URL;
+  /** That very page, and no other of its server. */
+  exactPath?: boolean;
+}
 
 const IDLE: LocalRunnerPreviewState = { status: 'idle', previewId: null, code: null };
 type Direction = 'back' | 'forward';
@@ -161,5 +170,15 @@ export function createRunnerPreviewView({ openPartition, offer, emit, log }: Run
       if (state.previewId === previewId) void close('preview_stopped');
     },
     state: () => state,
+    /** Null unless it shows that page, as the Runner serves it. What was opened from the web is never captured. */
+    async captureForEvidence({ previewId, url, exactPath = false }: CaptureTarget): Promise<PagePicture | null> {
+      if (!shown?.page.isLive() || scope?.mode !== 'loopback' || state.status !== 'open') return null;
+      const address = shown.page.page.getURL();
+      const at = mayShow(address, scope) && URL.canParse(address) ? new URL(address) : null;
+      if (!at) return null;
+      const isThere = at.origin === url.origin;
+      if (exactPath ? !isThere || at.pathname !== url.pathname : !isThere && previewId !== state.previewId) return null;
+      return capturePreviewContents(shown.page);
+    },
   };
 }

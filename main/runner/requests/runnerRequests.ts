@@ -17,7 +17,7 @@ export interface RunnerRequestsOptions {
 }
 
 export function createRunnerRequests({ signing, relay, hostInfo, answers, notifications }: RunnerRequestsOptions) {
-  const asked: Readonly<Record<string, Answer>> = {
+  const asked: Record<string, Answer> = {
     ...signing,
     'core.deviceRequest': (params, connection) => relay.relayDeviceRequest(connection, params),
     'core.deviceRequestCancel': relay.cancelRelayedRequest,
@@ -31,6 +31,10 @@ export function createRunnerRequests({ signing, relay, hostInfo, answers, notifi
   };
 
   return {
+    /** Services further up answer what is theirs. */
+    serve(method: string, answer: Answer): void {
+      asked[method] = answer;
+    },
     async answer(connection: RunnerConnection, method: string, params: unknown): Promise<unknown> {
       const answer = Object.hasOwn(asked, method) ? asked[method] : undefined;
       if (!answer) throw hostError('host_method_unsupported');

@@ -24,7 +24,7 @@ export const openPartition = (row: UntrustedPartition) =>
 export type ViewPartition = ReturnType<typeof openPartition>;
 
 /** What every page of others is denied beyond the hardened set. */
-const UNTRUSTED_PREFERENCES = {
+export const UNTRUSTED_PREFERENCES = {
   plugins: false,
   spellcheck: false,
   disableDialogs: true,

@@ -3,14 +3,14 @@ import { Skeleton } from '../../design/Skeleton.tsx';
 import { codeOf } from '../../page/Answered.tsx';
 import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, type Refusal } from '../../state/bridge.ts';
+import type { Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { ChatWords } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import './RunPicture.css';
-import { clearedRuns, type KeptPicture } from './runPicture.ts';
+import { clearedRuns, type KeptPicture, pictureOf } from './runPicture.ts';
 
 const GONE = new Set(['evidence_cleared', 'evidence_expired', 'evidence_not_found']);
 
@@ -20,12 +20,13 @@ const whyNot = ({ code }: Refusal, t: ChatWords) => {
 };
 
 /** A screenshot that a run kept: small in its place, whole beside the chat. */
-export function RunPicture({ runId, pictureRef, title }: KeptPicture) {
+export function RunPicture(picture: KeptPicture) {
+  const { runId, pictureRef, title, isUnmasked } = picture;
   const { t } = useSpeech();
   const common = useWords(commonWords);
   const isCleared = useStore(clearedRuns, runs => runs.has(runId));
   const { answer, refusal, isAsking, again } = useAnswer(
-    () => api.assistantRun.getEvidence(runId, pictureRef, 'thumbnail'),
+    () => pictureOf(picture, 'thumbnail'),
     `${pictureRef} ${isCleared}`,
   );
   if (refusal) {
@@ -49,13 +50,14 @@ export function RunPicture({ runId, pictureRef, title }: KeptPicture) {
           type="button"
           className="RunPicture-small"
           aria-label={t.enlarge(title)}
-          onClick={() => openView('runPicture', { runId, pictureRef, title })}
+          onClick={() => openView('runPicture', picture)}
         >
           <img src={answer.dataUrl} alt="" />
         </button>
       ) : (
         <Skeleton lines={3} />
       )}
+      {isUnmasked && <p className="RunPicture-note">{t.unmasked}</p>}
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import { decodeBase64 } from '../../../shared/base64.ts';
 import { Button } from '../../design/Button.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
@@ -9,7 +10,7 @@ import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { PictureFrame } from '../../viewers/PictureFrame.tsx';
 import { closePicture } from '../../viewers/shownPicture.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { clearedRuns, type KeptPicture, runPictureOf, runPictureView } from './runPicture.ts';
+import { clearedRuns, deletePictures, type KeptPicture, pictureOf, runPictureOf, runPictureView } from './runPicture.ts';
 
 const base64Of = ({ dataUrl }: { dataUrl: string }) => dataUrl.slice(dataUrl.indexOf(',') + 1);
 
@@ -21,16 +22,16 @@ export default function RunPictureView({ of }: ViewProps) {
 
 function Whole(picture: KeptPicture) {
   const { t } = useSpeech();
-  const { runId, pictureRef, title } = picture;
-  const deleting = useAction(() => api.assistantRun.clearEvidence(runId));
+  const { runId, pictureRef, title, isUnmasked } = picture;
+  const deleting = useAction(() => deletePictures(picture));
   const viewId = runPictureView(pictureRef);
   async function source() {
-    const answer = await ask(api.assistantRun.getEvidence(runId, pictureRef));
+    const answer = await ask(pictureOf(picture));
     if (isRefusal(answer)) return answer;
     return { kind: 'inline' as const, base64: base64Of(answer), label: title, declared: answer.mimeType };
   }
   const saving = useAction(async () => {
-    const answer = await ask(api.assistantRun.getEvidence(runId, pictureRef));
+    const answer = await ask(pictureOf(picture));
     if (isRefusal(answer)) return answer;
     const bytes = decodeBase64(base64Of(answer));
     if (bytes) saveFile(`${title}.${answer.mimeType.slice('image/'.length)}`, bytes, answer.mimeType);
@@ -47,6 +48,7 @@ function Whole(picture: KeptPicture) {
     <>
       <Refused refusal={deleting.refusal}>{t.picturesNotDeleted}</Refused>
       <Refused refusal={saving.refusal}>{t.pictureFailed}</Refused>
+      {isUnmasked && <Notice kind="warning">{t.unmasked}</Notice>}
       <PictureFrame viewId={viewId} title={title} source={source}>
         <Button size="small" busy={saving.isBusy} onClick={() => void saving.run()}>
           {t.savePicture}

@@ -25,8 +25,14 @@ export function RunPictures({ live }: { live: LiveRun | undefined }) {
           {t.allScreenshots(kept.length)}
         </Button>
       )}
-      {kept.slice(isWhole ? 0 : -SHOWN).map(({ screenshot: { ref }, localizedTitle }) => (
-        <RunPicture key={ref} runId={live.runId} pictureRef={ref} title={localizedTitle?.[language] ?? t.screenshot} />
+      {kept.slice(isWhole ? 0 : -SHOWN).map(({ screenshot: { ref, maskApplied }, localizedTitle }) => (
+        <RunPicture
+          key={ref}
+          runId={live.runId}
+          pictureRef={ref}
+          title={localizedTitle?.[language] ?? t.screenshot}
+          isUnmasked={maskApplied === false}
+        />
       ))}
     </section>
   );

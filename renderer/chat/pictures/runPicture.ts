@@ -1,9 +1,17 @@
 /** A screenshot that a run kept, and which runs have lost theirs while this page stands. */
-import { orNull, type Read, record } from '../../../shared/reading/read.ts';
-import { text } from '../../../shared/reading/values.ts';
+import { or, orNull, type Read, record } from '../../../shared/reading/read.ts';
+import { bool, text } from '../../../shared/reading/values.ts';
+import { done } from '../../page/operation.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 
-const runPicture = record({ runId: text(512), pictureRef: text(512), title: text() });
+const runPicture = record({
+  runId: text(512),
+  pictureRef: text(512),
+  title: text(),
+  /** What people typed into secret fields may be seen on it. */
+  isUnmasked: or(bool, false),
+});
 
 /** As its view keeps it for a restart. */
 export type KeptPicture = Read<typeof runPicture>;
@@ -13,3 +21,19 @@ export const runPictureView = (pictureRef: string) => `run:${pictureRef}`.replac
 
 /** Its screenshots were deleted: what shows one asks again. */
 export const clearedRuns = createStore<ReadonlySet<string>>(new Set());
+
+const isOfRunner = (pictureRef: string) => pictureRef.startsWith('runner_evidence_');
+
+/** What this computer keeps itself needs no way through Core. */
+export async function pictureOf({ runId, pictureRef }: KeptPicture, variant?: 'thumbnail') {
+  if (isOfRunner(pictureRef)) {
+    const kept = await ask(done(api.localRunner.getEvidence(pictureRef, variant)));
+    if (!isRefusal(kept)) return kept;
+  }
+  return api.assistantRun.getEvidence(runId, pictureRef, variant);
+}
+
+export async function deletePictures({ runId, pictureRef }: KeptPicture) {
+  if (isOfRunner(pictureRef)) await ask(done(api.localRunner.clearEvidenceRefs([pictureRef])));
+  return api.assistantRun.clearEvidence(runId);
+}

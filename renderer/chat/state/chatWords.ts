@@ -157,6 +157,10 @@ export const chatWords = {
   screenshot: { zh: '截图', en: 'Screenshot' },
   screenshots: { zh: '运行中的截图', en: 'Screenshots from this answer' },
   allScreenshots: { zh: (count: number) => `全部 ${count} 张截图`, en: (count: number) => `All ${count} screenshots` },
+  unmasked: {
+    zh: '未遮盖：可能显示了密码等内容。',
+    en: 'Nothing is masked here: passwords may be visible.',
+  },
   pictureGone: { zh: '这张截图已经删除。', en: 'This screenshot was deleted.' },
   pictureAway: {
     zh: '保存这张截图的电脑现在不在线。',

@@ -49,13 +49,24 @@ export const browseOnDevice = (core: Core, asked: CreateRequest, userId: string)
     browse: /https?:\/\/\S+/.exec(asked.userText)?.[0] ?? `http://${FERRY_HOST}/`,
   });
 
-/** In the folder of the chat's project, else in the one that was bound last. */
-export function typeOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+/** That of the chat's project, else the one that was bound last. */
+function folderFor(core: Core, asked: CreateRequest, userId: string) {
   const own = core.deviceFolders.all().filter(one => one.userId === userId && !one.revokedAt);
   const { projectId: wanted } = core.conversations.get(asked.conversationId, userId) ?? {};
-  const folder = own.find(({ binding }) => binding.projectId === wanted) ?? own.at(-1);
+  return own.find(({ binding }) => binding.projectId === wanted) ?? own.at(-1);
+}
+
+export function typeOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+  const folder = folderFor(core, asked, userId);
   const command = /`([^`]+)`/.exec(asked.userText)?.[1] ?? 'ls';
   handToDevice(core, asked, userId, folder ? { terminal: command, projectId: folder.binding.projectId } : null);
+}
+
+/** Lets the computer show a page of the folder to itself. */
+export function lookOnDevice(core: Core, asked: CreateRequest, userId: string): void {
+  const folder = folderFor(core, asked, userId);
+  const page = /\S+\.html?\b/i.exec(asked.userText)?.[0] ?? 'index.html';
+  handToDevice(core, asked, userId, folder ? { look: page, workspaceBindingId: folder.binding.bindingId } : null);
 }
 
 /** The first connector that runs on the account's computer and really answers. */

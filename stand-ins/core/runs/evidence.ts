@@ -22,9 +22,11 @@ export function createRunEvidence({ pictures }: Pick<ControlSteps, 'pictures'>) 
       return ok({ runId: run.run.runId, items });
     },
     image(run: Run, ref: string): Reply {
-      const picture = keptBy(run).some(kept => kept.ref === ref) && pictures.get(ref);
-      if (!picture) return refuse(404, 'evidence_not_found', 'There is no such picture.');
       if (clearedAt.has(run.run.runId)) return refuse(410, 'evidence_cleared', 'This picture was cleared.');
+      const picture = keptBy(run).some(kept => kept.ref === ref) && pictures.get(ref);
+      // Nothing here fetches what a computer keeps.
+      if (!picture && ref.startsWith('runner_evidence_')) return refuse(409, 'device_offline', 'It is kept elsewhere.');
+      if (!picture) return refuse(404, 'evidence_not_found', 'There is no such picture.');
       const bytes = Buffer.from(picture.data, 'base64');
       const digest = createHash('sha256').update(bytes).digest('hex');
       return new Reply(200, bytes, { 'content-type': picture.mimeType, 'x-vesk-evidence-sha256': digest });

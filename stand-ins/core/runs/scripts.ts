@@ -15,6 +15,7 @@ import { connector } from './connectorScript.ts';
 import { failure, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
+import { page } from './pageScript.ts';
 import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
@@ -100,6 +101,14 @@ export const SCRIPTS = {
     zh: '终端',
     about: { en: 'a command in a terminal, such as /terminal `ls`', zh: '在旁边的终端里运行命令，例如 /terminal `ls`' },
     script: terminal,
+  },
+  page: {
+    zh: '页面',
+    about: {
+      en: 'a look at a page of your folder, such as /page index.html',
+      zh: '查看文件夹里的一个网页，例如 /page index.html',
+    },
+    script: page,
   },
   connector: {
     zh: '连接器',

@@ -78,13 +78,9 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
       if (!handler || (isFetch && !privileges?.supportFetchAPI)) {
         return refuse(browser, paused, owner, 'Failed', request);
       }
-      return onOwnAnswer(
-        browser,
-        paused,
-        owner,
-        request,
-        await handler(requestOf(paused, request.url, requestHeaders)),
-      );
+      const answered = await handler(requestOf(paused, request.url, requestHeaders));
+      if (!answered) return refuse(browser, paused, owner, 'Failed', request);
+      return onOwnAnswer(browser, paused, owner, request, answered);
     }
     // There is no network behind a proxy that nobody here could reach.
     if (contents.session.proxy) return refuse(browser, paused, owner, 'ConnectionFailed', request);
@@ -134,7 +130,9 @@ export function answerRequests(browser: ProtocolSession, isRefused: (frameId: st
     if (isRefused(frameId)) return void fail(browser, paused, 'Aborted').catch(() => {});
     if (!owner) return browser.tell('Fetch.continueRequest', { requestId });
     // The browser looks for an icon of its own accord.
-    if (request.url.endsWith('/favicon.ico') && privilegesOf(schemeOf(request.url))) {
+    const scheme = schemeOf(request.url);
+    const isOwnIdea = scheme === 'file' ? new URL(request.url).pathname === '/favicon.ico' : privilegesOf(scheme);
+    if (request.url.endsWith('/favicon.ico') && isOwnIdea) {
       return void fail(browser, paused, 'BlockedByClient').catch(() => {});
     }
     answer(paused, owner).catch(error => {
@@ -216,10 +214,12 @@ function requestOf({ request }: Paused, url: string, headers: Record<string, str
   return new Request(url, { method: request.method, headers, ...(hasBody && { body }) });
 }
 
-async function readFromDisk(request: Request): Promise<Response> {
+/** Null where there is no such file. */
+async function readFromDisk(request: Request): Promise<Response | null> {
   const path = fileURLToPath(request.url);
   const type = mediaTypes[path.slice(path.lastIndexOf('.') + 1).toLowerCase()] ?? 'application/octet-stream';
-  return new Response(await readFile(path), { headers: { 'Content-Type': type } });
+  const bytes = await readFile(path).catch(() => null);
+  return bytes && new Response(bytes, { headers: { 'Content-Type': type } });
 }
 
 /** The headers as the partition's listener wants them, or null when it cancels. */

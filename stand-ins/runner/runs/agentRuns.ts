@@ -11,6 +11,7 @@ import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { useTerminal } from '../terminal/useTerminal.ts';
+import { lookAtPage } from './lookAtPage.ts';
 import { servePreviewOf } from './previewMethods.ts';
 import { type AgentRun, runsOf } from './runs.ts';
 
@@ -93,6 +94,16 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
 
+  /** As a person would see it, which needs a folder too. */
+  async function lookFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const { runId, workspaceBindingId, look, chinese } = asked;
+    const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === workspaceBindingId);
+    const wish = { runId: String(runId), path: String(look), chinese: chinese === true };
+    const reply = folder ? JSON.stringify(await lookAtPage(runner, folder, wish)) : '';
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId, reply } });
+  }
+
   async function askConnectorFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const { runId, chinese, connector } = asked;
     const reply = await useConnector(runner, { ...(connector as ConnectorWish), chinese: chinese === true });
@@ -113,6 +124,7 @@ export const agentRuns: Subject = runner => {
     // A page may be in the person's hand for long: other work goes on.
     if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
     else if (args['terminal'] !== undefined) void typeFor(task, lease, args).catch(error => console.error(error));
+    else if (args['look'] !== undefined) void lookFor(task, lease, args).catch(error => console.error(error));
     else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);
   }

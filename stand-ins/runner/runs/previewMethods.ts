@@ -35,10 +35,10 @@ const TYPES: Readonly<Record<string, string>> = {
 };
 const READY_WITHIN_MS = 10_000;
 
-const ofTasks = new WeakMap<Runner, (folder: BoundFolder, runId: string) => Promise<unknown>>();
+type ServeForTask = (folder: BoundFolder, runId: string, entry?: string) => Promise<{ previewId: string; url: string }>;
+const ofTasks = new WeakMap<Runner, ServeForTask>();
 /** Serves the folder for a task that wants to show its work. */
-export const servePreviewOf = (runner: Runner, folder: BoundFolder, runId: string) =>
-  ofTasks.get(runner)?.(folder, runId);
+export const servePreviewOf = (runner: Runner, ...of: Parameters<ServeForTask>) => ofTasks.get(runner)!(...of);
 
 export const previewMethods: Subject = runner => {
   const folders = foldersOf(runner);
@@ -128,7 +128,7 @@ export const previewMethods: Subject = runner => {
   }
 
   const newId = () => `preview_session_${hex(16)}`;
-  ofTasks.set(runner, (folder, runId) => serveFiles(folder, runId, '', newId(), 'task'));
+  ofTasks.set(runner, (folder, runId, entry = '') => serveFiles(folder, runId, entry, newId(), 'task'));
   return {
     'preview.list': ({ runId }) => ({
       previews: [...sessions.values()].filter(one => runId === undefined || one.runId === runId).map(shown),
