@@ -77,6 +77,12 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   assert.equal(read('.npmrc'), 'save-exact=true\n');
   assert.ok(!existsSync(join(folder, 'go')));
 
+  // An answer leads to what was changed for it, and from there to the rest.
+  await page.click(button('7 files changed'));
+  await page.click(button('Show all changes'));
+  await page.click(button('pages/home.txt Undone'));
+  await page.click('.PaneBar-close');
+
   // What it serves in its work comes as a tab of the chat.
   await wholeAnswer(page);
   await say(page, 'Run `echo more > more.txt` and open a preview');

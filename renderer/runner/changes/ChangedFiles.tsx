@@ -27,7 +27,7 @@ export function ChangedFiles({ chat, runId }: AnswerPartProps) {
   const count = useStore(changed, ({ files }) => files.get(runId) ?? 0);
   if (count === 0) return null;
   return (
-    <AnswerWay icon={ListIcon} onClick={() => openView('changes', folderRefOf(chat))}>
+    <AnswerWay icon={ListIcon} onClick={() => openView('changes', { ...folderRefOf(chat), runId })}>
       {t.files(count)}
     </AnswerWay>
   );

@@ -1,5 +1,7 @@
 import { useState } from 'react';
 import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
+import { record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
@@ -15,22 +17,33 @@ import { changeWords } from './changeWords.ts';
 import { FileDiff } from './FileDiff.tsx';
 import './ChangesView.css';
 
-/** What was done in a project, newest first, and the way back. */
+const readRef = record({ runId: text(512) });
+
+/** What was done in a project, newest first, and the way back. From an answer, only what was done for that. */
 export const ChangesView = ({ of }: ViewProps) => (
   <div className="ChangesView">
-    <WithSource of={of}>{source => <Runs source={source} />}</WithSource>
+    <WithSource of={of}>{source => <Runs source={source} answer={readRef(of)?.runId ?? null} />}</WithSource>
   </div>
 );
 
-function Runs({ source }: { source: ProjectSource }) {
+function Runs({ source, answer }: { source: ProjectSource; answer: string | null }) {
   const t = useWords(changeWords);
+  const [isWhole, setWhole] = useState(answer === null);
   const runs = useFollowed(source, source.changes, source.id);
   return (
     <Answered of={runs}>
       {list => {
         const changed = list.filter(({ files }) => files.length > 0);
         if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
-        return changed.map((run, at) => <Run key={run.runId} source={source} run={run} isNewest={at === 0} />);
+        const shown = isWhole ? changed : changed.filter(({ runId }) => runId === answer);
+        return (
+          <>
+            {shown.map(run => (
+              <Run key={run.runId} source={source} run={run} isNewest={run === changed[0]} />
+            ))}
+            {shown.length < changed.length && <Button onClick={() => setWhole(true)}>{t.all}</Button>}
+          </>
+        );
       }}
     </Answered>
   );

@@ -5,6 +5,7 @@ export const changeWords = {
     zh: (count: number) => `更改了 ${count} 个文件`,
     en: (count: number) => (count === 1 ? 'One file changed' : `${count} files changed`),
   },
+  all: { zh: '显示全部改动', en: 'Show all changes' },
   none: { zh: '还没有改动。', en: 'No changes yet.' },
   byPerson: { zh: '你的改动', en: 'Your changes' },
   run: { zh: '助手的改动', en: 'Changes by the assistant' },
