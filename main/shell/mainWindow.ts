@@ -1,4 +1,5 @@
 import { app, BrowserWindow, clipboard, Menu, nativeTheme, screen, shell } from 'electron';
+import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
 import { APP_VERSION_ARGUMENT_PREFIX } from '../../window-contract/events.ts';
 import { pageContextMenu } from '../shared/native/pageContextMenu.ts';
 import { createFloodGuard } from '../shared/platform/floodGuard.ts';
@@ -87,18 +88,22 @@ function openInBrowser(url: string) {
   shell.openExternal(url).catch(error => log.warn('A link could not be opened in the browser.', error));
 }
 
-/** The window shows the application's own pages only; links to the web open in the browser. */
+/** The window shows the application's own pages only; links to the web open in the browser, those to this computer beside the chat. */
 function keepInside(contents: BrowserWindow['webContents'], isTrustedRendererUrl: (url: string) => boolean) {
+  function lead(url: string) {
+    const verdict = navigationVerdict(url, isTrustedRendererUrl);
+    if (verdict === 'open in browser') openInBrowser(url);
+    if (verdict === 'show beside' && mayOpen()) contents.send(LOCAL_RUNNER_EVENT_CHANNELS.openLink, { url });
+    return verdict;
+  }
   const guard = (event: { url: string; preventDefault(): void }) => {
-    const verdict = navigationVerdict(event.url, isTrustedRendererUrl);
-    if (verdict !== 'stay inside') event.preventDefault();
-    if (verdict === 'open in browser') openInBrowser(event.url);
+    if (lead(event.url) !== 'stay inside') event.preventDefault();
   };
   contents.on('will-navigate', guard);
   contents.on('will-redirect', guard);
   contents.on('will-attach-webview', event => event.preventDefault());
   contents.setWindowOpenHandler(({ url }) => {
-    if (navigationVerdict(url, isTrustedRendererUrl) === 'open in browser') openInBrowser(url);
+    lead(url);
     return { action: 'deny' };
   });
 }

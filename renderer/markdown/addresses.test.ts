@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { linkAddress } from './addresses.ts';
 
-test('links lead to the web or to a mail, and nowhere else', () => {
+test('links lead to the web, to this computer or to a mail, and nowhere else', () => {
   const cases: [string, string | null][] = [
     ['https://example.com/a?b=1&amp;c=2', 'https://example.com/a?b=1&c=2'],
     ['mailto:lena@example.com', 'mailto:lena@example.com'],
@@ -12,6 +12,8 @@ test('links lead to the web or to a mail, and nowhere else', () => {
     ],
     ['mailto:lena@example.com%3Fbcc=eve@evil.test', null],
     ['mailto:lena@example.com%0D%0ABcc:eve@evil.test', null],
+    ['http://localhost:3000/a', 'http://localhost:3000/a'],
+    ['http://me:secret@localhost:3000/', null],
     ['http://example.com', null],
     ['javascript:alert(1)', null],
     ['java\nscript:alert(1)', null],

@@ -165,4 +165,6 @@ export const runnerRunEvents = {
   'localRunner:agent': event<LocalAgentEvent>(),
   'localRunner:previewState': event<LocalRunnerPreviewState>(),
   'localRunner:processOutput': event<LocalProcessOutputEvent>(),
+  /** A link to a program on this computer was clicked in the window. */
+  'localRunner:openLink': event<{ url: string }>(),
 };

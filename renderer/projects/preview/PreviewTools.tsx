@@ -1,3 +1,4 @@
+import { isLinkPreviewId } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowLeftIcon, ArrowRightIcon, ExternalIcon, ReloadIcon, StopIcon } from '../../design/icons.tsx';
 import { api, ask } from '../../state/bridge.ts';
@@ -39,7 +40,9 @@ export function PreviewTools() {
             label={t.inBrowser}
             onClick={() => void ask(localRunner.openPreviewInBrowser(id))}
           />
-          <IconButton isByView icon={StopIcon} label={t.stop} onClick={() => void ask(localRunner.stopPreview(id))} />
+          {!isLinkPreviewId(id) && (
+            <IconButton isByView icon={StopIcon} label={t.stop} onClick={() => void ask(localRunner.stopPreview(id))} />
+          )}
         </>
       )}
     </>

@@ -2,7 +2,7 @@
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
-import { bringView } from '../../page/openView.ts';
+import { bringView, openView } from '../../page/openView.ts';
 import { done } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -28,7 +28,12 @@ localRunner.onAgent(async ({ preview }) => {
   if (chat !== null) bringView('preview', { projectId, rootId, previewId }, { chat, runId });
 });
 
-const readRef = record({ previewId: orNull(text(512)) });
+// A link to a program on this computer, in an answer or anywhere else.
+localRunner.onOpenLink(({ url }) => openView('preview', { link: url }));
+
+const readRef = record({ previewId: orNull(text(512)), link: orNull(text(2_048)) });
+/** The link that is shown, if one is. */
+let shownLink: { url: string; previewId: string } | null = null;
 
 async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerPreviewState | Refusal> {
   const { status, previewId: now } = shownPreview.get();
@@ -41,12 +46,21 @@ async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerP
 
 /** Opens what a tab names; else what a program of its project serves; else the files of its folder. */
 export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState | Refusal> {
+  const { previewId: named = null, link = null } = readRef(ref) ?? {};
+  if (link !== null) {
+    if (shownLink?.url === link && shownPreview.get().previewId === shownLink.previewId) {
+      return show(shownLink.previewId, true);
+    }
+    const found = await ask(done(localRunner.openLinkPreview(link)));
+    if (isRefusal(found)) return found;
+    shownLink = { url: link, previewId: found.previewId };
+    return show(found.previewId, found.kind === 'dev_server');
+  }
   const folders = await ask(localRunner.listBindings());
   if (isRefusal(folders)) return folders;
   const folder = folderOf(folders, ref);
   const served = await ask(done(localRunner.listPreviews()));
   if (isRefusal(served)) return served;
-  const named = readRef(ref)?.previewId ?? null;
   const running =
     served.find(one => one.previewId === named) ??
     served.findLast(one => one.kind === 'dev_server' && one.rootId === folder?.rootId);
