@@ -45,4 +45,10 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
 
   await say(page, '/page plain.html');
   assert.match(await wholeAnswer(page, { waits: 3 }), /also works when you open the file itself.*fits the screen/s);
+
+  // What it did in the application is listed.
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click({ role: 'button', name: 'What it did here' });
+  await page.waitForText('path=plain.html');
 });

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
@@ -77,15 +78,62 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   assert.equal(read('.npmrc'), 'save-exact=true\n');
   assert.ok(!existsSync(join(folder, 'go')));
 
-  // An answer leads to what was changed for it, and from there to the rest.
-  await page.click(button('7 files changed'));
-  await page.click(button('Show all changes'));
-  await page.click(button('pages/home.txt Undone'));
-  await page.click('.PaneBar-close');
-
   // What it serves in its work comes as a tab of the chat.
   await wholeAnswer(page);
   await say(page, 'Run `echo more > more.txt` and open a preview');
   await page.click('.PaneBar-tab:last-child > [role="tab"]:not([aria-selected="true"])');
   await (await application.pageAt('127.0.0.1')).waitFor(() => document.title === 'Club');
+
+  // An answer leads to what was changed for it, and from there to the rest.
+  await page.click(button('One file changed'));
+  const runsShown = (isRight: string) =>
+    page.waitFor(wanted => String(document.querySelectorAll('.ChangesView-run').length > 1) === wanted, isRight);
+  await page.click(button('more.txt New'));
+  await runsShown('false');
+  await page.click(button('Show all changes'));
+  await runsShown('true');
+
+  // A link to this computer is shown here too, in place of the person's own browser.
+  const server = createServer((_, response) => response.end('<title>Own server</title>'));
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done));
+  const { port } = server.address() as { port: number };
+  await page.evaluate(url => void open(url), `http://localhost:${port}/`);
+  await (await application.pageAt(`localhost:${port}`)).waitFor(() => document.title === 'Own server');
+  server.close();
+});
+
+test('what a person allows for one task holds for that task, can be ended, and can be kept for good afterwards', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'site');
+  mkdirSync(folder);
+  await page.click(button('Projects'));
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Add a folder…'));
+  await page.click('.ProjectsPage li > button');
+  await page.click({ role: 'combobox', name: 'When it asks you' });
+  await page.click({ role: 'option', name: 'At every step' });
+  await page.waitForText('Your own choice');
+  await page.click('.PageHeader .Button');
+
+  const until = (name: string) => `until [ -e ${name} ]; do sleep 0.1; done`;
+  await say(page, `Run \`echo 1 > a\`, \`${until('b')}\` and \`${until('c')}\``);
+  await page.waitForText('For this task');
+  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  await electron.answerMessageBox('Allow these places');
+  await page.click(button('For this task'));
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+
+  // The second command runs without a question. Once the person ends what they allowed, the third one asks again.
+  await page.click(button('Projects'));
+  await page.click('.ProjectsPage li > button');
+  await page.waitForText('Allowed for one task');
+  await page.click(button('End'));
+  await page.waitFor(() => !document.body.textContent.includes('Allowed for one task'));
+  await page.click('section.ProjectsPage li > button');
+  writeFileSync(join(folder, 'b'), '');
+  writeFileSync(join(folder, 'c'), '');
+  await page.waitForText('Allow once');
 });

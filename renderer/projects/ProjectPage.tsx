@@ -12,6 +12,7 @@ import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { FolderKeeping } from './FolderKeeping.tsx';
+import { OutputFolders } from './OutputFolders.tsx';
 import { ProjectChats } from './parts/ProjectChats.tsx';
 import { ProjectViews } from './parts/ProjectViews.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
@@ -69,6 +70,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
       <Card title={t.permissions}>
         <FolderPermissions folder={folder} />
       </Card>
+      <OutputFolders rootId={rootId} />
       <FolderKeeping folder={folder} />
     </PlacePage>
   );

@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { FolderIcon, ListIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { accessWords } from './access/accessWords.ts';
 // Whoever works on this computer may ask at any time.
 import './approvals/approvals.tsx';
 import { RememberRules } from './approvals/RememberRules.tsx';
@@ -30,6 +31,13 @@ export const offers: Offers = {
       icon: FolderIcon,
       words: folderWords.folders,
       Page: lazy(async () => ({ default: (await import('./folders/FoldersPage.tsx')).FoldersPage })),
+    },
+    {
+      id: 'access',
+      group: 'computer',
+      icon: ListIcon,
+      words: accessWords.access,
+      Page: lazy(async () => ({ default: (await import('./access/AccessPage.tsx')).AccessPage })),
     },
   ],
 };

@@ -1,6 +1,7 @@
 import { approvalMethods } from './approvals/approvals.ts';
 import { policyMethods } from './approvals/policyMethods.ts';
 import { rememberMethods } from './approvals/rememberMethods.ts';
+import { taskScopeMethods } from './approvals/taskScopeMethods.ts';
 import { browserMethods } from './browser/browserActions.ts';
 import { changeMethods } from './changes/changeMethods.ts';
 import { appScriptMethods } from './commands/appScripts.ts';
@@ -30,6 +31,7 @@ export const SUBJECTS: readonly Subject[] = [
   policyMethods,
   approvalMethods,
   rememberMethods,
+  taskScopeMethods,
   commandMethods,
   appScriptMethods,
   heldMethods,

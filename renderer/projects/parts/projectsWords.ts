@@ -29,19 +29,18 @@ export const projectsWords = {
   },
   usualPlace: { zh: '使用默认位置', en: 'Use the usual place' },
   notChanged: { zh: '没有更改。', en: 'Nothing was changed.' },
+  outputs: { zh: '输出文件夹', en: 'Output folders' },
+  isOutput: { zh: '命令可以在这里写入和删除文件。', en: 'Commands write and delete files here as they like.' },
+  isOffered: {
+    zh: '这里像是命令生成的文件，目前按你自己的文件保护。',
+    en: 'It looks made by commands. So far its files are guarded like your own.',
+  },
+  letWrite: { zh: '允许命令写入此目录', en: 'Let commands write here' },
+  guard: { zh: '这是我的资料', en: 'Guard it' },
   keeping: { zh: '文件', en: 'Files' },
   madeHere: { zh: '这个文件夹是为项目新建的', en: 'This folder was made for the project' },
   madeHereAbout: {
     zh: '可以把文件移到你自己的文件夹里。',
     en: 'Its files can move into a folder of your own.',
   },
-  earlier: { zh: '为撤销保留的旧版本', en: 'Earlier versions, kept for undo' },
-  earlierAbout: { zh: '只保存在这台电脑上。', en: 'They are on this computer only.' },
-  forget: { zh: '删除', en: 'Delete' },
-  forgetQuestion: { zh: '要删除保留的旧版本吗？', en: 'Delete the earlier versions?' },
-  forgetAbout: {
-    zh: '之后不能再撤销助手以前的改动。现在的文件不受影响。',
-    en: 'What the assistant changed before can’t be undone then. Your files stay as they are now.',
-  },
-  forgotten: { zh: '已删除。', en: 'They were deleted.' },
 } as const;

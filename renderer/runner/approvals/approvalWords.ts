@@ -117,3 +117,11 @@ export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
   ssh_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
   vpn_secret_invalid: { zh: '请输入一行文字。', en: 'Please enter one line.' },
 };
+
+export const sandboxWords = {
+  question: { zh: '在沙箱外运行一条命令？', en: 'Run a command outside the sandbox?' },
+  about: (command: string) => ({
+    zh: `${command}\n本机执行器的版本较旧，因此只能拒绝。更新后可以允许。`,
+    en: `${command}\nThis Local Runner is too old for you to allow it. Once it is updated, you can.`,
+  }),
+} as const;

@@ -9,6 +9,7 @@ import { textIn } from '../../words/useWords.ts';
 import { createApprovalAsks } from './approvalAsks.ts';
 import { createHeldAsks } from './heldAsks.ts';
 import { createRunChats } from './runChats.ts';
+import { createSandboxAsks } from './sandboxAsks.ts';
 
 const ApprovalFacts = lazy(async () => ({ default: (await import('./ApprovalFacts.tsx')).ApprovalFacts }));
 const HeldFacts = lazy(async () => ({ default: (await import('./HeldFacts.tsx')).HeldFacts }));
@@ -27,11 +28,13 @@ export const approvals = createApprovalAsks({
   Fields: later(ApprovalFacts),
 });
 export const held = createHeldAsks({ api, chats, asks, language, Fields: later(HeldFacts) });
+export const sandbox = createSandboxAsks({ api, chats, asks });
 
-for (const store of [chats, approvals, held]) store.start();
+for (const store of [chats, approvals, held, sandbox]) store.start();
 session.onIdentity(({ phase }) => {
-  for (const store of [chats, approvals, held]) store.reset();
+  for (const store of [chats, approvals, held, sandbox]) store.reset();
   if (phase !== 'signedIn') return;
   void approvals.load();
   void held.reload();
+  void sandbox.load();
 });

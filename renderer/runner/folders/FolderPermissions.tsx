@@ -21,10 +21,11 @@ import { Select } from '../../design/Select.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
-import { api } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { FolderRefused } from './FolderRefused.tsx';
 import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
+import { RetiredPermissions } from './RetiredPermissions.tsx';
 import './FolderPermissions.css';
 
 const { localRunner } = api;
@@ -50,10 +51,18 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
 
   async function remove() {
     const choice = { message: t.removeQuestion(displayPath), detail: t.removeAbout, confirmLabel: t.removeVerb };
-    if (await api.dialog.confirmChoice({ ...choice, destructive: true })) await removing.run();
+    if (!(await api.dialog.confirmChoice({ ...choice, destructive: true })) || !(await removing.run())) return;
+    // Only what no longer belongs to a folder can go. This page is gone by then, so the box itself says when it failed.
+    const forget = { detail: t.forgetAbout, confirmLabel: t.forgetVerb, destructive: true };
+    let message: string = t.forgetQuestion;
+    while (await api.dialog.confirmChoice({ ...forget, message })) {
+      if (!isRefusal(await ask(done(localRunner.purgeRevertData(rootId))))) return;
+      message = t.forgetAgain;
+    }
   }
   return (
     <div className="FolderPermissions">
+      <RetiredPermissions rootId={rootId} policy={policy} busy={saving.isBusy} onSave={save} />
       <CardRow label={t.preset}>
         <Select
           label={t.preset}

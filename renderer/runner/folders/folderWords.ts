@@ -41,6 +41,17 @@ export const folderWords = {
     zh: (name: string) => `要移除“${name}”吗？`,
     en: (name: string) => `Remove “${name}”?`,
   },
+  /** Asked once the folder is removed. */
+  forgetQuestion: {
+    zh: '也删除为撤销保留的旧版本吗？',
+    en: 'Delete the earlier versions kept for undo, too?',
+  },
+  forgetAgain: { zh: '旧版本没有删除。再试一次？', en: 'They weren’t deleted. Try again?' },
+  forgetAbout: {
+    zh: '之后不能再撤销助手在这个文件夹里的改动。现在的文件不受影响。',
+    en: 'What the assistant changed in this folder can’t be undone then. Your files stay as they are now.',
+  },
+  forgetVerb: { zh: '删除旧版本', en: 'Delete them' },
   refused: { zh: '没有更改。', en: 'Nothing was changed.' },
 } as const;
 
@@ -105,4 +116,25 @@ export const folderProblems = {
     zh: '这个窗口由程序操控，因此不能放宽权限。',
     en: 'This window is being controlled by a program, so permissions can’t be widened.',
   },
+} as const;
+
+/** By what was allowed, and is not followed any more. */
+export const retiredWords = {
+  approval_never_ask: {
+    zh: '“从不询问”已不再生效：风险高时仍会询问你。',
+    en: '“Never” no longer holds: you are asked when the risk is high.',
+  },
+  standing_unsandboxed: {
+    zh: '长期离开沙箱已不再生效：每次都会询问你。',
+    en: 'Work outside the sandbox is no longer allowed for good: you are asked each time.',
+  },
+  rule: {
+    zh: (pattern: string) => `规则“${pattern}”范围太大，已不再生效。`,
+    en: (pattern: string) => `The rule “${pattern}” allows too much, and no longer holds.`,
+  },
+  host: {
+    zh: (host: string) => `“${host}”范围太大，已不再生效。`,
+    en: (host: string) => `“${host}” allows too much, and no longer holds.`,
+  },
+  agree: { zh: '知道了', en: 'Change it' },
 } as const;

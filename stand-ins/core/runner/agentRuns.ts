@@ -8,7 +8,7 @@ import type { Core } from '../core.ts';
 import type { CreateRequest } from '../runs/createRequest.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
 
-/** What the Runner claims beside the desktop: `{runId, conversationId, workspaceBindingId, goal, argv}`. */
+/** What the Runner claims beside the desktop: `{runId, conversationId, workspaceBindingId, goal, argv, then}`. */
 export const AGENT_RUN_CAPABILITY = 'runner.agent_run';
 const PHASES = { queued: 'dispatched', leased: 'running', completed: 'finished', failed: 'failed_to_start' } as const;
 
@@ -22,11 +22,11 @@ export function dispatchToDevice(
 ): void {
   const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
   const folder = deviceFolders.get(String(workspaceBindingId));
-  const command = /`([^`]+)`/.exec(userText)?.[1];
-  if (!folder || !command) return;
+  const [argv, ...then] = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => ['sh', '-c', command]);
+  if (!folder || !argv) return;
   deviceTasks.handOut({
     ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
-    arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv: ['sh', '-c', command] },
+    arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv, then },
   });
 }
 
@@ -81,6 +81,8 @@ export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: s
 
 export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
   return serve(localRunnerRoutes, accounts.signedIn, {
+    // What runs did on a computer, its own Runner knows.
+    appAccess: () => ok({ calls: [], truncated: false }),
     run({ account, values }) {
       const work = deviceTasks.ofRun(values.localRunId);
       if (!work || devices.get(work.deviceId)?.userId !== account.userId) {

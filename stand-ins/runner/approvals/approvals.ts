@@ -6,7 +6,7 @@ import {
   ruleText,
   sanitizePermissionRule,
 } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
-import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
+import { sanitizeTaskScopeOffer, type TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
 import { taskScopeOfferMaterial } from '../../../core-contracts/runner/approvals/taskScopeMaterial.ts';
 import type { RunnerEventRow } from '../../../core-contracts/runner/eventLedger.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
@@ -14,6 +14,7 @@ import { foldersOf, sha256 } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
 import { type Connection, Refusal, type Runner, type Subject } from '../runner.ts';
 import { checkConfirmation } from './confirmations.ts';
+import { taskScopesOf } from './taskScopes.ts';
 
 export interface Question {
   kind: LocalApprovalKind;
@@ -23,6 +24,8 @@ export interface Question {
   suggestedRule?: PermissionRule;
   /** What the review says beside it. */
   review?: JsonRecord;
+  /** Where it is tied to more than to these facts. */
+  entryDigest?: string;
 }
 interface Waiting extends Question {
   approvalId: string;
@@ -56,6 +59,19 @@ function openApprovals(runner: Runner) {
     question.settle(isApproved);
   }
 
+  function put(question: Question): { approvalId: string; answer: Promise<boolean> } {
+    const { kind, rootId, runId, subject, suggestedRule } = question;
+    const approvalId = `runner_approval_${hex(16)}`;
+    const entryDigest = question.entryDigest ?? sha256(JSON.stringify([approvalId, kind, rootId, runId, subject]));
+    const answer = Promise.withResolvers<boolean>();
+    const facts = { approvalId, kind, rootId, runId, subject, entryDigest };
+    const payload = { ...facts, ...(suggestedRule && { suggestedRule }) };
+    // It must be there when the host answers at once.
+    const row = runner.report({ kind: 'approval.request', runId, payload });
+    waiting.set(approvalId, { ...question, approvalId, entryDigest, settle: answer.resolve, row });
+    return { approvalId, answer: answer.promise };
+  }
+
   return {
     find(approvalId: unknown): Waiting {
       const question = waiting.get(String(approvalId));
@@ -64,26 +80,11 @@ function openApprovals(runner: Runner) {
     },
     end,
     allowedIn: (runId: unknown) => allowed.filter(one => one.runId === runId),
-    /** Whether the person let it. */
-    ask(question: Question): Promise<boolean> {
-      const { kind, rootId, runId, subject, suggestedRule } = question;
-      const approvalId = `runner_approval_${hex(16)}`;
-      const entryDigest = sha256(JSON.stringify([approvalId, kind, rootId, runId, subject]));
-      return new Promise(settle => {
-        const payload = {
-          approvalId,
-          kind,
-          rootId,
-          runId,
-          subject,
-          entryDigest,
-          ...(suggestedRule && { suggestedRule }),
-        };
-        // It must be there when the host answers at once.
-        const entry = { ...question, approvalId, entryDigest, settle };
-        const row = runner.report({ kind: 'approval.request', runId, payload });
-        waiting.set(approvalId, { ...entry, row });
-      });
+    put,
+    /** Whether the person let it, now or for the whole task. */
+    async ask(question: Question): Promise<boolean> {
+      const offer = sanitizeTaskScopeOffer(question.subject['scopeOffer']);
+      return (offer !== null && taskScopesOf(runner).covers(question, offer)) || put(question).answer;
     },
     endAll(belongs: (question: Question) => boolean) {
       for (const question of [...waiting.values()].filter(belongs)) end(question.approvalId, false, 'host');
@@ -128,8 +129,10 @@ export const approvalMethods: Subject = runner => {
           revision: revision + 1,
         });
       }
+      const offer = params['grantScope'] === true ? sanitizeTaskScopeOffer(question.subject['scopeOffer']) : null;
+      const taskScope = offer && taskScopesOf(runner).grant(question, offer, 'card_offer');
       approvals.end(question.approvalId, true, 'user', rule !== null);
-      return {};
+      return taskScope ? { taskScope } : {};
     },
     'approval.review'({ approvalId }) {
       const { approvalId: id, kind, subject, entryDigest, review = {} } = approvals.find(approvalId);

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { ruleText, sanitizePermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
+import { WHOLE_FOLDER } from '../approvals/taskScopes.ts';
 import { journalOf, put } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
@@ -185,7 +186,7 @@ function openCommands(runner: Runner) {
           kind: 'command' as const,
           rootId: folder.rootId,
           runId,
-          subject: { summary: command, command },
+          subject: { summary: command, command, scopeOffer: WHOLE_FOLDER },
           ...(suggestedRule && { suggestedRule }),
         };
         if (!(await approvals.ask(question))) throw new Refusal('approval_denied');

@@ -3,12 +3,14 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
+import { taskScopesOf } from '../approvals/taskScopes.ts';
 import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
 import { type ConnectorWish, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
 import { foldersOf } from '../folders/folders.ts';
+import { hex } from '../proofs.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { useTerminal } from '../terminal/useTerminal.ts';
 import { lookAtPage } from './lookAtPage.ts';
@@ -41,12 +43,16 @@ export const agentRuns: Subject = runner => {
     tell('agent.run.started', run);
     const step = { stepKey: STEP, attempt: 1 };
     tell('agent.step.started', run, { step });
-    const command = { argv: asked['argv'], purpose: 'user_run', rootId: folder.rootId, writable: true };
-    const result = await commandsOf(runner)
-      .run(command, run.run_id)
-      .catch((error: unknown) => ({ failed: error instanceof Refusal ? error.code : 'runner_failed' }));
+    let printed: JsonRecord = {};
+    for (const argv of [asked['argv'], ...(Array.isArray(asked['then']) ? asked['then'] : [])]) {
+      const command = { argv, purpose: 'user_run', rootId: folder.rootId, writable: true };
+      printed = await commandsOf(runner)
+        .run(command, run.run_id)
+        .catch((error: unknown) => ({ failed: error instanceof Refusal ? error.code : 'runner_failed' }));
+      if (printed['exitCode'] !== 0 || runs.find(run.run_id).state !== 'active') break;
+    }
+    taskScopesOf(runner).end(({ runId }) => runId === run.run_id, 'run_finished');
     if (/\bpreview\b/i.test(run.goal)) await servePreviewOf(runner, folder, run.run_id);
-    const printed: JsonRecord = result;
     const isDone = printed['exitCode'] === 0;
     if (runs.find(run.run_id).state === 'active') {
       runs.put({
@@ -99,7 +105,21 @@ export const agentRuns: Subject = runner => {
     const { runId, workspaceBindingId, look, chinese } = asked;
     const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === workspaceBindingId);
     const wish = { runId: String(runId), path: String(look), chinese: chinese === true };
-    const reply = folder ? JSON.stringify(await lookAtPage(runner, folder, wish)) : '';
+    const begun = now();
+    const seen = folder && (await lookAtPage(runner, folder, wish));
+    if (folder) {
+      const call = {
+        ...{ tool_call_id: `agent_tool_call_${hex(16)}`, tool_name: 'app.preview.screenshot' },
+        arguments_summary: `app.preview.screenshot ${JSON.stringify({ path: wish.path })}`,
+        ...{ started_at: begun, lifecycle: seen?.screenshot ? 'succeeded' : 'failed' },
+      };
+      runs.put({
+        ...{ run_id: wish.runId, root_id: folder.rootId, goal: wish.path, state: 'completed', toolCalls: [call] },
+        conversation_id: String(asked['conversationId']),
+        ...{ pause_reason: null, terminal_code: null, created_at: begun, updated_at: now(), processView: null },
+      });
+    }
+    const reply = seen ? JSON.stringify(seen) : '';
     const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
@@ -130,7 +150,7 @@ export const agentRuns: Subject = runner => {
   }
   void follow(runner, claim);
 
-  const shown = ({ processView: _, ...run }: AgentRun) => run;
+  const shown = ({ processView: _, toolCalls: __, ...run }: AgentRun) => run;
   return {
     'agent.list': ({ limit }) => ({
       runs: runs
@@ -147,7 +167,7 @@ export const agentRuns: Subject = runner => {
       const run = runs.find(runId);
       const atWork = commandsOf(runner).running.get(run.run_id);
       const processView = atWork ? processViewOf(atWork.view()) : run.processView;
-      return { run: shown(run), steps: [], toolCalls: [], changes: [], previews: [], processView };
+      return { run: shown(run), steps: [], toolCalls: run.toolCalls ?? [], changes: [], previews: [], processView };
     },
     'agent.resume'({ runId }) {
       const run = runs.find(runId);

@@ -14,6 +14,8 @@ export interface AgentRun {
   created_at: string;
   updated_at: string;
   processView: JsonRecord | null;
+  /** What it did in the application. */
+  toolCalls?: JsonRecord[];
 }
 
 type Runs = ReturnType<typeof openRuns>;

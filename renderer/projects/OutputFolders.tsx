@@ -1,0 +1,47 @@
+import { useEffect } from 'react';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api, type Refusal } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
+import { projectsWords } from './parts/projectsWords.ts';
+
+const { localRunner } = api;
+
+/** Folders for what commands produce: files there are not guarded as the person's own. */
+export function OutputFolders({ rootId }: { rootId: string }) {
+  const t = useWords(projectsWords);
+  const { answer, again } = useAnswer(() => done(localRunner.listOutputs(rootId)), rootId);
+  useEffect(
+    () =>
+      localRunner.onChanges(({ rootId: changed, recoverability }) => {
+        if (changed === rootId && (recoverability === 'outputs' || recoverability === 'command_facts')) again();
+      }),
+    [again, rootId],
+  );
+  const changing = useAction(async (path: string, isOutput: boolean): Promise<object | Refusal> => {
+    const change = isOutput ? localRunner.registerOutput : localRunner.unregisterOutput;
+    return done<object>(change(rootId, path));
+  });
+  const { outputs = [], offered = [] } = answer ?? {};
+  if (outputs.length + offered.length === 0) return null;
+  const rows = [
+    ...offered.map(path => ({ path, isOutput: false })),
+    ...outputs.map(({ path }) => ({ path, isOutput: true })),
+  ];
+  return (
+    <Card title={t.outputs}>
+      {rows.map(({ path, isOutput }) => (
+        <CardRow key={path} label={path} about={isOutput ? t.isOutput : t.isOffered}>
+          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(path, !isOutput).then(again)}>
+            {isOutput ? t.guard : t.letWrite}
+          </Button>
+        </CardRow>
+      ))}
+      <Refused refusal={changing.refusal}>{t.notChanged}</Refused>
+    </Card>
+  );
+}

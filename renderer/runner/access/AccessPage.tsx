@@ -1,0 +1,71 @@
+import { ASSISTANT_RUN_APP_TOOL_STEP_TITLES } from '../../../core-adapter/run-step-facts/appToolTexts.ts';
+import type { AppAccessCall, AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
+import { whenOf } from '../../account/dates.ts';
+import { Button } from '../../design/Button.tsx';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Answered, Nothing } from '../../page/Answered.tsx';
+import { done } from '../../page/operation.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { route } from '../../state/stores.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { accessWords, outcomeWords } from './accessWords.ts';
+
+/** What the assistant did in this application: facts alone, never what it read or wrote. */
+export function AccessPage() {
+  const t = useWords(accessWords);
+  const log = useAnswer(() => done(api.localRunner.listAppAccess()));
+  return (
+    <>
+      <p>{t.about}</p>
+      <Answered of={log}>
+        {({ runs, local, cloud }) => (
+          <>
+            {local.state === 'failed' && <Notice kind="warning">{t.notLocal}</Notice>}
+            {cloud.state === 'failed' && (
+              <Notice kind="warning" code={cloud.code}>
+                {t.notCloud}
+              </Notice>
+            )}
+            {runs.length === 0 && <Nothing>{t.none}</Nothing>}
+            {runs.map(run => (
+              <Run key={run.runId} run={run} />
+            ))}
+            {cloud.truncated && <p>{t.truncated}</p>}
+          </>
+        )}
+      </Answered>
+    </>
+  );
+}
+
+function Run({ run: { folder, conversationId, calls } }: { run: AppAccessRun }) {
+  const t = useWords(accessWords);
+  return (
+    <Card title={folder ?? t.elsewhere}>
+      {calls.toReversed().map(call => (
+        <Call key={call.toolCallId} call={call} />
+      ))}
+      {conversationId && (
+        <Button size="small" onClick={() => route.openChat(conversationId)}>
+          {t.chat}
+        </Button>
+      )}
+    </Card>
+  );
+}
+
+function Call({ call: { tool, target, at, outcome } }: { call: AppAccessCall }) {
+  const outcomes = useWords(outcomeWords);
+  const language = useLanguage();
+  const when = at === null ? null : whenOf(new Date(at).toISOString(), language);
+  return (
+    <CardRow
+      label={ASSISTANT_RUN_APP_TOOL_STEP_TITLES[tool][language]}
+      about={[when, target].filter(Boolean).join(' · ')}
+    >
+      {outcomes[outcome]}
+    </CardRow>
+  );
+}

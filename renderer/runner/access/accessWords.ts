@@ -1,0 +1,24 @@
+export const accessWords = {
+  access: { zh: '助手的操作', en: 'What it did here' },
+  about: {
+    zh: '助手在 VeskBrell 里查看和操作过的内容：终端、预览、日志和其他对话。',
+    en: 'What the assistant looked at and did in VeskBrell itself: terminals, previews, logs and other chats.',
+  },
+  none: { zh: '还没有。', en: 'Nothing yet.' },
+  elsewhere: { zh: '其他任务', en: 'Another task' },
+  notLocal: {
+    zh: '本机执行器没有运行，因此缺少这台电脑上的记录。',
+    en: 'The Local Runner isn’t running, so what it did on this computer is missing.',
+  },
+  notCloud: { zh: '无法读取服务端的记录。', en: 'What the service noted can’t be read now.' },
+  truncated: { zh: '更早的记录没有显示。', en: 'Earlier ones aren’t shown.' },
+  chat: { zh: '打开对话', en: 'Open the chat' },
+} as const;
+
+export const outcomeWords = {
+  succeeded: { zh: '已完成', en: 'Done' },
+  failed: { zh: '失败', en: 'Failed' },
+  awaiting: { zh: '等你确认', en: 'Waits for you' },
+  interrupted: { zh: '已中断', en: 'Broken off' },
+  running: { zh: '进行中', en: 'Going on' },
+} as const;
