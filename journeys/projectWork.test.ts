@@ -88,7 +88,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click(button('One file changed'));
   const runsShown = (isRight: string) =>
     page.waitFor(wanted => String(document.querySelectorAll('.ChangesView-run').length > 1) === wanted, isRight);
-  await page.click(button('more.txt New'));
+  await page.click(button('.npmrc New'));
   await runsShown('false');
   await page.click(button('Show all changes'));
   await runsShown('true');
@@ -136,4 +136,12 @@ test('what a person allows for one task holds for that task, can be ended, and c
   writeFileSync(join(folder, 'b'), '');
   writeFileSync(join(folder, 'c'), '');
   await page.waitForText('Allow once');
+  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
+  await page.click(button('Allow once'));
+
+  // Afterwards the whole can be allowed for good, in one box.
+  await page.waitForText('Always allow these 2 actions…');
+  await electron.answerMessageBox('Remember these rules');
+  await page.click(button('Always allow these 2 actions…'));
+  await page.waitFor(() => !document.body.textContent.includes('Always allow'));
 });

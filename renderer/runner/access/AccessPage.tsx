@@ -48,9 +48,11 @@ function Run({ run: { folder, conversationId, calls } }: { run: AppAccessRun }) 
         <Call key={call.toolCallId} call={call} />
       ))}
       {conversationId && (
-        <Button size="small" onClick={() => route.openChat(conversationId)}>
-          {t.chat}
-        </Button>
+        <CardRow label={t.forChat}>
+          <Button size="small" onClick={() => route.openChat(conversationId)}>
+            {t.chat}
+          </Button>
+        </CardRow>
       )}
     </Card>
   );

@@ -12,6 +12,7 @@ export const accessWords = {
   },
   notCloud: { zh: '无法读取服务端的记录。', en: 'What the service noted can’t be read now.' },
   truncated: { zh: '更早的记录没有显示。', en: 'Earlier ones aren’t shown.' },
+  forChat: { zh: '来自一个对话', en: 'Done for a chat' },
   chat: { zh: '打开对话', en: 'Open the chat' },
 } as const;
 

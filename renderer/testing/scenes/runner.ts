@@ -32,6 +32,14 @@ const hosts = {
   ...{ scope: 'workspace_write', approval: 'every_step', network: 'allowlist', allowlist: ['api.example.com'] },
   ...{ presetId: 'custom', rules: [{ effect: 'allow', match: { kind: 'command', pattern: 'npm test' } }] },
 };
+const TOO_BROAD = {
+  ...{ kind: 'rule_too_broad', reason: 'any_command' },
+  rule: { effect: 'allow', match: { kind: 'command', pattern: '*' } },
+};
+const RETIRED = { ...hosts, approval: 'never_ask', rules: [TOO_BROAD.rule] };
+const appCall = (tool: string, target: string | null, outcome: string) => ({
+  ...{ toolCallId: tool, tool, target, outcome, at: Date.now() - 300_000 },
+});
 const folders = (list: object[], steps: Step[] = []): Scene => ({
   kept: { 'place.lena': { route: { page: 'settings', tab: 'folders' }, conversationId: null } },
   answers: () => ({
@@ -108,4 +116,38 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     [{ click: '.Card-row:nth-last-of-type(2) .Button' }],
   ),
   'folders-none': folders([], [{ click: '.Card-row .Button' }]),
+  'folders-retired': {
+    ...folders([madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })], [{ click: '.Card-row .Button' }]),
+    answers: () => ({
+      'localRunner:listBindings': () => [madeUpFolder(1, '~/Sites/sailing-club', { policy: RETIRED })] as never,
+      'localRunner:getPolicyInventory': () =>
+        ({
+          roots: [{ rootId: `${rootId}1`, retired: [{ kind: 'approval_never_ask', enforcedAs: 'auto' }, TOO_BROAD] }],
+          needsReconfirmation: [`${rootId}1`],
+        }) as never,
+    }),
+  },
+  access: {
+    kept: { 'place.lena': { route: { page: 'settings', tab: 'access' }, conversationId: null } },
+    answers: () => ({
+      'localRunner:listAppAccess': () =>
+        ({
+          ok: true,
+          value: {
+            runs: [
+              {
+                ...{ runId: 'r', rootId: null, folder: '~/Sites/sailing-club', conversationId: 'c0', updatedAt: 0 },
+                calls: [
+                  appCall('app.terminal.send', 'sessionId=4', 'failed'),
+                  appCall('app.preview.screenshot', 'path=index.html', 'succeeded'),
+                ],
+              },
+              { runId: 's', rootId: null, folder: null, calls: [appCall('app.chat.read', null, 'awaiting')] },
+            ],
+            local: { state: 'ok', code: null },
+            cloud: { state: 'failed', code: 'core_http_503', truncated: false },
+          },
+        }) as never,
+    }),
+  },
 };
