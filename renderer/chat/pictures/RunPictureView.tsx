@@ -10,7 +10,14 @@ import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { PictureFrame } from '../../viewers/PictureFrame.tsx';
 import { closePicture } from '../../viewers/shownPicture.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { clearedRuns, deletePictures, type KeptPicture, pictureOf, runPictureOf, runPictureView } from './runPicture.ts';
+import {
+  clearedRuns,
+  deletePictures,
+  type KeptPicture,
+  pictureOf,
+  runPictureOf,
+  runPictureView,
+} from './runPicture.ts';
 
 const base64Of = ({ dataUrl }: { dataUrl: string }) => dataUrl.slice(dataUrl.indexOf(',') + 1);
 
