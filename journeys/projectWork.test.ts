@@ -86,12 +86,12 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
 
   // An answer leads to what was changed for it, and from there to the rest.
   await page.click(button('One file changed'));
-  const runsShown = (isRight: string) =>
-    page.waitFor(wanted => String(document.querySelectorAll('.ChangesView-run').length > 1) === wanted, isRight);
+  const isAlone = () =>
+    [...document.querySelectorAll('.ChangesView-run')].filter(run => run.checkVisibility()).length === 1;
   await page.click(button('.npmrc New'));
-  await runsShown('false');
+  await page.waitFor(isAlone);
   await page.click(button('Show all changes'));
-  await runsShown('true');
+  await page.click(button('more.txt New'));
 
   // A link to this computer is shown here too, in place of the person's own browser.
   const server = createServer((_, response) => response.end('<title>Own server</title>'));
