@@ -2,6 +2,7 @@ import { shell, systemPreferences } from 'electron';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createRoutePort, routeBridge } from '../shared/core-requests/routeBridge.ts';
+import { desktopSystem } from '../shared/processWide.wiring.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { createOsPermissions } from './osPermissions.ts';
@@ -22,7 +23,7 @@ export interface DesktopPermissionsHub {
 /** What the system allows, and what Core decides by itself. */
 export function openDesktopPermissions({ store, userToken }: DesktopPermissionsHub) {
   const system = createOsPermissions({
-    platform: process.platform,
+    platform: desktopSystem(),
     mediaAccess: kind => systemPreferences.getMediaAccessStatus(kind),
     askForMicrophone: () => systemPreferences.askForMediaAccess('microphone'),
     isAccessibilityTrusted: prompt => systemPreferences.isTrustedAccessibilityClient(prompt),

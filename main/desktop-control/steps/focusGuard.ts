@@ -92,13 +92,15 @@ export async function resolveApp(
 /** A step that types or clicks needs all three; nothing has been done when one is missing. */
 export async function requireInput(world: StepWorld): Promise<void> {
   const { input } = world.platform;
+  const access = input.mode() === 'native' ? await input.accessibility().catch(() => 'unknown') : 'unknown';
+  // It may have ended while it was asked: then no permission is missing.
   if (input.mode() !== 'native') {
     throw new DesktopControlError(
       'desktop_executor_unavailable',
       'The native input bridge is not running on this desktop.',
     );
   }
-  if ((await input.accessibility().catch(() => 'unknown')) !== 'granted') {
+  if (access !== 'granted') {
     throw new DesktopControlError('desktop_permission_accessibility_required', 'Accessibility permission is required.');
   }
   requireScreenRecording(world);

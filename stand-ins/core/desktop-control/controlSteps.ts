@@ -120,9 +120,11 @@ export function openControlSteps(of: { clock: Clock; runs: Runs; records: Record
             asking.add(userId);
             return null;
           }
-          const fits = (one: ControlStep) =>
-            !one.lease && one.userId === userId && of.can.includes(one.params['action']);
-          return [...steps.values()].find(fits) ?? null;
+          const open = [...steps.values()].filter(one => !one.lease && one.userId === userId);
+          const fits = (one: ControlStep) => of.can.includes(one.params['action']);
+          // There is one computer here: what it cannot do, nobody will.
+          for (const step of open) if (!fits(step)) settle(step, 'desktop_control_node_unavailable');
+          return open.find(fits) ?? null;
         },
         of.waitMs,
         of.gone,
