@@ -198,3 +198,14 @@ test('what a stopped run had only planned is not told as done', async () => {
   const lines = workEntries({ ...live, run }, '', speech).map(told);
   assert.deepEqual(lines, ['Planned to change 2 files | +14 −1 | cancelled']);
 });
+
+test('a step on the desktop that has begun stands before those still to come', async () => {
+  const { live } = await played('/desktop');
+  const { run } = live;
+  const begun = run!.events.findIndex(({ payload }) => payload['stepId'] === 'desktop.step');
+  const early = { ...live, run: { ...run!, pending: true, events: run!.events.slice(0, begun + 1) } };
+  assert.deepEqual(
+    workEntries(early, '', speech).map(({ view }) => view.type === 'line' && view.title),
+    ['Open TextEdit', 'Write the note', 'Save it'],
+  );
+});

@@ -40,7 +40,6 @@ const statusOf = (status: string | null | undefined) => STATUSES[status ?? 'plan
 function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech): WorkEntry[] {
   const summary = summarizeAssistantRunDesktop(events);
   if (!summary) return [];
-  const planSeq = seqOf(events, 'desktop.plan');
   // Clearing a field is a part of filling it.
   const parts = new Set(
     summary.groups.flatMap(({ ordinals, typeOrdinal }) => ordinals.filter(one => one !== typeOrdinal)),
@@ -55,7 +54,8 @@ function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech
         key,
         kind: 'step',
         status: cutOff(statusOf(latest?.status), isOver),
-        seq: seqOf(events, 'desktop.step', ordinal) ?? planSeq,
+        // One that has not begun comes after those that have.
+        seq: seqOf(events, 'desktop.step', ordinal),
         segment: ordinal,
         view: {
           type: 'line',
@@ -72,13 +72,16 @@ function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech
   return [...steps, ...checkedGoal(summary, t)];
 }
 
+const LAST = Number.MAX_SAFE_INTEGER;
+
 function checkedGoal({ plan }: AssistantRunDesktopSummary, t: Speech['t']): WorkEntry[] {
   const verification = plan?.outcome?.verification;
   if (!verification) return [];
   const { passed, observed } = verification;
   const title = passed ? t.goalReached : t.goalOpen;
   const view: Line = { type: 'line', icon: 'check', title, about: observed || undefined, details: [] };
-  return [workEntry({ key: 'desktop.goal', kind: 'observe', status: passed ? 'done' : 'failed', seq: null, view })];
+  const status = passed ? 'done' : 'failed';
+  return [workEntry({ key: 'desktop.goal', kind: 'observe', status, seq: null, segment: LAST, view })];
 }
 
 /** What a run that is over still called running was cut off. */
