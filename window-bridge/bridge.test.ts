@@ -21,6 +21,7 @@ test('every request channel has one method of its name', async () => {
   const { show, setBounds, hide, setObscured } = api.localTerminal.view;
   const views = { viewShow: show, viewBounds: setBounds, viewHide: hide, viewObscured: setObscured };
   Object.assign(areas['localTerminal'] ?? {}, views);
+  Object.assign(areas['deviceQueue'] ?? {}, { delete: api.deviceQueue.remove, viewing: api.deviceQueue.setViewing });
   for (const channel of Object.keys(windowChannels)) {
     const [area = '', action = ''] = channel.split(':');
     await areas[area]?.[action]?.({});
