@@ -1,5 +1,6 @@
 /** What Core says of folders that a project needs on this computer. Also for the pages. */
 import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { FOLDER_AUTO_CREATE_LOCATION } from '../../core-contracts/projects/projectFolders.ts';
 import { workspaceProjectId } from '../../core-contracts/runner/forms.ts';
 import { exact, isRecord, nullable, orNull, own, type Read, readable, record } from '../../shared/reading/read.ts';
 import { byteLength, is, like, text } from '../../shared/reading/values.ts';
@@ -16,7 +17,6 @@ export const FOLDER_AUTO_CREATE_LIMITS = {
 export const PROJECT_FOLDER_DEFAULT_DIR = 'VeskBrell Projects';
 export const FOLDER_AUTO_CREATE_SOFT_ASK_KEY = 'folderAutoCreate';
 export const FOLDER_AUTO_CREATE_UNAVAILABLE_KEY = 'folderAutoCreateUnavailable';
-export const FOLDER_AUTO_CREATE_LOCATION = 'desktop_projects_root'; // Core's contract
 
 /** With a number behind it, it still fits on a disk. */
 const MAX_BYTES = 240;

@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import {
-  FOLDER_AUTO_CREATE_LOCATION,
   projectFolderFactsOf,
   projectFolderSlug,
   readFolderAutoCreatePendingList,
   readProjectFolderSoftAsk,
 } from '../../core-adapter/projects/projectFolderContracts.ts';
+import { FOLDER_AUTO_CREATE_LOCATION } from '../../core-contracts/projects/projectFolders.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { boundDesk } from '../runner/testing/boundDesk.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';

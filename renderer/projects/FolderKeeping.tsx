@@ -17,7 +17,7 @@ export function FolderKeeping({ folder: { projectId, autoCreated } }: { folder: 
     <Card title={t.keeping}>
       <CardRow label={t.madeHere} about={t.madeHereAbout}>
         <Button size="small" busy={moving.isBusy} onClick={() => void moving.run()}>
-          {t.choose}
+          {t.bindMine}
         </Button>
       </CardRow>
       <FolderRefused refusal={moving.refusal} />

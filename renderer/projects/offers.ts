@@ -1,4 +1,5 @@
 import { lazy } from 'react';
+import { projectFolderFactsOf } from '../../core-adapter/projects/projectFolderContracts.ts';
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
@@ -72,5 +73,12 @@ export const offers: Offers = {
       watch: conversations.subscribe,
     },
   ],
-  answerParts: [{ id: 'run-output', isIn: () => true, Part: RunOutput }],
+  answerParts: [
+    { id: 'run-output', isIn: () => true, Part: RunOutput },
+    {
+      id: 'project-folder',
+      isIn: run => run.status === 'succeeded' && projectFolderFactsOf(run.events) !== null,
+      Part: lazy(async () => ({ default: (await import('./FolderAsk.tsx')).FolderAsk })),
+    },
+  ],
 };

@@ -22,11 +22,26 @@ export const projectsWords = {
   end: { zh: '结束', en: 'End' },
   notEnded: { zh: '没有结束，请再试一次。', en: 'It still holds. Please try again.' },
   choose: { zh: '选择…', en: 'Choose…' },
-  newFolders: { zh: '新项目的文件夹', en: 'Folders of new projects' },
+  newFolders: { zh: '项目默认位置', en: 'Folders of new projects' },
   newFoldersAbout: {
     zh: '没有文件夹的项目会在这里得到一个。',
     en: 'A project that has no folder gets one here.',
   },
+  bindMine: { zh: '绑定到我的文件夹', en: 'Use my own folder…' },
+  chooseFolder: { zh: '选文件夹', en: 'Choose a folder…' },
+  getsFolder: {
+    zh: (name: string) => `“${name}”会在这台电脑上得到一个文件夹。`,
+    en: (name: string) => `“${name}” gets a folder on this computer.`,
+  },
+  hasFolder: {
+    zh: (name: string, path: string) => `“${name}”的文件夹：${path}`,
+    en: (name: string, path: string) => `The folder of “${name}”: ${path}`,
+  },
+  updateFirst: {
+    zh: '这次的文件留在了云端：你电脑上的 VeskBrell 需要先更新，才能为项目创建文件夹。',
+    en: 'The files stayed in the cloud this time. VeskBrell on your computer needs an update before it can make folders for projects.',
+  },
+  update: { zh: '更新', en: 'Update' },
   usualPlace: { zh: '使用默认位置', en: 'Use the usual place' },
   notChanged: { zh: '没有更改。', en: 'Nothing was changed.' },
   outputs: { zh: '输出文件夹', en: 'Output folders' },

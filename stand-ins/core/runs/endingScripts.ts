@@ -1,5 +1,6 @@
 /** Runs that fail, and one of a Core that knows more than this application. */
-import { event, live, opening, reply, type Script, step, write } from './script.ts';
+import { FOLDER_AUTO_CREATE_LOCATION } from '../../../core-contracts/projects/projectFolders.ts';
+import { event, live, opening, reply, type Script, step, type Turn, write } from './script.ts';
 
 export const failure: Script = function* (turn) {
   yield* opening(turn);
@@ -36,3 +37,31 @@ export const newer: Script = function* (turn) {
     closure: { kind: 'completed', reasons: [] },
   });
 };
+
+/** Its project needs a folder on the user's computer; "/folder old" speaks of a computer that is too old to make one. */
+export const folder: Script = function* (turn) {
+  yield* opening(turn);
+  yield* reply(turn.chinese ? '行程已经排好。' : 'The trip is planned.');
+  yield event(
+    'run_succeeded',
+    isOld(turn) ? { folderAutoCreateUnavailable: UPDATE_FIRST } : { folderAutoCreate: askOf(turn) },
+  );
+};
+
+const isOld = ({ text }: Turn) => /old|旧/.test(text);
+const UPDATE_FIRST = {
+  ...{ kind: 'folder_auto_create_unavailable', reason: 'desktop_update_required', location: 'cloud_conversation' },
+  ...{ action: 'update_desktop', blocking: false },
+};
+const askOf = ({ id, chinese, runId }: Turn) => {
+  const name = chinese ? '海边旅行' : 'Trip to the sea';
+  const facts = { kind: 'folder_auto_create', projectId: id('workspace_project'), name, slug: name };
+  return { ...facts, location: FOLDER_AUTO_CREATE_LOCATION, blocking: false, resumeRunId: runId };
+};
+
+/** As a computer finds it among the folders that it is to make. */
+export function folderRequestsOf(turn: Turn) {
+  if (isOld(turn)) return [];
+  const { kind: _, blocking: __, ...item } = askOf(turn);
+  return [{ ...item, conversationId: turn.conversationId }];
+}

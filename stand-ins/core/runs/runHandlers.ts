@@ -25,14 +25,15 @@ import { type AskedByUser, header } from '../server/accounts.ts';
 import { notFound, ok, type Reply, refuse, serve } from '../server/handlers.ts';
 import { writeFromPhone } from '../tasks/phone.ts';
 import { readCreateRequest, refuseOrigin } from './createRequest.ts';
+import { folderRequestsOf } from './endingScripts.ts';
 import { createRunEvidence } from './evidence.ts';
 import { kernelProvenance, kernelReadPlane } from './kernelRecords.ts';
-import { isOver, type Run, type Segment } from './run.ts';
+import { isOver, type Run, type Segment, turnOf } from './run.ts';
 import { runStream, wishes } from './runStream.ts';
 import { refusalOf } from './scripts.ts';
 
 export function runHandlers(core: Core) {
-  const { accounts, artifacts, attachments, clock, conversations, devices, runs } = core;
+  const { accounts, artifacts, attachments, clock, conversations, devices, folderRequests, runs } = core;
   type Asked = AskedByUser & { values: { runId: string } };
   const ofRun =
     <Q extends Asked>(answer: (run: Run, request: Q) => Reply) =>
@@ -83,7 +84,10 @@ export function runHandlers(core: Core) {
       else if (run.script === 'phone') writeFromPhone(core, asked, userId);
       else if (run.script === 'note') writeNote(core, asked, userId);
       else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
-      else dispatchToDevice(core, asked);
+      else if (run.script === 'folder') {
+        const items = folderRequestsOf(turnOf(run, () => ''));
+        folderRequests.put(userId, { items });
+      } else dispatchToDevice(core, asked);
       return ok({ run: runs.told(run), events: run.events });
     },
 

@@ -12,7 +12,7 @@ import { commentary, login, question, segments, tools } from './agentScripts.ts'
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
-import { failure, newer } from './endingScripts.ts';
+import { failure, folder, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
 import { memory } from './memoryScript.ts';
 import { page } from './pageScript.ts';
@@ -141,6 +141,14 @@ export const SCRIPTS = {
       zh: '回答中的表格、图表、计算器……；/components chart 只显示一种',
     },
     script: componentsWith({ widget }),
+  },
+  folder: {
+    zh: '文件夹',
+    about: {
+      en: 'a project that gets a folder on this computer; /folder old when that can’t be',
+      zh: '项目在这台电脑上得到一个文件夹；/文件夹 旧 则演示不能创建',
+    },
+    script: folder,
   },
   plan: {
     zh: '计划',
