@@ -48,7 +48,7 @@ export const folder: Script = function* (turn) {
   );
 };
 
-const isOld = ({ text }: Turn) => /old|旧/.test(text);
+const isOld = ({ text }: Turn) => /\bold\b|旧/.test(text);
 const UPDATE_FIRST = {
   ...{ kind: 'folder_auto_create_unavailable', reason: 'desktop_update_required', location: 'cloud_conversation' },
   ...{ action: 'update_desktop', blocking: false },
