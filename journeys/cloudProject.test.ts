@@ -133,3 +133,18 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   await page.waitForText('The project has them now.');
   await page.waitForText('In the project');
 });
+
+test('a project gets a folder on this computer, and moves into one that the person chooses', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/folder');
+  await wholeAnswer(page);
+  await page.waitForText('The folder of “Trip to the sea”: ~/Documents/VeskBrell Projects/Trip to the sea');
+  const own = join(desk.folder, 'sea');
+  mkdirSync(own);
+  await electron.answerOpenDialog([own]);
+  await page.click(button('Choose a folder…'));
+  await page.waitForText(`The folder of “Trip to the sea”: ${own}`);
+});

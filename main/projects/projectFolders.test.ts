@@ -29,7 +29,7 @@ function setUp(t: TestContext) {
     ...{ home, files: privateFiles, statePath: join(home, 'state.json'), log: recordingLog() },
     documentsDir: () => join(home, 'Documents'),
     pickFolder: async () => held.picks,
-    records: { bindingForProject: () => null },
+    records: { bindingForProject: () => null, emitBindings() {} },
     binding: {
       async bindPickedFolder(_path) {
         await held.bind();

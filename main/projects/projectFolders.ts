@@ -39,7 +39,7 @@ export interface ProjectFoldersOptions {
   home: string;
   documentsDir(): string;
   pickFolder(of: { title: string; startAt: string }): Promise<string | null>;
-  records: Pick<FolderRecords, 'bindingForProject'>;
+  records: Pick<FolderRecords, 'bindingForProject' | 'emitBindings'>;
   binding: Pick<FolderBinding, 'bindPickedFolder' | 'rebindToPath'>;
   log: Pick<Log, 'info' | 'warn'>;
   now?: () => number;
@@ -126,6 +126,8 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     put(isReused ? earlier : { projectId, path, rootId: null, createdAt: now() });
     const { rootId, workspaceBindingId } = await binding.bindPickedFolder(path, projectId);
     put({ ...(ofProject(projectId) ?? { projectId, path, createdAt: now() }), rootId });
+    // The window heard of the folder before it was known as one that was made here.
+    records.emitBindings();
     log.info(`Project folder auto-created for ${projectId.slice(0, 26)}… (${isReused ? 'reused' : 'new'}).`);
     return {
       ...{ rootId, workspaceBindingId, displayPath: displayPath(path, home) },
@@ -179,6 +181,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     const sourceDeleted =
       sourceRemovable && (await removeSource(resolve(path), into, { ...record, renamed }, since, counts));
     forget(projectId);
+    records.emitBindings();
     log.info(
       `Project folder migrated (${counts.movedFiles} files, ${counts.conflictCopies} kept as copies, ` +
         `${counts.identicalSkipped} identical; source ${sourceDeleted ? 'deleted' : 'kept'}).`,
