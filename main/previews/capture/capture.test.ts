@@ -14,6 +14,7 @@ import { readHostLayoutProbe } from './layoutProbe.ts';
 import type { PagePicture } from './pagePicture.ts';
 import {
   bitmapLooksBlank,
+  fullPageHeight,
   hostCaptureFinalUrl,
   hostScreenshotLoopbackUrl,
   makeHostScreenshotThumbnail,
@@ -42,6 +43,13 @@ test('only pages on a named port of this computer are looked at, and told withou
   for (const url of ['http://127.0.0.1:80@example.com/', 'http://127.0.0.1.example.com/', 'http://localhost:1/']) {
     assert.ok('invalid' in sanitizeHostRequest({ requestId: 'r', kind: 'preview.capture', args: { url } }), url);
   }
+});
+
+test('a whole page is as tall as it says, and no taller than a picture can be kept', () => {
+  assert.deepEqual(
+    [fullPageHeight(Number.NaN, 800), fullPageHeight(2_000.2, 800), fullPageHeight(90_000, 800, 2)],
+    [800, 2_001, 8_192],
+  );
 });
 
 test('a thumbnail shows the first screen, and is left out when it cannot be small', () => {

@@ -14,13 +14,12 @@ import type { PageRules } from '../../shared/views/watchedPage.ts';
 import type { HiddenPage } from './hiddenPage.ts';
 import { hostLayoutProbeScript, readHostLayoutProbe } from './layoutProbe.ts';
 import { capturePreviewContents, HOST_PROBE_WORLD_ID, type PagePicture } from './pagePicture.ts';
+import { fullPageHeight } from './pictureRules.ts';
 import { isAllowedLocalPreviewRequest } from './runnerPreviewView.ts';
 
 export const HOST_SCREENSHOT_PARTITION = 'vesk-host-screenshot-v1';
 const OFFSCREEN_LOAD_LIMIT_MS = 15_000;
 const SIZE = { width: 1280, height: 800 };
-/** The tallest picture that Core keeps. */
-const FULL_PAGE_MAX_HEIGHT = 16_384;
 const FULL_PAGE_PAINT_MS = 250;
 const DEVICE_EMULATION_SETTLE_MS = 300;
 const HOST_PREVIEW_PROBE_TIMEOUT_MS = 3_000;
@@ -107,7 +106,7 @@ export function createCaptureWindow({ openPartition, openPage, clock = systemClo
       if (fullPage) {
         const { width, height } = viewport ?? SIZE;
         const told = Number(await run('document.documentElement.scrollHeight').catch(() => height));
-        const whole = Math.min(FULL_PAGE_MAX_HEIGHT, Math.max(height, Math.ceil(told) || height));
+        const whole = fullPageHeight(told, height, viewport?.deviceScaleFactor);
         if (viewport) emulate({ ...viewport, height: whole });
         else resize({ width, height: whole });
         await pause(clock, FULL_PAGE_PAINT_MS);

@@ -23,6 +23,13 @@ export function hostCaptureFinalUrl(address: unknown, port: number): string | nu
   return told.length <= MAX_FINAL_ADDRESS ? told : null;
 }
 
+/** The tallest picture that Core keeps, in pixels. */
+const FULL_PAGE_MAX_HEIGHT = 16_384;
+
+/** In points, of which a fine screen makes several pixels. */
+export const fullPageHeight = (told: number, screen: number, deviceScaleFactor = 1): number =>
+  Math.min(Math.floor(FULL_PAGE_MAX_HEIGHT / deviceScaleFactor), Math.max(screen, Math.ceil(told) || screen));
+
 interface Size {
   width: number;
   height: number;
