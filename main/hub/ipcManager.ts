@@ -46,6 +46,7 @@ import { createProjectFileSaveHandler } from '../projects/file-save/projectFileS
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopProjects } from '../projects/projects.wiring.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
+import { veskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { createUserRequests } from '../shared/core-requests/userRequests.ts';
@@ -138,6 +139,7 @@ export class IPCManager {
     sessionSignal: this.#sessionEnd.sessionSignal,
   });
   readonly #chat = openDesktopChat({
+    scopes: veskConversationScopes,
     store: this.#stores.chat,
     userRequests: this.#userRequests,
     session: this.#account.session,
@@ -157,6 +159,7 @@ export class IPCManager {
   });
 
   readonly #files = openDesktopAttachments({
+    scopes: veskConversationScopes,
     store: this.store,
     userToken: this.#userToken,
     ownerKey: this.#chat.ownerKey,
@@ -335,6 +338,7 @@ export class IPCManager {
     sendToRenderer: this.sendToRenderer,
   });
   readonly #knowledge = openDesktopKnowledge({
+    scopes: veskConversationScopes,
     userToken: this.#userToken,
     request: this.#userRequests.coreUserJsonRequest,
     capabilityScope: () => this.#account.session.accountOwnerKey('knowledge-owner-v1'),
@@ -478,6 +482,7 @@ export class IPCManager {
     this.#lifetime.onIdentityTransition(this.#securePreviews.identityChanged);
     this.#lifetime.onIdentityTransition(this.#viewers.identityChanged);
     this.#lifetime.onIdentityTransition(() => {
+      veskConversationScopes.clear();
       this.#polling.resetBackoff();
       this.#uploadedAttachments.clear();
       this.#tasks.ownerChanged();

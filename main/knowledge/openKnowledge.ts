@@ -11,7 +11,10 @@ import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { type AgentRequestsOptions, createVeskAreaHandler } from './agentRequests.ts';
 import { createCoreKnowledgeMemoryBridge, type MemoryBridgeOptions } from './memoryBridge.ts';
 
-export type KnowledgeOptions = AgentRequestsOptions & MemoryBridgeOptions;
+export interface KnowledgeOptions extends AgentRequestsOptions, MemoryBridgeOptions {
+  /** Which conversations are those of named agents. */
+  scopes: { register(conversationId: unknown, veskId: unknown): boolean };
+}
 
 export const createCoreKnowledgeFoundationBridge =
   ({ request, capabilityScope = () => null }: Pick<MemoryBridgeOptions, 'request' | 'capabilityScope'>) =>
@@ -53,6 +56,7 @@ export function openKnowledge(options: KnowledgeOptions) {
   const handlers: RequestHandlers<unknown> = {
     ...Object.assign({}, ...Object.entries(bridge).map(([area, face]) => channels(area, face))),
     'knowledgeFoundation:call': (_event, operation, args, scope) => foundation(operation, args, scope),
+    'veskArea:scope': (_event, conversationId, veskId) => options.scopes.register(conversationId, veskId),
     'veskArea:request': (_event, operation, args) => agents(operation, args),
   };
   return { handlers };

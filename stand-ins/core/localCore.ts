@@ -27,7 +27,7 @@ import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
-import { agentHandlers } from './knowledge/agents.ts';
+import { agentHandlers, inAgentsScope } from './knowledge/agents.ts';
 import { memoryHandlers } from './knowledge/memories.ts';
 import { vaultHandlers } from './knowledge/vaults.ts';
 import { settlePeople } from './madeUp.ts';
@@ -136,7 +136,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     vaultHandlers,
   ];
   const server = await startServer({
-    served: areas.flatMap(area => area(core)),
+    served: areas.flatMap(area => area(core)).map(inAgentsScope(core)),
     ports: { bff: ports?.bff ?? 0, gateway: ports?.gateway ?? 0 },
     clock,
     log,

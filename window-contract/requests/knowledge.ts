@@ -70,5 +70,7 @@ export const knowledgeRequests = {
     unread,
   ),
 
+  /** Whatever belongs to the conversation is asked for in the agent's name from now on. False for what is no id. */
+  'veskArea:scope': request<[conversationId: string, veskId: string], boolean>()(unread, unread),
   'veskArea:request': request<[operation: VeskAreaOp | VeskSpaceOp, args?: Fields], AgentAnswer>()(unread, unread),
 };

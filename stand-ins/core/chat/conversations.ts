@@ -22,6 +22,8 @@ export interface Conversation {
   placement: string;
   /** How many exchanges were made up for it. They are made again at each start, until something is added. */
   madeUp?: number;
+  /** The named agent whose conversation it is. */
+  veskId?: string;
 }
 
 export interface NewMessage {
@@ -74,12 +76,12 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
     of: (userId: string) =>
       conversations
         .all()
-        .filter(one => one.userId === userId)
+        .filter(one => one.userId === userId && one.veskId === undefined)
         .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)),
 
     /** The one that is there, or a new one. Null where the id is somebody else's. */
-    create(of: { conversationId: string; userId: string; title?: string | null; projectId?: string | null }) {
-      const { conversationId, userId, title = null, projectId = null } = of;
+    create(of: Pick<Conversation, 'conversationId' | 'userId'> & Partial<Conversation>) {
+      const { conversationId, userId, title = null, projectId = null, veskId } = of;
       const found = conversations.get(conversationId);
       if (found) return found.userId === userId ? found : null;
       const conversation: Conversation = {
@@ -96,10 +98,14 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
         pinnedAt: null,
         lastSeenAt: null,
         placement: 'cloud',
+        ...(veskId !== undefined && { veskId }),
       };
       conversations.put(conversationId, conversation);
       return conversation;
     },
+
+    agentOf: (conversationId: string): string | null => conversations.get(conversationId)?.veskId ?? null,
+    ofRun: (runId: string): string | null => runs.get(runId) ?? null,
 
     /** Adds a message at the end, or replaces the one with its id. */
     putMessage(conversationId: string, message: NewMessage) {

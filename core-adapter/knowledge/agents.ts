@@ -1,0 +1,31 @@
+/** A person's agents and what they wait for, as a page shows them. */
+import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
+import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { bool, count, int, like, text } from '../../shared/reading/values.ts';
+
+const agent = record({
+  id: from(['id', 'agentId'], like(NAMED_AGENT_ID)),
+  name: text(200),
+  title: ifReads(text(200)),
+  addressAs: ifReads(text(200)),
+  standingRules: ifReads(text(10_000)),
+  /** Where the person talks to it. */
+  conversationId: ifReads(from(['conversationId', 'mainConversationId'], text(512))),
+  isDefault: or(bool, false),
+  unread: or(count, 0),
+  revision: ifReads(int(0)),
+}); // assumed
+export type NamedAgent = Read<typeof agent>;
+
+export const readAgents = record({
+  agents: from(['agents', 'items'], readable(agent, { by: one => one.id })),
+}); // assumed
+
+const decision = record({
+  id: from(['decisionId', 'id'], text(512)),
+  question: from(['question', 'title', 'summary'], text()),
+  revision: ifReads(int(0)),
+  actions: or(readable(record({ action: text(64), label: text(200) })), []),
+}); // assumed
+export type AgentDecision = Read<typeof decision>;
+export const readDecisions = record({ decisions: from(['decisions', 'items'], readable(decision)) }); // assumed
