@@ -56,6 +56,30 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   assert.doesNotMatch(await page.text(), /trains/);
 });
 
+test('a named agent has a chat of its own, also after a restart', async () => {
+  await using desk = await setUpDesk();
+  const { user } = desk.core.people;
+  {
+    await using application = await desk.start();
+    const { page } = application;
+    await signIn(page, user);
+    desk.core.runs.pace(100);
+    await page.click(button('Knowledge'));
+    await page.click(button('New agent'));
+    await page.type('Gardener', { role: 'textbox', name: 'Name' });
+    await page.click(button('Save'));
+    await page.click('.Sidebar-places .SideRow:last-child');
+    await page.waitForText('What it remembers');
+    await page.click(button('Open chat'));
+    await say(page, 'When do I sow peas?');
+    assert.notEqual(await wholeAnswer(page), '');
+  }
+  await using application = await desk.start();
+  const { page } = application;
+  await page.waitForText('When do I sow peas?');
+  assert.equal(await page.evaluate(() => document.querySelector('h1')?.textContent), 'Gardener');
+});
+
 test('a folder of notes is read and followed, and written to only where the person lets that and has changed nothing', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();

@@ -2,6 +2,7 @@ import { type RefObject, useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { chatNames } from '../page/chatNames.ts';
 import { PageHeader } from '../page/PageHeader.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
@@ -25,6 +26,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
   const conversation = useStore(conversations, ({ list }) => list?.find(one => one.id === conversationId));
+  const name = useStore(chatNames, ({ names }) => names.get(conversationId ?? ''));
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
   useEscape(conversationId, page);
@@ -33,7 +35,7 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
 
   return (
     <>
-      <PageHeader title={conversation ? titleOf(conversation) : t.newChat}>
+      <PageHeader title={name ?? (conversation ? titleOf(conversation) : t.newChat)}>
         {conversationId !== null && <ChatMenu conversationId={conversationId} />}
       </PageHeader>
       <div className="ChatPage" ref={page} {...useFileDrop(conversationId ?? NEW_CHAT)}>

@@ -69,19 +69,21 @@ function ChatsSide() {
 function Places() {
   const { places } = useOffered();
   const openId = useStore(route, ({ route }) => (route.page === 'place' ? route.id : null));
+  const openAt = useStore(route, ({ route }) => (route.page === 'place' ? route.at : null));
   const there = places.filter(({ isThere }) => isThere?.() ?? true);
-  if (there.length === 0) return null;
+  const shown = there.flatMap(({ id, icon, words, badge, rows }) => {
+    const own = rows?.() ?? [{ at: null, words, badge: badge?.() ?? 0 }];
+    return own.map(one => ({ ...one, id, icon, isOpen: id === openId && (!rows || one.at === openAt) }));
+  });
+  if (shown.length === 0) return null;
   return (
     <div className="Sidebar-places">
-      {there.map(({ id, icon, words, badge }) => (
+      {shown.map(({ id, at, ...row }) => (
         <SideRow
-          key={id}
-          icon={icon}
-          words={words}
-          isOpen={id === openId}
-          badge={badge?.() ?? 0}
+          key={`${id} ${at}`}
+          {...row}
           onClick={() => {
-            route.openPlace(id);
+            route.openPlace(id, at);
             leaveSidebar();
           }}
         />

@@ -1,5 +1,6 @@
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useWords } from '../words/useWords.ts';
+import { NamedAgents } from './Agents.tsx';
 import './KnowledgePage.css';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { Memories, WaitingMemories } from './Memories.tsx';
@@ -14,6 +15,7 @@ export default function KnowledgePage() {
       <WaitingMemories />
       <Memories />
       <Vaults />
+      <NamedAgents />
       <MemorySettings />
     </PlacePage>
   );

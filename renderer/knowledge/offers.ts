@@ -1,9 +1,10 @@
 import { lazy } from 'react';
-import { BookIcon } from '../design/icons.tsx';
+import { BookIcon, SparkIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 // What a chat leaves to remember is asked whatever page is open.
-import { memories, vaults } from './stores.ts';
+import { agents, memories, vaults } from './stores.ts';
 import { vaultWords } from './vaultWords.ts';
 
 export const offers: Offers = {
@@ -25,6 +26,14 @@ export const offers: Offers = {
       Page: lazy(() => import('./KnowledgePage.tsx')),
       isThere: () => memories.get().refusal?.status !== 404,
       watch: memories.subscribe,
+    },
+    {
+      id: 'agents',
+      icon: SparkIcon,
+      words: agentWords.agents,
+      Page: lazy(() => import('./AgentPage.tsx')),
+      rows: () => agents.get().list.map(({ id, name, unread }) => ({ at: id, words: name, badge: unread })),
+      watch: agents.subscribe,
     },
   ],
 };

@@ -1,16 +1,25 @@
+import { chats } from '../chat/state/stores.ts';
 import { asks } from '../page/asks.ts';
+import { chatNames } from '../page/chatNames.ts';
 import { dropView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
+import { createAgentList } from './agentList.ts';
 import { createMemoryList } from './memoryList.ts';
 import { createVaultList } from './vaultList.ts';
 
 export const memories = createMemoryList({ api, asks });
 export const vaults = createVaultList({ api, gone: sourceId => dropView('notes', sourceId) });
+export const agents = createAgentList({
+  api,
+  named: names => chatNames.set({ names }),
+  // Core did not find it before it was asked in the agent's name.
+  inScope: chat => void (chats.get().has(chat) && chats.load(chat)),
+});
 
 for (const store of [memories, vaults]) store.start();
 session.onIdentity(({ phase }) => {
-  for (const store of [memories, vaults]) {
+  for (const store of [memories, vaults, agents]) {
     store.reset();
     if (phase === 'signedIn') void store.load();
   }

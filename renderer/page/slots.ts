@@ -118,6 +118,15 @@ interface Entry {
 export interface Place extends Entry {
   /** `at`: one of its things, such as a project, as `route.openPlace(id, at)` named it. */
   Page: ComponentType<{ at: string | null }>;
+  /** In place of a row of its own: one for each of its things. */
+  rows?(): readonly PlaceRow[];
+}
+
+export interface PlaceRow {
+  /** As the page gets it. */
+  at: string | null;
+  words: Text;
+  badge: number;
 }
 
 export type SettingsGroup = 'account' | 'assistant' | 'computer' | 'help';

@@ -1,0 +1,30 @@
+export const agentWords = {
+  agents: { zh: '助手', en: 'Agents' },
+  about: {
+    zh: '有名字的助手有自己的对话、记忆和笔记，与其他的互不相干。',
+    en: 'An agent with a name has a chat, memories and notes of its own, apart from all others.',
+  },
+  add: { zh: '新建助手', en: 'New agent' },
+  edit: { zh: '修改助手', en: 'Change agent' },
+  change: { zh: '修改', en: 'Change' },
+  name: { zh: '名字', en: 'Name' },
+  title: { zh: '负责什么', en: 'What it is for' },
+  addressAs: { zh: '怎样称呼你', en: 'What it calls you' },
+  rules: { zh: '始终遵守的要求', en: 'What it always keeps to' },
+  openChat: { zh: '打开对话', en: 'Open chat' },
+  remove: { zh: '删除助手', en: 'Delete agent' },
+  sureToRemove: {
+    zh: (name: string) => `删除“${name}”？它的对话和记忆也会删除。`,
+    en: (name: string) => `Delete “${name}”? Its chat and its memories are deleted too.`,
+  },
+  gone: { zh: '这个助手已不存在。', en: 'This agent is no longer there.' },
+  waits: { zh: '等你决定', en: 'Your turn' },
+  remembered: { zh: '它记住的', en: 'What it remembers' },
+  nothing: { zh: '它还没有记住任何事。', en: 'It remembers nothing yet.' },
+  notDone: { zh: '没能完成。请重试。', en: 'This did not work. Try again.' },
+  notSaved: { zh: '没能保存。请重试。', en: 'This could not be saved. Try again.' },
+  changedElsewhere: {
+    zh: '这个助手刚刚在别处改过。请关闭后再试。',
+    en: 'This agent was changed elsewhere just now. Close this and try again.',
+  },
+} as const;
