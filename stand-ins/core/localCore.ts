@@ -29,6 +29,7 @@ import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
 import { agentHandlers, inAgentsScope } from './knowledge/agents.ts';
 import { memoryHandlers } from './knowledge/memories.ts';
+import { sourceHandlers } from './knowledge/sources.ts';
 import { vaultHandlers } from './knowledge/vaults.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
@@ -134,6 +135,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     memoryHandlers,
     agentHandlers,
     vaultHandlers,
+    sourceHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)).map(inAgentsScope(core)),
