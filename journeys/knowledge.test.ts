@@ -49,6 +49,16 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
     'The club meets every second Thursday.',
   ]);
 
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Text…' });
+  await page.type('Statutes', { role: 'textbox', name: 'Title' });
+  await page.type('The club meets on Thursdays.', { role: 'textbox', name: 'Text' });
+  await page.press('Tab');
+  await page.click('[role="dialog"] button[data-kind="primary"], dialog button[data-kind="primary"]');
+  await page.waitForText('Statutes');
+  await page.click(button('View'));
+  await page.waitForText('The club meets on Thursdays.');
+
   await signOut(page);
   await signIn(page, admin);
   await page.click(button('Knowledge'));

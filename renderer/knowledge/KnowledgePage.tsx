@@ -5,6 +5,7 @@ import './KnowledgePage.css';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { Memories, WaitingMemories } from './Memories.tsx';
 import { MemorySettings } from './MemorySettings.tsx';
+import { Sources } from './Sources.tsx';
 import { Vaults } from './Vaults.tsx';
 
 /** What VeskBrell knows of the person, and where it reads. */
@@ -15,6 +16,7 @@ export default function KnowledgePage() {
       <WaitingMemories />
       <Memories />
       <Vaults />
+      <Sources />
       <NamedAgents />
       <MemorySettings />
     </PlacePage>

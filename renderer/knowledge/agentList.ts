@@ -48,11 +48,13 @@ export function createAgentList({ api: { veskArea }, named, inScope }: AgentList
     const list = answer.agents.filter(one => !one.isDefault);
     named(new Map(list.flatMap(one => (one.conversationId ? [[one.conversationId, one.name]] : []))));
     for (const { id, conversationId } of list) {
-      if (!conversationId || registered.has(conversationId)) continue;
-      registered.add(conversationId);
+      if (!conversationId) continue;
+      // Each time: the main process forgets them when the account works elsewhere.
       const isIn = await ask(veskArea.scope(conversationId, id));
       if (by !== identity) return;
-      if (isIn === true) inScope(conversationId);
+      if (isIn !== true || registered.has(conversationId)) continue;
+      registered.add(conversationId);
+      inScope(conversationId);
     }
     store.set({ list, isThere: true });
   }

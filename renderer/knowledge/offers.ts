@@ -1,9 +1,11 @@
 import { lazy } from 'react';
-import { BookIcon, SparkIcon } from '../design/icons.tsx';
+import { isRecord } from '../../shared/reading/read.ts';
+import { BookIcon, FileIcon, SparkIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 // What a chat leaves to remember is asked whatever page is open.
+import { sourceWords } from './sourceWords.ts';
 import { agents, memories, vaults } from './stores.ts';
 import { vaultWords } from './vaultWords.ts';
 
@@ -16,6 +18,13 @@ export const offers: Offers = {
       title: ref => vaults.get().list?.find(({ sourceId }) => sourceId === ref)?.label ?? vaultWords.notes,
       Body: lazy(async () => ({ default: (await import('./VaultView.tsx')).VaultView })),
       watch: vaults.subscribe,
+    },
+    {
+      kind: 'source',
+      icon: FileIcon,
+      wish: 560,
+      title: ref => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : sourceWords.sources),
+      Body: lazy(async () => ({ default: (await import('./SourceView.tsx')).SourceView })),
     },
   ],
   places: [

@@ -18,6 +18,7 @@ export const agents = createAgentList({
 });
 
 for (const store of [memories, vaults]) store.start();
+addEventListener('focus', () => void (session.get().phase === 'signedIn' && agents.load()));
 session.onIdentity(({ phase }) => {
   for (const store of [memories, vaults, agents]) {
     store.reset();

@@ -1,0 +1,184 @@
+/** What VeskBrell reads for the person beside their notes: texts, files and pages of the web. */
+import { useId, useState } from 'react';
+import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/memories.ts';
+import { KNOWLEDGE_INLINE_MAX_BYTES } from '../../core-contracts/knowledge/sources.ts';
+import { Button } from '../design/Button.tsx';
+import { Dialog } from '../design/Dialog.tsx';
+import { FileIcon, GlobeIcon, PlusIcon } from '../design/icons.tsx';
+import { Menu, MenuItem } from '../design/Menu.tsx';
+import { TextField } from '../design/TextField.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { part, useAction } from '../page/answers.ts';
+import { openView } from '../page/openView.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api, type Refusal } from '../state/bridge.ts';
+import { commonWords } from '../words/common.ts';
+import { useWords } from '../words/useWords.ts';
+import { sourceWords } from './sourceWords.ts';
+
+const { knowledgeBase } = api;
+
+async function base64Of(file: File): Promise<string> {
+  const url = await new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result));
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+  return url.slice(url.indexOf(',') + 1);
+}
+
+function pickFile(): Promise<File | null> {
+  const input = document.createElement('input');
+  input.type = 'file';
+  return new Promise(resolve => {
+    input.addEventListener('change', () => resolve(input.files?.[0] ?? null));
+    input.addEventListener('cancel', () => resolve(null));
+    input.click();
+  });
+}
+
+const tooLarge: Refusal = { success: false, code: 'knowledge_source_size_invalid' };
+
+export function Sources() {
+  const t = useWords(sourceWords);
+  const asked = useAnswer(() => part(knowledgeBase.sources(), readSources));
+  const [open, setOpen] = useState<'url' | 'text' | null>(null);
+  const adding = useAction(async (file: File) => {
+    // Not even read when it can't go.
+    if (file.size > KNOWLEDGE_INLINE_MAX_BYTES) return tooLarge;
+    const contentBase64 = await base64Of(file);
+    return knowledgeBase.addFile({ fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }) });
+  });
+  // This Core keeps none.
+  if (!asked.answer && asked.refusal?.status === 404) return null;
+  async function addFile() {
+    const file = await pickFile();
+    if (file && (await adding.run(file))) asked.again();
+  }
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.sources}</h2>
+        <Menu
+          align="end"
+          trigger={
+            <Button size="small" kind="quiet" icon={PlusIcon} busy={adding.isBusy}>
+              {t.add}
+            </Button>
+          }
+        >
+          <MenuItem onClick={() => setOpen('url')}>{t.page}</MenuItem>
+          <MenuItem onClick={() => setOpen('text')}>{t.text}</MenuItem>
+          <MenuItem onClick={() => void addFile()}>{t.file}</MenuItem>
+        </Menu>
+      </div>
+      <Refused refusal={adding.refusal}>{adding.refusal?.code === tooLarge.code ? t.tooLarge : t.notAdded}</Refused>
+      <Answered of={asked}>
+        {({ sources }) => {
+          // Folders of notes have a list of their own.
+          const shown = sources.filter(({ kind }) => kind !== 'vault');
+          if (shown.length === 0) return <Nothing>{t.none}</Nothing>;
+          return (
+            <ul className="Knowledge-list">
+              {shown.map(one => (
+                <SourceRow key={one.id} source={one} />
+              ))}
+            </ul>
+          );
+        }}
+      </Answered>
+      {open && (
+        <SourceDialog
+          kind={open}
+          onClose={() => setOpen(null)}
+          onAdded={() => {
+            setOpen(null);
+            asked.again();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+const STATES = { queued: 'reading', processing: 'reading', indexing: 'reading', failed: 'failed' } as const; // assumed
+
+function SourceRow({ source: { title, kind, url, state, chunkId } }: { source: KnowledgeSource }) {
+  const t = useWords(sourceWords);
+  const words = STATES[state as keyof typeof STATES];
+  return (
+    <li>
+      {kind === 'url' ? <GlobeIcon /> : <FileIcon />}
+      <div className="Knowledge-words">
+        <p>{title}</p>
+        <small>{[url, words && t[words]].filter(Boolean).join(' · ')}</small>
+      </div>
+      {chunkId !== undefined && (
+        <Button size="small" onClick={() => openView('source', { title, chunkId })}>
+          {t.look}
+        </Button>
+      )}
+    </li>
+  );
+}
+
+interface DialogProps {
+  kind: 'url' | 'text';
+  onClose(): void;
+  onAdded(): void;
+}
+
+function SourceDialog({ kind, onClose, onAdded }: DialogProps) {
+  const t = useWords(sourceWords);
+  const common = useWords(commonWords);
+  const formId = useId();
+  // The same for each try, so that a lost answer adds nothing twice.
+  const [idempotencyKey] = useState(() => crypto.randomUUID());
+  const [title, setTitle] = useState('');
+  const [content, setContent] = useState('');
+  const isPage = kind === 'url';
+  const adding = useAction(() => {
+    const named = title.trim() === '' ? {} : { title };
+    if (!isPage) return knowledgeBase.addText({ ...named, content, idempotencyKey });
+    const url = content.trim();
+    return knowledgeBase.addUrl({ ...named, url: /^[a-z]+:/i.test(url) ? url : `https://${url}` });
+  });
+  return (
+    <Dialog
+      open
+      onClose={onClose}
+      title={isPage ? t.addPage : t.addText}
+      actions={
+        <>
+          <Button onClick={onClose}>{common.cancel}</Button>
+          <Button kind="primary" type="submit" form={formId} busy={adding.isBusy} disabled={content.trim() === ''}>
+            {t.add}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id={formId}
+        className="Knowledge-form"
+        onSubmit={event => {
+          event.preventDefault();
+          void adding.run().then(added => added && onAdded());
+        }}
+      >
+        {isPage ? (
+          <TextField label={t.address} value={content} maxLength={2_000} onValue={setContent} />
+        ) : (
+          <>
+            <TextField label={t.title} value={title} maxLength={200} onValue={setTitle} />
+            <label className="Knowledge-text">
+              {t.content}
+              <textarea rows={8} value={content} onChange={event => setContent(event.target.value)} />
+            </label>
+          </>
+        )}
+        <Refused refusal={adding.refusal}>{t.notAdded}</Refused>
+      </form>
+    </Dialog>
+  );
+}

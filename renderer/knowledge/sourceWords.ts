@@ -1,0 +1,23 @@
+export const sourceWords = {
+  sources: { zh: '资料', en: 'Sources' },
+  add: { zh: '添加', en: 'Add' },
+  page: { zh: '网页…', en: 'Web page…' },
+  text: { zh: '文字…', en: 'Text…' },
+  file: { zh: '文件…', en: 'File…' },
+  addPage: { zh: '添加网页', en: 'Add a web page' },
+  addText: { zh: '添加文字', en: 'Add a text' },
+  address: { zh: '网址', en: 'Address' },
+  title: { zh: '标题', en: 'Title' },
+  content: { zh: '内容', en: 'Text' },
+  look: { zh: '查看', en: 'View' },
+  more: { zh: '继续阅读', en: 'Read on' },
+  reading: { zh: '正在读取…', en: 'Being read…' },
+  failed: { zh: '没能读取', en: 'Could not be read' },
+  none: {
+    zh: '添加网页、文字或文件，VeskBrell 就能在回答中引用它们。',
+    en: 'Add web pages, texts or files, and VeskBrell can draw on them in its answers.',
+  },
+  notAdded: { zh: '没能添加。请检查后重试。', en: 'This could not be added. Check it and try again.' },
+  tooLarge: { zh: '文件不能超过 8 MB。', en: 'Files may have up to 8 MB.' },
+  notRead: { zh: '没能载入这份资料。', en: 'This source could not be loaded.' },
+} as const;
