@@ -78,6 +78,7 @@ test('a named agent has a chat of its own, also after a restart', async () => {
     await page.click(button('New agent'));
     await page.type('Gardener', { role: 'textbox', name: 'Name' });
     await page.click(button('Save'));
+    await page.waitForText('Gardener');
     await page.click('.Sidebar-places .SideRow:last-child');
     await page.waitForText('What it remembers');
     await page.click(button('Open chat'));
