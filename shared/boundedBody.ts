@@ -45,16 +45,27 @@ export async function* boundedPieces(
 
 /** The whole body in memory, or a `BodyError`. */
 export async function boundedBody(answer: Pick<Response, 'body' | 'headers'>, bounds: BodyBounds): Promise<Uint8Array> {
-  const pieces: Uint8Array[] = [];
+  const said = Number(answer.headers.get('content-length') ?? 0);
+  // Filled piece by piece: to put a large body together at its end would hold the process.
+  const told = new Uint8Array(Number.isSafeInteger(said) && said > 0 && said <= bounds.max ? said : 0);
+  // What was compressed on its way is longer than it was said to be.
+  const rest: Uint8Array[] = [];
+  let filled = 0;
   let length = 0;
   for await (const piece of boundedPieces(answer, bounds)) {
-    pieces.push(piece);
     length += piece.byteLength;
+    if (rest.length > 0 || length > told.length) {
+      rest.push(piece);
+      continue;
+    }
+    told.set(piece, filled);
+    filled = length;
   }
-  if (pieces.length === 1) return pieces[0]!;
+  if (length === told.length) return told;
+  if (filled === 0 && rest.length === 1) return rest[0]!;
   const whole = new Uint8Array(length);
   let at = 0;
-  for (const piece of pieces) {
+  for (const piece of [told.subarray(0, filled), ...rest]) {
     whole.set(piece, at);
     at += piece.byteLength;
   }

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import {
   type IsolatedImageFacts,
   type IsolatedImageSource,
@@ -22,6 +23,7 @@ import {
   refusedAnswer,
   type ViewerContent,
 } from './isolatedView.ts';
+import { MemoryMediaBody } from './mediaBodies.ts';
 
 const ISOLATED_IMAGE_PARTITION = 'vesk-isolated-image-v1';
 
@@ -41,7 +43,7 @@ function imageContent(given: Uint8Array, { mimeType, byteLength }: IsolatedImage
       bytes = null;
     },
     answer() {
-      const body = bytes as Uint8Array<ArrayBuffer> | null;
+      const body = bytes && new MemoryMediaBody(bytes).stream(0, byteLength - 1);
       bytes = null;
       return body ? new Response(body, { headers: contentHeaders(mimeType, byteLength) }) : refusedAnswer(410);
     },
@@ -147,6 +149,14 @@ export class IsolatedImageView {
   }
 }
 
-/** Beside everything else: a large picture must not hold this process. */
-const digestOf = async (bytes: Uint8Array) =>
-  Buffer.from(await crypto.subtle.digest('SHA-256', bytes as Uint8Array<ArrayBuffer>)).toString('hex');
+const MIB = 1024 * 1024;
+
+/** In steps: a large picture must not hold this process. */
+async function digestOf(bytes: Uint8Array): Promise<string> {
+  const hash = createHash('sha256');
+  for (let at = 0; at < bytes.length; at += MIB) {
+    hash.update(bytes.subarray(at, at + MIB));
+    await new Promise(resolve => setImmediate(resolve));
+  }
+  return hash.digest('hex');
+}

@@ -1,5 +1,5 @@
 /** Files of artifacts, each as its own list describes it: a length or a digest that differs refuses it. */
-import { createHash } from 'node:crypto';
+import { createHash, type Hash } from 'node:crypto';
 import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { count } from '../../../shared/reading/values.ts';
@@ -32,9 +32,9 @@ const unfit = (byteLength: number | null, max: number) => (headers: Headers, mim
   return isFit && digest ? null : 'response_invalid';
 };
 
-const isWhole = ({ bytes, headers }: Extract<BytesRead, { state: 'read' }>) =>
+const isWhole = ({ bytes, headers }: Extract<BytesRead, { state: 'read' }>, hash: Hash) =>
   bytes.byteLength === Number(headers.get('content-length')) &&
-  headers.get('content-digest') === `sha-256=:${createHash('sha256').update(bytes).digest('base64')}:`;
+  headers.get('content-digest') === `sha-256=:${hash.digest('base64')}:`;
 
 interface Kind {
   kind: 'source' | 'media';
@@ -52,13 +52,14 @@ async function readFile(
   core: CoreReads,
 ): Promise<Uint8Array | Refusal> {
   const looksAt = unfit(byteLength, max);
+  const digest = createHash('sha256');
   const answer = await readBytes(core, {
-    ...{ path, max, timeoutMs, accept: 'application/octet-stream' },
+    ...{ path, max, timeoutMs, digest, accept: 'application/octet-stream' },
     refuse: ({ headers, mimeType }) => looksAt(headers, mimeType),
   });
   if (answer.state === 'read') {
     const failed = `${name} failed integrity verification.`;
-    return isWhole(answer) ? answer.bytes : refused(`artifact_${kind}_digest_mismatch`, failed);
+    return isWhole(answer, digest) ? answer.bytes : refused(`artifact_${kind}_digest_mismatch`, failed);
   }
   if (answer.state === 'not_signed_in' || (answer.state === 'refused' && answer.status === 401)) {
     return refused('not_signed_in', 'Sign in to VeskBrell first.');

@@ -1,6 +1,6 @@
 /** Reads a file of Core in the signed-in user's name: bounded, in time, and from Core itself alone. */
 import type { Fetch } from '../../../core-adapter/core-access/clientContractFetch.ts';
-import { BodyError, boundedBody, boundedText } from '../../../shared/boundedBody.ts';
+import { type BodyBounds, BodyError, boundedBody, boundedText } from '../../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
@@ -23,6 +23,8 @@ export interface BytesAsked {
   maxOf?(mimeType: string): number;
   timeoutMs: number;
   headers?: Readonly<Record<string, string>>;
+  /** Hears the bytes as they come: afterwards, a large file would hold this process. */
+  digest?: BodyBounds['digest'];
   /** Looks at the head of an answer: a text refuses it before its body is read. */
   refuse?(answer: { mimeType: string; headers: Headers; status: number }): string | null;
 }
@@ -94,7 +96,8 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
       await answer.body?.cancel();
       return { state: 'unfit', status, code: unfit };
     }
-    const bytes = await boundedBody(answer, { max: asked.maxOf?.(mimeType) ?? asked.max });
+    const max = asked.maxOf?.(mimeType) ?? asked.max;
+    const bytes = await boundedBody(answer, { max, ...(asked.digest && { digest: asked.digest }) });
     return { state: 'read', status, mimeType, headers, bytes };
   } catch (error) {
     if (error instanceof BodyError) return { state: 'too_large', status };
