@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict';
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { test } from 'node:test';
+import { hillsPng } from '../stand-ins/core/runs/pictureScript.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
@@ -57,4 +60,23 @@ test('a melody that was made is played and sought in beside the chat', async () 
   await page.click({ role: 'button', name: 'Close “A short melody”' });
   await page.waitFor(() => !document.querySelector('.PictureFrame'));
   await assert.rejects(player.evaluate(() => document.title));
+});
+
+test('a picture that went along with a message opens beside it', async () => {
+  await using desk = await setUpDesk();
+  const file = join(desk.folder, 'Hills.png');
+  writeFileSync(file, hillsPng(300, 200));
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await page.click({ role: 'button', name: 'Add' });
+  await page.click({ role: 'menuitem', name: 'Files…' });
+  await page.chooseFiles('input[type=file]', [file]);
+  await page.waitForText('Hills.png');
+  await say(page, 'Where is this?');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'View “Hills.png”' });
+  const picture = await application.pageAt('vesk-image:');
+  assert.equal(await picture.waitFor(sizeOf, 'img'), 300);
+  await page.waitForText('300 × 200');
 });
