@@ -9,11 +9,15 @@ export function restyle(element: HTMLElement, style: Style) {
   for (const [name, value] of Object.entries(style)) element.style.setProperty(name, value, 'important');
 }
 
-function add(style: Style): HTMLDivElement {
+const ANEW: Style = { all: 'initial' };
+/** What is important does not move: this names only what the page could disturb. */
+const PLAIN: Style = { display: 'block', margin: '0', padding: '0', border: '0', 'background-color': 'transparent' };
+
+function add(style: Style, base = ANEW): HTMLDivElement {
   const element = make('div');
   setAttribute(element, OVERLAY_ATTRIBUTE, '');
   restyle(element, {
-    all: 'initial',
+    ...base,
     position: 'fixed',
     'box-sizing': 'border-box',
     'pointer-events': 'none',
@@ -23,8 +27,8 @@ function add(style: Style): HTMLDivElement {
   return element;
 }
 
-export function addBox(style: Style = {}): HTMLDivElement {
-  const box = add({ visibility: 'hidden', 'z-index': '2147483646', 'border-radius': '4px', ...style });
+function addBox(style: Style, base?: Style): HTMLDivElement {
+  const box = add({ visibility: 'hidden', 'z-index': '2147483646', 'border-radius': '4px', ...style }, base);
   setAttribute(box, 'aria-hidden', 'true');
   return box;
 }
@@ -88,9 +92,7 @@ const isCalm = () => matchMedia('(prefers-reduced-motion: reduce)').matches;
 
 /** Runs around an element while it is being changed. */
 export function addMarquee(onGone: () => void) {
-  const box = addBox();
-  // What is important does not move.
-  for (const moving of ['background-position', 'opacity']) box.style.setProperty(moving, 'initial');
+  const box = addBox({}, PLAIN);
   const period = 2 * DASH;
   let animation: Animation;
   if (isCalm()) {
