@@ -14,6 +14,7 @@ import { isViewerId } from '../../window-contract/viewers/sources.ts';
 import type { HardenedPartition, UntrustedPartition } from '../shared/views/hardenedPartition.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
+import { type LivingPage, pageLife } from '../shared/window/pageLife.ts';
 
 type ViewerPartition = Pick<HardenedPartition<never>, 'ready' | 'wipe' | 'serve'> & {
   openView(preferences: Electron.WebPreferences, rules: PageRules): { view: WebContentsView; page: WatchedPage };
@@ -138,6 +139,10 @@ export function isolatedPreferencesConfirmed(preferences: unknown): boolean | nu
   const isBare = !own(preferences, 'preload') && off.every(name => own(preferences, name) !== true);
   return isBare && own(preferences, 'sandbox') === true && own(preferences, 'contextIsolation') === true;
 }
+
+/** A page that is loaded anew knows of no view, and keeps no place for one. */
+export const closeWithPage = (page: LivingPage, view: { close(reason: string): Promise<unknown> }) =>
+  pageLife(page).addEventListener('abort', () => void view.close('renderer'), { once: true });
 
 export class IsolatedView<Facts> {
   readonly #kind: IsolatedKind<Facts>;

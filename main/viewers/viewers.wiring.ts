@@ -7,7 +7,6 @@ import { readCardInlineImagePolicy } from '../shared/pictures/cardInlineImages.t
 import { logger } from '../shared/platform/logger.ts';
 import { mainWindow, mainWindowSandboxed, processMetrics } from '../shared/processWide.wiring.ts';
 import { mainViewHost, openPartition, openView } from '../shared/views/views.wiring.ts';
-import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
 import { openArtifactPlayback } from './artifactPlayback.ts';
 import { imageHandlers } from './imageHandlers.ts';
@@ -72,7 +71,7 @@ export function openDesktopViewers({ userToken, sendToRenderer, ...hub }: Viewer
   const views = [image, media];
   const inlinePolicy = () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env });
   return {
-    handlers: { ...imageHandlers(image, inlinePolicy), ...mediaHandlers(media) } satisfies RequestHandlers<unknown>,
+    handlers: { ...imageHandlers(image, inlinePolicy), ...mediaHandlers(media) },
     guard: {
       admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
       refused: (channel: string) =>
