@@ -79,4 +79,10 @@ test('a picture that went along with a message opens beside it', async () => {
   const picture = await application.pageAt('vesk-image:');
   assert.equal(await picture.waitFor(sizeOf, 'img'), 300);
   await page.waitForText('300 × 200');
+  await page.evaluate(() => {
+    document.documentElement.id = 'before';
+    location.reload();
+  });
+  await page.waitFor(() => document.querySelector('html:not(#before) .PictureFrame small') !== null);
+  await page.waitForText('300 × 200');
 });

@@ -9,7 +9,7 @@ import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { mediaProblems, mediaWords } from './mediaWords.ts';
 import './PictureFrame.css';
-import { mediaNow, placeMedia, shownMedia } from './shownMedia.ts';
+import { players } from './shownMedia.ts';
 
 export interface MediaFrameProps {
   /** Names what is played, of letters, digits and `_ . : -`. Another one is opened anew. */
@@ -22,13 +22,15 @@ export interface MediaFrameProps {
 export function MediaFrame({ viewId, title, source }: MediaFrameProps) {
   const t = useWords(mediaWords);
   const say = useText();
-  const held = useStore(shownMedia, ({ now }) => now);
+  const held = useStore(players.shown, ({ now }) => now);
   const shown = held?.viewId === viewId ? held : null;
   // One that was only out of sight plays on.
   const opened = useAnswer(async () => {
-    if (mediaNow(viewId)?.status === 'open') return true;
+    if (players.isOpen(viewId)) return true;
+    const isWanted = players.begin(viewId);
     const named = await source();
     if (isRefusal(named)) return named;
+    if (!isWanted()) return true;
     await api.isolatedMedia.open({ viewId, source: named, title });
     return true;
   }, viewId);
@@ -41,7 +43,7 @@ export function MediaFrame({ viewId, title, source }: MediaFrameProps) {
       <div className="PictureFrame">
         <div className="PictureFrame-place">
           <div className="PictureFrame-behind">{isOpen ? t.hidden : <Spinner />}</div>
-          <ViewPlace id="media" place={placeMedia} />
+          <ViewPlace id="media" place={players.place} />
         </div>
       </div>
     );

@@ -12,7 +12,7 @@ import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import './PictureFrame.css';
 import { pictureProblems, pictureWords } from './pictureWords.ts';
-import { pictureNow, placePicture, shownPicture } from './shownPicture.ts';
+import { pictures } from './shownPicture.ts';
 
 export interface PictureFrameProps {
   /** Names what is shown, of letters, digits and `_ . : -`. Another one is opened anew. */
@@ -27,13 +27,15 @@ export interface PictureFrameProps {
 export function PictureFrame({ viewId, title, source, children }: PictureFrameProps) {
   const t = useWords(pictureWords);
   const say = useText();
-  const held = useStore(shownPicture, ({ now }) => now);
+  const held = useStore(pictures.shown, ({ now }) => now);
   const shown = held?.viewId === viewId ? held : null;
   // One that was only out of sight stays as it was left.
   const opened = useAnswer(async () => {
-    if (pictureNow(viewId)?.status === 'open') return true;
+    if (pictures.isOpen(viewId)) return true;
+    const isWanted = pictures.begin(viewId);
     const named = await source();
     if (isRefusal(named)) return named;
+    if (!isWanted()) return true;
     await api.isolatedImage.open({ viewId, source: named, title, brokenText: t.broken });
     return true;
   }, viewId);
@@ -67,7 +69,7 @@ export function PictureFrame({ viewId, title, source, children }: PictureFramePr
       {isOpen || opened.isAsking ? (
         <div className="PictureFrame-place">
           <div className="PictureFrame-behind">{isOpen ? t.hidden : <Spinner />}</div>
-          <ViewPlace id="picture" place={placePicture} />
+          <ViewPlace id="picture" place={pictures.place} />
         </div>
       ) : (
         <div className="PictureFrame-words">

@@ -1,27 +1,9 @@
-/** What is played in the pane. There is one player for all: what was opened last has it. */
-import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+/** What is played in the pane. */
 import type { IsolatedMediaViewState } from '../../window-contract/viewers/isolatedMedia.ts';
-import { api, ask } from '../state/bridge.ts';
-import { createStore } from '../state/createStore.ts';
+import { api } from '../state/bridge.ts';
+import { createShownViewer } from './shownViewer.ts';
 
-const { isolatedMedia } = api;
+export const players = createShownViewer<IsolatedMediaViewState>(api.isolatedMedia);
+export const closeMedia = players.close;
 
-export const shownMedia = createStore<{ now: IsolatedMediaViewState | null }>({ now: null });
-isolatedMedia.onViewState(now => shownMedia.set({ now }));
-
-export const mediaNow = (viewId: string): IsolatedMediaViewState | null => {
-  const { now } = shownMedia.get();
-  return now?.viewId === viewId ? now : null;
-};
-
-export function closeMedia(viewId: string): void {
-  if (mediaNow(viewId)) void ask(isolatedMedia.close());
-}
-
-export async function placeMedia({ bounds, isShown, isObscured }: ViewPlacement): Promise<ViewPlacedAnswer> {
-  const [success] = await Promise.all([
-    isShown ? isolatedMedia.setBounds(bounds) : true,
-    isolatedMedia.setObscured(!isShown || isObscured),
-  ]);
-  return { success };
-}
+api.isolatedMedia.onViewState(now => players.shown.set({ now }));

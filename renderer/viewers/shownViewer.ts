@@ -1,0 +1,41 @@
+import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import { ask } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+
+interface ViewerRequests {
+  close(): Promise<unknown>;
+  setBounds(bounds: ViewBounds): Promise<boolean>;
+  setObscured(isObscured: boolean): Promise<unknown>;
+}
+
+/** What one of the viewers shows. Each has a single view: whoever opened something last has it. */
+export function createShownViewer<State extends { viewId: string | null; status: string }>(requests: ViewerRequests) {
+  const shown = createStore<{ now: State | null }>({ now: null });
+  let wanted: string | null = null;
+  const isOpen = (viewId: string) => {
+    const { now } = shown.get();
+    return now?.viewId === viewId && now.status === 'open';
+  };
+  return {
+    shown,
+    isOpen,
+    /** Answers whether it is still wanted, to be asked after each wait before it opens. */
+    begin(viewId: string): () => boolean {
+      wanted = viewId;
+      return () => wanted === viewId;
+    },
+    /** Also one that is still on its way. */
+    close(viewId: string): void {
+      if (wanted !== viewId && !isOpen(viewId)) return;
+      wanted = null;
+      void ask(requests.close());
+    },
+    async place({ bounds, isShown, isObscured }: ViewPlacement): Promise<ViewPlacedAnswer> {
+      const [success] = await Promise.all([
+        isShown ? requests.setBounds(bounds) : true,
+        requests.setObscured(!isShown || isObscured),
+      ]);
+      return { success };
+    },
+  };
+}
