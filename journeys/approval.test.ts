@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -52,14 +52,13 @@ test('a person adds a folder, decides whether a command may run there, and undoe
     const isAsked = () => page.waitForText('Run this command?');
     // The Runner's questions to Core are paced: work that has just been handed out may wait longer than a page does.
     await isAsked().catch(isAsked);
-    await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
   };
   await ask('echo no > a.txt');
-  await page.click(button('Don’t allow'));
+  await decide(page, 'Don’t allow');
   await page.waitFor(() => document.querySelector('.Ask') === null);
   assert.equal(readFileSync(file, 'utf8'), 'old\n');
   await ask('echo yes > a.txt');
-  await page.click(button('Allow once'));
+  await decide(page, 'Allow once');
   await page.waitFor(() => document.querySelector('.Ask') === null);
   await becomes('yes\n');
 
@@ -83,7 +82,6 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   await application.ended;
   await using again = await desk.start();
   await again.page.waitForText('Run this command?');
-  await again.page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
-  await again.page.click(button('Allow once'));
+  await decide(again.page, 'Allow once');
   await becomes('later\n');
 });

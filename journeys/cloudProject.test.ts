@@ -6,16 +6,9 @@ import { gunzipSync } from 'node:zlib';
 import { commandRoutes } from '../core-contracts/commands/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
-import type { Page } from './testing/page.ts';
-import { openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
-
-/** What has just come decides nothing yet. */
-async function decide(page: Page, verb: string) {
-  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
-  await page.click(button(verb));
-}
 
 test('a person imports a folder, works on it with the assistant, and keeps what both have written', async () => {
   await using desk = await setUpDesk();

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -69,9 +69,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await say(page, 'Run `rm old-*.txt; echo save-exact=true > .npmrc`');
   for (const verb of ['Keep the files', 'Apply']) {
     await page.waitForText(verb);
-    // What has just come decides nothing yet.
-    await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
-    await page.click(button(verb));
+    await decide(page, verb);
   }
   await page.waitFor(() => document.querySelector('.Ask') === null);
   assert.equal(read('old-0.txt'), 'old\n');
@@ -121,9 +119,8 @@ test('what a person allows for one task holds for that task, can be ended, and c
   const until = (name: string) => `until [ -e ${name} ]; do sleep 0.1; done`;
   await say(page, `Run \`echo 1 > a\`, \`${until('b')}\` and \`${until('c')}\``);
   await page.waitForText('For this task');
-  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
   await electron.answerMessageBox('Allow these places');
-  await page.click(button('For this task'));
+  await decide(page, 'For this task');
   await page.waitFor(() => document.querySelector('.Ask') === null);
 
   // The second command runs without a question. Once the person ends what they allowed, the third one asks again.
@@ -136,8 +133,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
   writeFileSync(join(folder, 'b'), '');
   writeFileSync(join(folder, 'c'), '');
   await page.waitForText('Allow once');
-  await page.waitFor(() => document.querySelector('.Ask .Button:not([aria-disabled])') !== null);
-  await page.click(button('Allow once'));
+  await decide(page, 'Allow once');
 
   // Afterwards the whole can be allowed for good, in one box.
   await page.waitForText('Always allow these 2 actions…');

@@ -77,6 +77,10 @@ export const openConversation = (page: Page, title: string): Promise<void> =>
 
 /** Answers what waits on the message field, as soon as a click counts there. */
 export async function decide(page: Page, name: string): Promise<void> {
-  await page.waitFor(() => document.querySelector('.AskChoices .Button:not([aria-disabled])') !== null);
+  await page.waitFor(
+    verb =>
+      [...document.querySelectorAll('.AskChoices .Button:not([aria-disabled])')].some(one => one.textContent === verb),
+    name,
+  );
   await page.click({ role: 'button', name });
 }

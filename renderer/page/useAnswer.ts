@@ -20,6 +20,7 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
   const latest = useRef(request);
   latest.current = request;
   const turn = useRef(0);
+  const asked = useRef(about);
   const again = useCallback(async () => {
     const mine = ++turn.current;
     setState(held => ({ ...held, isAsking: true }));
@@ -31,9 +32,10 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
         : { answer: given as Exclude<T, Refusal>, refusal: null, isAsking: false },
     );
   }, []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is asked about decides, not the function that asks.
   useEffect(() => {
-    setState(held => ({ ...held, answer: null, refusal: null }));
+    // A view that was only out of sight asks again as well, and keeps what it shows meanwhile.
+    if (asked.current !== about) setState(held => ({ ...held, answer: null, refusal: null }));
+    asked.current = about;
     void again();
     return () => {
       turn.current++;

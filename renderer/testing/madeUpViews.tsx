@@ -25,7 +25,7 @@ const Notes = ({ of }: ViewProps) => {
 };
 
 const notes: View = {
-  kind: 'notes',
+  kind: 'recipe',
   icon: BookIcon,
   wish: 440,
   title: ref => String(ref),
@@ -42,7 +42,7 @@ const site: View = {
   Tools: ({ of }) => (
     <>
       <span style={{ flex: 1 }}>{String(of)}</span>
-      <Button size="small" onClick={() => openView('notes', 'From the site')}>
+      <Button size="small" onClick={() => openView('recipe', 'From the site')}>
         Notes
       </Button>
     </>
@@ -118,7 +118,7 @@ function fillDock() {
       { verb: { zh: '应用', en: 'Apply' }, kind: 'primary', run: decide('build', 'applied') },
       { verb: { zh: '放弃', en: 'Leave as it is' }, run: decide('build', 'refused') },
     ],
-    view: ['notes', 'build.json'],
+    view: ['recipe', 'build.json'],
   });
   asks.put({
     id: 'photos',

@@ -14,15 +14,12 @@ api.project.onLocalChanges(projectChanged);
 api.localFolderImport.onProgress(({ phase }) => void (phase === 'succeeded' && projectChanged()));
 api.on('chat:terminal', projectChanged);
 
-/** Core does not say when somebody else changes a project: whoever comes back to the window sees it. */
-export function onProjectChanges(changed: () => void): () => void {
-  const stop = moves.subscribe(changed);
-  addEventListener('focus', changed);
-  return () => {
-    stop();
-    removeEventListener('focus', changed);
-  };
-}
+// Core does not say when somebody else changes a project: whoever comes back to the window sees it.
+addEventListener('focus', projectChanged);
+
+export const onProjectChanges = (changed: () => void): (() => void) => moves.subscribe(changed);
+/** What was read before another number is out of date, also for a view that was out of sight then. */
+export const projectChanges = (): number => moves.get().count;
 
 export function useProjects(): Asked<ProjectSummary[] | Refusal> {
   const asked = useAnswer(() => api.project.list());

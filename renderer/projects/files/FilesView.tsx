@@ -37,7 +37,14 @@ function Browse({ source }: { source: ProjectSource }) {
   return (
     <div className="FilesView">
       <header className="FilesView-head">
-        <Way name={source.name} path={at.path} onOpen={path => setAt({ path, isFile: false })} />
+        <Way
+          name={source.name}
+          path={at.path}
+          onOpen={path => {
+            setAt({ path, isFile: false });
+            setQuery('');
+          }}
+        />
         {source.reveal && (
           <IconButton size="small" icon={ExternalIcon} label={t.reveal} onClick={() => void revealing.run(at.path)} />
         )}

@@ -9,7 +9,7 @@ import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
 import { commandBus, hydrateOf, told } from '../core/coreClients.ts';
-import { onProjectChanges, projectChanged } from '../core/projectList.ts';
+import { onProjectChanges, projectChanged, projectChanges } from '../core/projectList.ts';
 import { changesOf, type Entry, entriesOf, listingOf, statesOf } from './coreStates.ts';
 import { hunkBetween } from './hunkBetween.ts';
 import type { ProjectSource } from './source.ts';
@@ -39,14 +39,19 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
   let files: Promise<readonly ProjectFileEntry[] | Refusal> | null = null;
   let ids: ReturnType<typeof commandBus.fileTree> | null = null;
   let whole: Promise<ProjectWorkspaceHydrate> | null = null;
+  let readAt = projectChanges();
   const forget = () => {
     [files, ids, whole] = [null, null, null];
+    readAt = projectChanges();
   };
+  const forgetOld = () => void (readAt !== projectChanges() && forget());
   const allFiles = () => {
+    forgetOld();
     files ??= api.project.files(id).then(answer => (isRefusal(answer) ? answer : answer.entries));
     return files;
   };
   const project = () => {
+    forgetOld();
     whole ??= hydrateOf(id);
     return whole;
   };
@@ -67,6 +72,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
       return isRefusal(all) ? all : listingOf(all, folder);
     },
     async read(path, encoding): Promise<LocalFileContent | Refusal> {
+      forgetOld();
       const tree = await told(() => (ids ??= commandBus.fileTree(id)));
       if (isRefusal(tree)) {
         forget();
@@ -129,10 +135,6 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
           projectChanged();
         }
       }),
-    onChanged: changed =>
-      onProjectChanges(() => {
-        forget();
-        changed();
-      }),
+    onChanged: onProjectChanges,
   };
 }
