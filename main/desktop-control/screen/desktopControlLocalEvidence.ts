@@ -101,9 +101,10 @@ export function pngSize(bytes: Uint8Array): { width: number; height: number } | 
   return size.width > 0 && size.height > 0 ? size : null;
 }
 
-function thumbnailOf(host: EvidenceHost, bytes: Uint8Array) {
+/** As a request carries it; without one when none can be made. */
+export function thumbnailOf(make: EvidenceHost['thumbnail'], bytes: Uint8Array) {
   try {
-    const small = host.thumbnail?.(bytes);
+    const small = make?.(bytes);
     if (!small || small.byteLength === 0 || small.byteLength > THUMBNAIL_MAX_BYTES) return {};
     return { thumbnail: { mimeType: 'image/jpeg', data: encodeBase64(small) } };
   } catch {
@@ -130,7 +131,7 @@ export async function keepDesktopControlScreenshot(host: EvidenceHost, picture: 
     ...size,
     maskApplied,
     capturedAt,
-    ...thumbnailOf(host, bytes),
+    ...thumbnailOf(host.thumbnail, bytes),
   };
   const answer = await host.put(request).catch(() => ({ ok: false as const, code: 'evidence_put_failed' }));
   if (!answer.ok) return refused(answer.code);
