@@ -46,6 +46,8 @@ test('a person adds a folder, decides whether a command may run there, and undoe
   const run = async (command: string) => {
     await say(page, `Run \`${command}\``);
     await wholeAnswer(page);
+    // Until then a message would be added to the answer.
+    await page.waitFor(() => document.querySelector('.Composer-send') !== null);
   };
   const ask = async (command: string) => {
     await run(command);

@@ -8,11 +8,14 @@ import { text } from '../../../shared/reading/values.ts';
 import { now } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
-import { drafts } from './stores.ts';
+import { composerState } from './chatState.ts';
+import { chats, drafts } from './stores.ts';
 
 interface Added {
   id: string;
   text: string;
+  /** Whether Core has taken it. */
+  isTaken: Promise<boolean>;
 }
 /** What was added, by conversation, until its answer is there. */
 const added = new Map<string, Added[]>();
@@ -25,6 +28,9 @@ const readAdded = record({
 
 /** What came too late for the answer is in the message field again. */
 async function giveBack(conversationId: string, messages: readonly Added[]) {
+  // The answer may end before Core has said that it took one.
+  await Promise.all(messages.map(one => one.isTaken));
+  for (const { id } of messages) now.drop(`added:${id}`);
   const path = orchestratorInterjectionsPath(conversationId);
   const answer = path === null ? null : await ask(api.orchestrator.request(path));
   const told = answer && !isRefusal(answer) ? readAdded(answer.payload) : null;
@@ -36,13 +42,12 @@ async function giveBack(conversationId: string, messages: readonly Added[]) {
   drafts.write(conversationId, [...late.map(one => one.text), written].filter(Boolean).join('\n'));
 }
 
-api.on('runtime:run', ({ sessionId, run }) => {
-  const messages = added.get(sessionId);
-  if (run.pending || !messages) return;
-  for (const { id } of messages) now.drop(`added:${id}`);
-  added.delete(sessionId);
-  void giveBack(sessionId, messages);
-});
+function settle(conversationId: string) {
+  const messages = added.get(conversationId);
+  added.delete(conversationId);
+  if (messages) void giveBack(conversationId, messages);
+}
+api.on('runtime:run', ({ sessionId, run }) => void (run.pending || settle(sessionId)));
 session.onIdentity(() => added.clear());
 
 /** False where Core does not take it: then it waits for the end of the answer, like any message. */
@@ -52,12 +57,16 @@ export async function addToAnswer(conversationId: string, said: string): Promise
   const key = `${conversationId} ${said}`;
   if (last.key !== key) Object.assign(last, { key, id: crypto.randomUUID() });
   const clientMessageId = last.id;
-  const answer = await ask(api.orchestrator.request(path, { method: 'POST', body: { text: said, clientMessageId } }));
-  if (isRefusal(answer)) return false;
+  const asked = ask(api.orchestrator.request(path, { method: 'POST', body: { text: said, clientMessageId } }));
+  const isTaken = asked.then(answer => !isRefusal(answer));
+  const others = (added.get(conversationId) ?? []).filter(({ id }) => id !== clientMessageId);
+  added.set(conversationId, [...others, { id: clientMessageId, text: said, isTaken }]);
+  if (!(await isTaken)) return false;
   last.key = '';
-  added.set(conversationId, [...(added.get(conversationId) ?? []), { id: clientMessageId, text: said }]);
   const short = said.length > 80 ? `${said.slice(0, 80)}…` : said;
   const words = { zh: `已补充：${short}`, en: `Added: ${short}` };
   now.put({ id: `added:${clientMessageId}`, chat: conversationId, words });
+  // Core took it, but the answer was over before it was even asked.
+  if (composerState(chats.of(conversationId)) === 'ready') settle(conversationId);
   return true;
 }
