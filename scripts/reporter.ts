@@ -1,4 +1,5 @@
 // Prints what failed, and one closing line: a passing run stays short.
+import { appendFileSync } from 'node:fs';
 import { relative } from 'node:path';
 import type { TestEvent } from 'node:test/reporters';
 import { inspect } from 'node:util';
@@ -13,6 +14,8 @@ export default async function* report(events: AsyncIterable<TestEvent>) {
     const error = data.details.error as Error & { failureType?: string };
     if (error.failureType === 'subtestsFailed') continue;
     failed++;
+    if (data.file && process.env['TEST_FAILED_FILES'])
+      appendFileSync(process.env['TEST_FAILED_FILES'], `${data.file}\n`);
     const place = data.file ? `${relative(process.cwd(), data.file)}:${data.line ?? 0}` : '';
     yield `\n✖ ${data.name}  ${place}\n${inspect(error.cause ?? error, { colors: false, depth: 8 })}\n`;
   }

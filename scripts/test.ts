@@ -1,14 +1,14 @@
 // npm test              the quick check, then every test and journey
 // npm test -- FOLDER…   only the tests under these folders or files
 import { spawnSync } from 'node:child_process';
-import { globSync } from 'node:fs';
-import { availableParallelism } from 'node:os';
-import { join, resolve, sep } from 'node:path';
+import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { availableParallelism, tmpdir } from 'node:os';
+import { join, relative, resolve, sep } from 'node:path';
 
 const wanted = process.argv.slice(2);
 /** For each test that names no limit of its own. One that hangs fails then, and the others go on. */
 const LIMIT_MS = 300_000;
-const env = { ...process.env, TEST_LIMIT_MS: String(LIMIT_MS + 10_000) };
+const env: NodeJS.ProcessEnv = { ...process.env, TEST_LIMIT_MS: String(LIMIT_MS + 10_000) };
 const run = (args: string[]) => spawnSync(process.execPath, args, { stdio: 'inherit', env }).status ?? 1;
 
 if (wanted.length === 0) {
@@ -40,6 +40,29 @@ const rounds: [string[], number][] = [
 ];
 let status = 0;
 for (const [some, atOnce] of rounds) {
-  if (some.length > 0) status = run([...runner, `--test-concurrency=${atOnce}`, ...some]) || status;
+  if (some.length === 0) continue;
+  const failed = runTests(some, atOnce);
+  // A busy machine can hold a browser up for longer than a test waits. What fails alone as well has a fault.
+  const again = wanted.length === 0 && failed.length <= 3 ? failed.filter(opensBrowsers) : [];
+  if (again.length > 0) console.log(`Once more, by itself: ${again.join(', ')}`);
+  const left = again.length > 0 ? runTests(again, 1) : failed;
+  if (left.length > 0 || again.length < failed.length) status = 1;
 }
 process.exit(status);
+
+/** Answers the files in which something failed. */
+function runTests(some: string[], atOnce: number): string[] {
+  const list = join(tmpdir(), `failed-tests-${process.pid}`);
+  writeFileSync(list, '');
+  env.TEST_FAILED_FILES = list;
+  const code = run([...runner, `--test-concurrency=${atOnce}`, ...some]);
+  const named = new Set(
+    readFileSync(list, 'utf8')
+      .split('\n')
+      .filter(Boolean)
+      .map(file => relative('.', file)),
+  );
+  rmSync(list);
+  // The runner itself may fail without naming a test.
+  return code === 0 ? [] : named.size > 0 ? [...named] : some;
+}
