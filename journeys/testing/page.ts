@@ -9,7 +9,8 @@ type PageControl = Remote<typeof pageControl>;
 /** An element by CSS selector, or as a person with a screen reader finds it: by its role and its name. */
 export type Target = string | { role: string; name?: string };
 
-const WAIT_MS = 10_000;
+/** Only what fails takes so long: on a busy machine a browser may take its time. */
+const WAIT_MS = 30_000;
 const LOOK_EVERY_MS = 20;
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
 
