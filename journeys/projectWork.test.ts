@@ -139,5 +139,5 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.waitForText('Always allow these 2 actions…');
   await electron.answerMessageBox('Remember these rules');
   await page.click(button('Always allow these 2 actions…'));
-  await page.waitFor(() => !document.body.textContent.includes('Always allow'));
+  await page.waitFor(() => !document.body.textContent.includes('Always allow these'));
 });

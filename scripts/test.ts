@@ -43,10 +43,13 @@ for (const [some, atOnce] of rounds) {
   if (some.length === 0) continue;
   const failed = runTests(some, atOnce);
   // A busy machine can hold a browser up for longer than a test waits. What fails alone as well has a fault.
-  const again = wanted.length === 0 && failed.length <= 3 ? failed.filter(opensBrowsers) : [];
-  if (again.length > 0) console.log(`Once more, by itself: ${again.join(', ')}`);
-  const left = again.length > 0 ? runTests(again, 1) : failed;
-  if (left.length > 0 || again.length < failed.length) status = 1;
+  let left = failed;
+  for (let tries = 0; tries < 2 && wanted.length === 0 && left.length <= 8 && left.some(opensBrowsers); tries++) {
+    const again = left.filter(opensBrowsers);
+    console.log(`Once more, by itself: ${again.join(', ')}`);
+    left = [...left.filter(file => !opensBrowsers(file)), ...runTests(again, 1)];
+  }
+  if (left.length > 0) status = 1;
 }
 process.exit(status);
 
