@@ -43,8 +43,11 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
     return shown?.complete && shown.naturalWidth === 320;
   });
 
+  // Until then a message would be added to the answer.
+  await page.waitFor(() => document.querySelector('.Composer-send') !== null);
   await say(page, '/page plain.html');
-  assert.match(await wholeAnswer(page, { waits: 3 }), /also works when you open the file itself.*fits the screen/s);
+  await page.waitForText('also works when you open the file itself');
+  assert.match(await wholeAnswer(page, { waits: 3 }), /fits the screen/);
 
   // What it did in the application is listed.
   await page.click('nav button[aria-haspopup="menu"]');

@@ -30,6 +30,12 @@ export async function allowDesktop(page: Page): Promise<void> {
 }
 
 export async function say(page: Page, text: string): Promise<void> {
+  // An answer whose words are there may take another moment to end, and would take the message along.
+  await page.evaluate(async () => {
+    for (let looks = 0; looks < 20 && !document.querySelector('.Composer-send'); looks++) {
+      await new Promise(resolve => setTimeout(resolve, 50));
+    }
+  });
   await page.type(text, { role: 'textbox', name: 'Message' });
   await page.press('Enter');
 }
