@@ -96,7 +96,7 @@ export function messageFacts(
     [t.took, took > 0 ? [duration(took, speech)] : []],
     [t.writtenBy, models(events).map(nameOf)],
     [t.cost, costRow(runId, events, speech)],
-    [t.context, contextRow(events, speech)],
+    [t.context, contextRow(runId, events, speech)],
     [t.drawnOn, drawnOnRow(runId, events, speech)],
     [t.memory, rememberedRow(runId, events, speech)],
     [t.documentsRead, documents(live?.turn?.documentCoverage ?? [], events, t)],

@@ -1,11 +1,18 @@
 /** What a reply took: credits, tokens and room in the model's context. */
 import { latestAssistantBillingEffort } from '../../../core-adapter/account/billingEffort.ts';
-import { isAssistantContextBudget } from '../../../core-adapter/conversation-facts/context/contextBudget.ts';
+import {
+  assistantContextBreakdown,
+  assistantContextEffort,
+} from '../../../core-adapter/conversation-facts/context/contextBreakdown.ts';
+import { summarizeAssistantRunContext } from '../../../core-adapter/conversation-facts/context/contextSummary.ts';
 import { readAssistantRunTerminalCost } from '../../../core-adapter/conversation-facts/context/modelCallSteps.ts';
 import { summarizeRunCostFacts } from '../../../core-adapter/conversation-facts/context/runCostFacts.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
-import type { ASSISTANT_CONTEXT_CATEGORIES } from '../../../core-contracts/conversation-facts/contextBudget.ts';
+import type {
+  ASSISTANT_CONTEXT_CATEGORIES,
+  ASSISTANT_CONTEXT_LEDGER_ROW_KEYS,
+} from '../../../core-contracts/conversation-facts/contextBudget.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { number } from '../../../shared/reading/values.ts';
 import { EFFORT_WORDS } from '../state/effortWords.ts';
@@ -29,11 +36,17 @@ function spent(events: Events, { language }: Speech): string[] {
   return [(cost.spentMicroUsd / 1e6).toLocaleString(language, dollars)];
 }
 
+/** Where no bill tells it, the call of the model does. */
+function effortOf(runId: string, events: Events) {
+  const context = summarizeAssistantRunContext(runId, events);
+  return context && assistantContextEffort(context.budget).effortTier;
+}
+
 export function costRow(runId: string, events: Events, speech: Speech): string[] {
   const { t } = speech;
   const credits = charged(runId, events);
   const { inputTokens, outputTokens } = summarizeRunCostFacts(events) ?? {};
-  const { reasoningTokens, effortTier } = latestAssistantBillingEffort(runId, events) ?? {};
+  const { reasoningTokens, effortTier = effortOf(runId, events) } = latestAssistantBillingEffort(runId, events) ?? {};
   return [
     ...(credits === undefined ? spent(events, speech) : [t.credits(figure(credits, speech))]),
     ...(inputTokens && outputTokens ? [t.tokens(figure(inputTokens, speech), figure(outputTokens, speech))] : []),
@@ -42,32 +55,64 @@ export function costRow(runId: string, events: Events, speech: Speech): string[]
   ];
 }
 
+type Category = (typeof ASSISTANT_CONTEXT_CATEGORIES)[number];
+type Row = (typeof ASSISTANT_CONTEXT_LEDGER_ROW_KEYS)[number];
+
 const CONTEXT = {
   system: 'contextSystem',
+  instructions: 'contextRules',
   tools: 'contextTools',
+  mcp_tools: 'contextConnectors',
+  tool_results: 'contextResults',
   skills: 'contextSkills',
   memory: 'contextMemory',
   knowledge: 'contextKnowledge',
   project: 'contextProject',
   attachments: 'contextAttachments',
+  reminders: 'contextReminders',
   compaction: 'contextHistory',
   history: 'contextHistory',
+  messages: 'contextHistory',
   message: 'contextMessage',
-} as const satisfies Record<(typeof ASSISTANT_CONTEXT_CATEGORIES)[number], keyof ChatWords>;
+} as const satisfies Record<Category | Row, keyof ChatWords>;
 
-/** How full the model's context was, and of what above all. */
-export function contextRow(events: Events, speech: Speech): string[] {
-  const { t } = speech;
-  const budget = events.map(({ payload }) => own(payload, 'budget')).findLast(isAssistantContextBudget);
-  if (!budget) return [];
-  const { usedInputTokens, inputBudgetTokens, compaction, categories } = budget;
-  const most = categories.filter(({ usedTokens }) => usedTokens >= usedInputTokens / 20);
-  const parts = most
-    .toSorted((a, b) => b.usedTokens - a.usedTokens)
-    .map(({ category, usedTokens }) => `${t[CONTEXT[category]]} ${figure(usedTokens, speech)}`);
+const NAMES = 8;
+/** What was there by name, the first few of it. What was only looked up when needed took no room. */
+function names(all: readonly { name: string; deferred: boolean }[] | null, { t, language }: Speech): string {
+  const there = (all ?? []).filter(({ deferred }) => !deferred).map(({ name }) => name);
+  const rest = there.length - NAMES;
+  const shown = rest > 1 ? [...there.slice(0, NAMES), t.contextMore(rest)] : there;
+  return new Intl.ListFormat(language, { type: 'unit' }).format(shown);
+}
+
+/** How full the model's context was, of what above all, and what found no room in it. */
+export function contextRow(runId: string, events: Events, speech: Speech): string[] {
+  const { t, language } = speech;
+  const context = summarizeAssistantRunContext(runId, events);
+  if (!context) return [];
+  const { usedInputTokens, inputBudgetTokens, compaction, categories, trimmed } = context.budget;
+  const { rows, lists } = assistantContextBreakdown(context.budget) ?? {};
+  const sizes = new Map<string, number>();
+  for (const [key, tokens] of rows?.map(row => [row.key, row.tokens] as const) ??
+    categories.map(({ category, usedTokens }) => [category, usedTokens] as const)) {
+    sizes.set(t[CONTEXT[key]], (sizes.get(t[CONTEXT[key]]) ?? 0) + tokens);
+  }
+  const parts = [...sizes]
+    .filter(([, tokens]) => tokens > 0 && tokens >= usedInputTokens / 20)
+    .toSorted(([, a], [, b]) => b - a)
+    .map(([words, tokens]) => `${words} ${figure(tokens, speech)}`);
+  const full = (usedInputTokens / Math.max(1, inputBudgetTokens)).toLocaleString(language, { style: 'percent' });
+  const notes = names(lists?.memoryFiles ?? null, speech);
+  const connected = names(lists?.mcpTools ?? null, speech);
+  const lost = trimmed.filter(({ reason }) => reason !== 'duplicate' && reason !== 'superseded');
+  const leftOut = [...new Set(lost.map(({ category }) => t[CONTEXT[category]]))];
+  const summedUp = compaction ?? context.compactionsCreated.at(-1);
   return [
-    t.contextUsed(figure(usedInputTokens, speech), figure(inputBudgetTokens, speech)),
+    t.contextUsed(figure(usedInputTokens, speech), figure(inputBudgetTokens, speech), full),
     ...(parts.length > 0 ? [parts.join(' · ')] : []),
-    ...(compaction ? [t.summedUp(compaction.messageCount)] : []),
+    ...(notes ? [t.contextNotes(notes)] : []),
+    ...(connected ? [t.contextConnected(connected)] : []),
+    ...(leftOut.length > 0 ? [t.contextLeftOut(new Intl.ListFormat(language, { type: 'unit' }).format(leftOut))] : []),
+    ...(summedUp ? [t.summedUp(summedUp.messageCount)] : []),
   ];
 }

@@ -266,8 +266,8 @@ export const chatWords = {
   },
   context: { zh: '上下文', en: 'Context' },
   contextUsed: {
-    zh: (used: string, of: string) => `${used} / ${of} tokens`,
-    en: (used: string, of: string) => `${used} of ${of} tokens`,
+    zh: (used: string, of: string, full: string) => `已用 ${full}：${used} / ${of} tokens`,
+    en: (used: string, of: string, full: string) => `${full} full: ${used} of ${of} tokens`,
   },
   summedUp: {
     zh: (count: number) => `较早的 ${count} 条消息已概括`,
@@ -282,6 +282,20 @@ export const chatWords = {
   contextAttachments: { zh: '附件', en: 'Attachments' },
   contextHistory: { zh: '对话', en: 'Conversation' },
   contextMessage: { zh: '消息', en: 'Message' },
+  contextRules: { zh: '你的要求', en: 'Your instructions' },
+  contextConnectors: { zh: '连接器', en: 'Connectors' },
+  contextResults: { zh: '工具结果', en: 'Tool results' },
+  contextReminders: { zh: '提示', en: 'Reminders' },
+  contextNotes: { zh: (names: string) => `记忆文件：${names}`, en: (names: string) => `Memory files: ${names}` },
+  contextConnected: {
+    zh: (names: string) => `连接器工具：${names}`,
+    en: (names: string) => `Connector tools: ${names}`,
+  },
+  contextMore: { zh: (count: number) => `另外 ${count} 个`, en: (count: number) => `${count} more` },
+  contextLeftOut: {
+    zh: (parts: string) => `没有全部放入：${parts}`,
+    en: (parts: string) => `Left out in part: ${parts}`,
+  },
   drawnOn: { zh: '参考了', en: 'Based on' },
   memoriesUsed: {
     zh: (count: number, kinds: string) => `${count} 条记忆（${kinds}）`,

@@ -151,8 +151,14 @@ test('the details tell on what a reply drew, what it took, and what is to be rem
   const facts = Object.fromEntries(messageFacts(reply, live, speech).map(({ label, values }) => [label, values]));
   assert.deepEqual(facts['Based on'], ['1 memory (preference)', '1 passage of your documents', 'Skills: travel-plans']);
   assert.deepEqual(facts['Memory'], ['Something to remember (fact), once you confirm it']);
-  assert.deepEqual(facts['Cost'], ['6,160 tokens read, 40 written']);
-  assert.deepEqual(facts['Context'], ['6,160 of 180,000 tokens', 'Tools 3,100 · Instructions 2,400 · Knowledge 420']);
+  assert.deepEqual(facts['Cost'], ['6,160 tokens read, 40 written', 'Effort: Standard']);
+  assert.deepEqual(facts['Context'], [
+    '3% full: 6,160 of 180,000 tokens',
+    'Tools 2,000 · Instructions 1,900 · Connectors 1,100 · Your instructions 500 · Knowledge 420',
+    'Memory files: travel.md',
+    'Connector tools: calendar.find_events',
+    'Left out in part: Knowledge',
+  ]);
   assert.deepEqual(facts['Text from'], ['Source not registered']);
 });
 

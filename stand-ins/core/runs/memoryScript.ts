@@ -27,6 +27,32 @@ const USED: Partial<Record<(typeof ASSISTANT_CONTEXT_CATEGORIES)[number], number
 };
 const usedInputTokens = Object.values(USED).reduce((sum, tokens) => sum + tokens, 0);
 
+const row = (key: string, tokens: number, layer: string) => ({ key, tokens, layer, cache: 'cached' });
+/** The same tokens, as a newer Core tells them. */
+const breakdown = {
+  ...{ version: 2, surface: 'chat', tokensSource: 'estimate' },
+  rows: [
+    row('system', 1_900, 'static'),
+    row('instructions', 500, 'account'),
+    row('tools', 2_000, 'static'),
+    row('mcp_tools', 1_100, 'account'),
+    row('memory', 180, 'account'),
+    row('knowledge', 420, 'turn'),
+    row('messages', 60, 'turn'),
+  ],
+  deferred: [{ key: 'mcp_tools', tokens: 900, items: 1 }],
+  autocompactBufferTokens: 20_000,
+  budget: { nonMessageCapTokens: 60_000, nonMessageTokens: 6_100, over: false, overRows: [] },
+  lists: {
+    mcpTools: [
+      { name: 'calendar.find_events', tokens: 1_100, deferred: false },
+      { name: 'calendar.add_event', tokens: 900, deferred: true },
+    ],
+    memoryFiles: [{ name: 'travel.md', tokens: 180, deferred: false }],
+  },
+  cacheReceipt: null,
+};
+
 export const memory: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
   const known = { memoryId: memoryId(turn, 'known'), kind: 'preference', scope: 'user' };
@@ -44,7 +70,9 @@ export const memory: Script = function* (turn) {
         const usedTokens = USED[category] ?? 0;
         return { category, capTokens: null, usedTokens, items: usedTokens > 0 ? 1 : 0 };
       }),
-      ...{ compaction: null, compactionCount: 0, trimmed: [] },
+      ...{ compaction: null, compactionCount: 0 },
+      trimmed: [{ category: 'knowledge', reason: 'over_cap', items: 3, tokens: 5_200 }],
+      ...{ effortTier: 'standard', reasoningEffort: 'low', breakdown },
     },
   });
   yield observed(ASSISTANT_RUN_CONTEXT_GROUNDING_STEP_ID, {
