@@ -1,7 +1,7 @@
-import { useId, useState } from 'react';
+import { useState } from 'react';
 import type { NamedAgent } from '../../core-adapter/knowledge/agents.ts';
 import { Button } from '../design/Button.tsx';
-import { Dialog } from '../design/Dialog.tsx';
+import { FormDialog } from '../design/FormDialog.tsx';
 import { PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
@@ -9,7 +9,6 @@ import { useAction } from '../page/answers.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
-import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { agentResult } from './agentList.ts';
 import { agentWords } from './agentWords.ts';
@@ -54,8 +53,6 @@ export function NamedAgents() {
 
 export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onClose(): void }) {
   const t = useWords(agentWords);
-  const common = useWords(commonWords);
-  const formId = useId();
   // The same for each try, so that a lost answer makes no second agent.
   const [idempotencyKey] = useState(() => crypto.randomUUID());
   const [name, setName] = useState(agent?.name ?? '');
@@ -74,39 +71,26 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
   });
   const { refusal } = saving;
   return (
-    <Dialog
-      open
-      onClose={onClose}
+    <FormDialog
+      className="Knowledge-form"
       title={agent ? t.edit : t.add}
-      actions={
-        <>
-          <Button onClick={onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={saving.isBusy} disabled={name.trim() === ''}>
-            {common.save}
-          </Button>
-        </>
-      }
+      isWhole={name.trim() !== ''}
+      isBusy={saving.isBusy}
+      onClose={onClose}
+      onSend={async () => {
+        const saved = await saving.run();
+        await agents.load();
+        if (saved) onClose();
+      }}
     >
-      <form
-        id={formId}
-        className="Knowledge-form"
-        onSubmit={event => {
-          event.preventDefault();
-          void saving.run().then(async saved => {
-            await agents.load();
-            if (saved) onClose();
-          });
-        }}
-      >
-        <TextField label={t.name} value={name} maxLength={80} onValue={setName} />
-        <TextField label={t.title} value={title} maxLength={80} onValue={setTitle} />
-        <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={setAddress} />
-        <label className="Knowledge-text">
-          {t.rules}
-          <textarea rows={4} maxLength={4_000} value={rules} onChange={event => setRules(event.target.value)} />
-        </label>
-        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notSaved}</Refused>
-      </form>
-    </Dialog>
+      <TextField label={t.name} value={name} maxLength={80} onValue={setName} />
+      <TextField label={t.title} value={title} maxLength={80} onValue={setTitle} />
+      <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={setAddress} />
+      <label className="Knowledge-text">
+        {t.rules}
+        <textarea rows={4} maxLength={4_000} value={rules} onChange={event => setRules(event.target.value)} />
+      </label>
+      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notSaved}</Refused>
+    </FormDialog>
   );
 }

@@ -1,8 +1,8 @@
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Memory } from '../../core-adapter/knowledge/memories.ts';
 import { MEMORY_CONTENT_MAX } from '../../core-contracts/knowledge/memory.ts';
 import { Button } from '../design/Button.tsx';
-import { Dialog } from '../design/Dialog.tsx';
+import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
@@ -13,7 +13,6 @@ import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
-import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { memories } from './stores.ts';
@@ -143,8 +142,6 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
 
 function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
   const t = useWords(knowledgeWords);
-  const common = useWords(commonWords);
-  const formId = useId();
   const [content, setContent] = useState(memory?.content ?? '');
   const saving = useAction(async () => {
     const refusal = await (memory ? memories.correct(memory, content) : memories.add(content));
@@ -152,37 +149,23 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
   });
   const { refusal } = saving;
   return (
-    <Dialog
-      open
-      onClose={onClose}
+    <FormDialog
       title={memory ? t.changeMemory : t.addMemory}
-      actions={
-        <>
-          <Button onClick={onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={saving.isBusy} disabled={content.trim() === ''}>
-            {common.save}
-          </Button>
-        </>
-      }
+      isWhole={content.trim() !== ''}
+      isBusy={saving.isBusy}
+      onClose={onClose}
+      onSend={async () => void ((await saving.run()) && onClose())}
     >
-      <form
-        id={formId}
-        onSubmit={event => {
-          event.preventDefault();
-          void saving.run().then(saved => saved && onClose());
-        }}
-      >
-        <label className="Knowledge-text">
-          {t.content}
-          <textarea
-            rows={4}
-            maxLength={MEMORY_CONTENT_MAX}
-            value={content}
-            onChange={event => setContent(event.target.value)}
-          />
-        </label>
-        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
-      </form>
-    </Dialog>
+      <label className="Knowledge-text">
+        {t.content}
+        <textarea
+          rows={4}
+          maxLength={MEMORY_CONTENT_MAX}
+          value={content}
+          onChange={event => setContent(event.target.value)}
+        />
+      </label>
+      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+    </FormDialog>
   );
 }

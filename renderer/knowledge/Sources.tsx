@@ -1,9 +1,10 @@
 /** What VeskBrell reads for the person beside their notes: texts, files and pages of the web. */
-import { useId, useState } from 'react';
+
+import { useState } from 'react';
 import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/memories.ts';
 import { KNOWLEDGE_INLINE_MAX_BYTES } from '../../core-contracts/knowledge/sources.ts';
 import { Button } from '../design/Button.tsx';
-import { Dialog } from '../design/Dialog.tsx';
+import { FormDialog } from '../design/FormDialog.tsx';
 import { FileIcon, GlobeIcon, PlusIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
 import { TextField } from '../design/TextField.tsx';
@@ -12,7 +13,6 @@ import { part, useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, type Refusal } from '../state/bridge.ts';
-import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { sourceWords } from './sourceWords.ts';
 
@@ -131,8 +131,6 @@ interface DialogProps {
 
 function SourceDialog({ kind, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
-  const common = useWords(commonWords);
-  const formId = useId();
   // The same for each try, so that a lost answer adds nothing twice.
   const [idempotencyKey] = useState(() => crypto.randomUUID());
   const [title, setTitle] = useState('');
@@ -145,40 +143,27 @@ function SourceDialog({ kind, onClose, onAdded }: DialogProps) {
     return knowledgeBase.addUrl({ ...named, url: /^[a-z]+:/i.test(url) ? url : `https://${url}` });
   });
   return (
-    <Dialog
-      open
-      onClose={onClose}
+    <FormDialog
+      className="Knowledge-form"
       title={isPage ? t.addPage : t.addText}
-      actions={
-        <>
-          <Button onClick={onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={adding.isBusy} disabled={content.trim() === ''}>
-            {t.add}
-          </Button>
-        </>
-      }
+      verb={t.add}
+      isWhole={content.trim() !== ''}
+      isBusy={adding.isBusy}
+      onClose={onClose}
+      onSend={async () => void ((await adding.run()) && onAdded())}
     >
-      <form
-        id={formId}
-        className="Knowledge-form"
-        onSubmit={event => {
-          event.preventDefault();
-          void adding.run().then(added => added && onAdded());
-        }}
-      >
-        {isPage ? (
-          <TextField label={t.address} value={content} maxLength={2_000} onValue={setContent} />
-        ) : (
-          <>
-            <TextField label={t.title} value={title} maxLength={200} onValue={setTitle} />
-            <label className="Knowledge-text">
-              {t.content}
-              <textarea rows={8} value={content} onChange={event => setContent(event.target.value)} />
-            </label>
-          </>
-        )}
-        <Refused refusal={adding.refusal}>{t.notAdded}</Refused>
-      </form>
-    </Dialog>
+      {isPage ? (
+        <TextField label={t.address} value={content} maxLength={2_000} onValue={setContent} />
+      ) : (
+        <>
+          <TextField label={t.title} value={title} maxLength={200} onValue={setTitle} />
+          <label className="Knowledge-text">
+            {t.content}
+            <textarea rows={8} value={content} onChange={event => setContent(event.target.value)} />
+          </label>
+        </>
+      )}
+      <Refused refusal={adding.refusal}>{t.notAdded}</Refused>
+    </FormDialog>
   );
 }

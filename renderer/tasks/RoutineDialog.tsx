@@ -1,18 +1,16 @@
-import { type FormEvent, useId, useState } from 'react';
+import { useState } from 'react';
 import {
   ROUTINE_RECURRENCES,
   type Routine,
   type RoutineRecurrence,
   type RoutineSchedule,
 } from '../../core-adapter/tasks/routines.ts';
-import { Button } from '../design/Button.tsx';
-import { Dialog } from '../design/Dialog.tsx';
+import { FormDialog } from '../design/FormDialog.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { api } from '../state/bridge.ts';
-import { commonWords } from '../words/common.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './Routines.css';
 import { routineWords } from './routineWords.ts';
@@ -40,9 +38,7 @@ export interface RoutineDialogProps {
 
 export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps) {
   const t = useWords(routineWords);
-  const common = useWords(commonWords);
   const days = weekdays(useLanguage());
-  const formId = useId();
   const held = routine?.schedule;
   const [name, setName] = useState(routine?.name ?? '');
   const [prompt, setPrompt] = useState(routine?.prompt ?? '');
@@ -63,54 +59,43 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
     const draft = { name, prompt, enabled, notify, schedule: { recurrence, ...when } };
     return routine ? api.routines.update(routine.id, draft) : api.routines.create(draft);
   });
-  async function save(event: FormEvent) {
-    event.preventDefault();
-    if (await saving.run()) onSaved();
-  }
   const isWhole = name.trim() !== '' && prompt.trim() !== '' && (recurrence !== 'once' || fireAt !== '');
   return (
-    <Dialog
-      open
-      onClose={onClose}
+    <FormDialog
+      className="RoutineDialog"
       title={routine ? t.edit : t.add}
-      actions={
-        <>
-          <Button onClick={onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={saving.isBusy} disabled={!isWhole}>
-            {common.save}
-          </Button>
-        </>
-      }
+      isWhole={isWhole}
+      isBusy={saving.isBusy}
+      onClose={onClose}
+      onSend={async () => void ((await saving.run()) && onSaved())}
     >
-      <form id={formId} className="RoutineDialog" onSubmit={save}>
-        <TextField label={t.name} value={name} maxLength={200} onValue={setName} />
-        <label className="RoutineDialog-prompt">
-          {t.prompt}
-          <textarea rows={4} value={prompt} onChange={event => setPrompt(event.target.value)} />
-        </label>
-        <Select<RoutineRecurrence>
-          label={t.when}
-          value={recurrence}
-          options={ROUTINE_RECURRENCES.map(value => ({ value, label: t[value] }))}
-          onValue={setRecurrence}
+      <TextField label={t.name} value={name} maxLength={200} onValue={setName} />
+      <label className="RoutineDialog-prompt">
+        {t.prompt}
+        <textarea rows={4} value={prompt} onChange={event => setPrompt(event.target.value)} />
+      </label>
+      <Select<RoutineRecurrence>
+        label={t.when}
+        value={recurrence}
+        options={ROUTINE_RECURRENCES.map(value => ({ value, label: t[value] }))}
+        onValue={setRecurrence}
+      />
+      {recurrence === 'weekly' && (
+        <Select
+          label={t.day}
+          value={String(weekday)}
+          options={days.map((label, day) => ({ value: String(day), label }))}
+          onValue={day => setWeekday(Number(day))}
         />
-        {recurrence === 'weekly' && (
-          <Select
-            label={t.day}
-            value={String(weekday)}
-            options={days.map((label, day) => ({ value: String(day), label }))}
-            onValue={day => setWeekday(Number(day))}
-          />
-        )}
-        {(recurrence === 'every_day' || recurrence === 'weekly') && (
-          <TextField type="time" label={t.time} value={timeOfDay} required onValue={setTime} />
-        )}
-        {recurrence === 'once' && (
-          <TextField type="datetime-local" label={t.date} value={fireAt} required onValue={setFireAt} />
-        )}
-        {recurrence === 'custom_cron' && <TextField label={t.cron} value={cronExpression} required onValue={setCron} />}
-        <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
-      </form>
-    </Dialog>
+      )}
+      {(recurrence === 'every_day' || recurrence === 'weekly') && (
+        <TextField type="time" label={t.time} value={timeOfDay} required onValue={setTime} />
+      )}
+      {recurrence === 'once' && (
+        <TextField type="datetime-local" label={t.date} value={fireAt} required onValue={setFireAt} />
+      )}
+      {recurrence === 'custom_cron' && <TextField label={t.cron} value={cronExpression} required onValue={setCron} />}
+      <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
+    </FormDialog>
   );
 }

@@ -3,22 +3,14 @@ import type { IsolatedImageSource, IsolatedImageZoomRequest } from '../../window
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { MinusIcon, PlusIcon } from '../design/icons.tsx';
-import { Notice } from '../design/Notice.tsx';
-import { Spinner } from '../design/Spinner.tsx';
-import { useAnswer } from '../page/useAnswer.ts';
-import { ViewPlace } from '../page/ViewPlace.tsx';
-import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
-import { useStore } from '../state/createStore.ts';
-import { useText, useWords } from '../words/useWords.ts';
+import { api, ask } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
 import './PictureFrame.css';
 import { pictureProblems, pictureWords } from './pictureWords.ts';
 import { pictures } from './shownPicture.ts';
+import { useOpened, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
 
-export interface PictureFrameProps {
-  /** Names what is shown, of letters, digits and `_ . : -`. Another one is opened anew. */
-  viewId: string;
-  title: string;
-  source(): Promise<IsolatedImageSource | Refusal>;
+export interface PictureFrameProps extends ViewerProps<IsolatedImageSource> {
   /** What else can be done with it, at the end of its tools. */
   children?: ReactNode;
 }
@@ -26,26 +18,13 @@ export interface PictureFrameProps {
 /** A picture of others beside the chat. It is decoded in a view of its own, which lies over its place. */
 export function PictureFrame({ viewId, title, source, children }: PictureFrameProps) {
   const t = useWords(pictureWords);
-  const say = useText();
-  const held = useStore(pictures.shown, ({ now }) => now);
-  const shown = held?.viewId === viewId ? held : null;
-  // One that was only out of sight stays as it was left.
-  const opened = useAnswer(async () => {
-    if (pictures.isOpen(viewId)) return true;
-    const isWanted = pictures.begin(viewId);
-    const named = await source();
-    if (isRefusal(named)) return named;
-    if (!isWanted()) return true;
-    await api.isolatedImage.open({ viewId, source: named, title, brokenText: t.broken });
-    return true;
-  }, viewId);
-  const isOpen = shown?.status === 'open';
+  const of = useOpened(pictures, { viewId, source }, named =>
+    api.isolatedImage.open({ viewId, source: named, title, brokenText: t.broken }),
+  );
+  const { shown, isOpen } = of;
   const zoom = (request: IsolatedImageZoomRequest) => () => void ask(api.isolatedImage.zoom(request));
   const { image, zoom: scale = 'fit' } = shown ?? {};
 
-  const code = shown?.status === 'error' ? shown.code : (opened.refusal?.code ?? null);
-  const known = pictureProblems[code ?? ''];
-  const isClosed = code === null && !opened.refusal;
   return (
     <div className="PictureFrame">
       <div className="PictureFrame-tools" role="toolbar" aria-label={title}>
@@ -66,26 +45,7 @@ export function PictureFrame({ viewId, title, source, children }: PictureFramePr
           </small>
         )}
       </div>
-      {isOpen || opened.isAsking ? (
-        <div className="PictureFrame-place">
-          <div className="PictureFrame-behind">{isOpen ? t.hidden : <Spinner />}</div>
-          <ViewPlace id="picture" place={pictures.place} />
-        </div>
-      ) : (
-        <div className="PictureFrame-words">
-          <Notice
-            kind={isClosed ? 'info' : 'warning'}
-            code={known ? null : code}
-            action={
-              <Button size="small" onClick={opened.again}>
-                {t.open}
-              </Button>
-            }
-          >
-            {isClosed ? t.closed : known ? say(known) : t.notShown}
-          </Notice>
-        </div>
-      )}
+      <ViewerBody id="picture" viewer={pictures} of={of} words={pictureWords} problems={pictureProblems} />
     </div>
   );
 }

@@ -4,7 +4,7 @@ export const mediaWords = {
   hidden: { zh: '播放器暂时隐藏，播放继续。', en: 'The player is hidden for a moment. It plays on.' },
   closed: { zh: '播放器已关闭。', en: 'The player is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
-  notPlayed: { zh: '无法播放。', en: 'This can’t be played.' },
+  failed: { zh: '无法播放。', en: 'This can’t be played.' },
 } as const;
 
 const both = (zh: string, en: string): Text => ({ zh, en });

@@ -10,7 +10,7 @@ export const pictureWords = {
   hidden: { zh: '图片暂时隐藏。', en: 'The picture is hidden for a moment.' },
   closed: { zh: '图片已关闭。', en: 'The picture is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
-  notShown: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
+  failed: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
   otherKind: {
     zh: (kind: string) => `它其实是 ${kind} 图片。`,
     en: (kind: string) => `It is really a ${kind} picture.`,

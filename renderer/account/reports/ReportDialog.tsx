@@ -1,8 +1,9 @@
-import { type FormEvent, useId, useState } from 'react';
+import { useState } from 'react';
 import { type ContentReport, contentReportBody } from '../../../core-adapter/account/contentReports.ts';
 import { CONTENT_REPORT_NOTE_MAX, CONTENT_REPORT_REASONS } from '../../../core-contracts/account/contentReports.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
+import { FormDialog } from '../../design/FormDialog.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { api } from '../../state/bridge.ts';
@@ -33,13 +34,11 @@ export interface ReportDialogProps {
 export default function ReportDialog({ open, onClose, targetKind, targetId }: ReportDialogProps) {
   const t = useWords(reportWords);
   const common = useWords(commonWords);
-  const formId = useId();
   const [reason, setReason] = useState<ContentReport['reason'] | null>(null);
   const [note, setNote] = useState('');
   const sending = useAction((body: ContentReport) => api.contentReports.request('POST', body));
   const isSent = sending.answer !== null;
-  const send = (event: FormEvent) => {
-    event.preventDefault();
+  const send = () => {
     const body = contentReportBody({ targetKind, targetId, reason, note });
     if (body) void sending.run(body);
   };
@@ -56,42 +55,37 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
     );
   }
   return (
-    <Dialog
+    <FormDialog
+      className="ReportDialog"
       open={open}
-      onClose={onClose}
       title={t[TITLES[targetKind]]}
       about={t.about}
       width={420}
-      actions={
-        <>
-          <Button onClick={onClose}>{common.cancel}</Button>
-          <Button kind="primary" type="submit" form={formId} busy={sending.isBusy} disabled={reason === null}>
-            {t.send}
-          </Button>
-        </>
-      }
+      verb={t.send}
+      isWhole={reason !== null}
+      isBusy={sending.isBusy}
+      onClose={onClose}
+      onSend={send}
     >
-      <form id={formId} className="ReportDialog" onSubmit={send}>
-        <fieldset>
-          <legend>{t.why}</legend>
-          {CONTENT_REPORT_REASONS.map(one => (
-            <label key={one}>
-              <input type="radio" name="reason" checked={reason === one} onChange={() => setReason(one)} />
-              {t[one]}
-            </label>
-          ))}
-        </fieldset>
-        <label className="ReportDialog-note">
-          {t.note}
-          <textarea
-            rows={3}
-            maxLength={CONTENT_REPORT_NOTE_MAX}
-            value={note}
-            onChange={event => setNote(event.target.value)}
-          />
-        </label>
-        <Refused refusal={sending.refusal}>{t.notSent}</Refused>
-      </form>
-    </Dialog>
+      <fieldset>
+        <legend>{t.why}</legend>
+        {CONTENT_REPORT_REASONS.map(one => (
+          <label key={one}>
+            <input type="radio" name="reason" checked={reason === one} onChange={() => setReason(one)} />
+            {t[one]}
+          </label>
+        ))}
+      </fieldset>
+      <label className="ReportDialog-note">
+        {t.note}
+        <textarea
+          rows={3}
+          maxLength={CONTENT_REPORT_NOTE_MAX}
+          value={note}
+          onChange={event => setNote(event.target.value)}
+        />
+      </label>
+      <Refused refusal={sending.refusal}>{t.notSent}</Refused>
+    </FormDialog>
   );
 }
