@@ -44,8 +44,8 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const isStopping = useStore(chats, all => all.get(chatId)?.isStopping ?? false);
   const text = useStore(drafts, all => all.get(chatId)?.text ?? '');
   const [hasToWait, setToWait] = useState(false);
-  /** The chat whose message the person has sent: it goes as soon as its files are there. */
-  const queued = useRef<string | null>(null);
+  /** What the person has sent already: it goes as soon as its files are there, and the answer before it is done. */
+  const queued = useRef<{ chat: string; isAnswer: boolean } | null>(null);
   const isAdding = useRef(false);
   const shown = useRef(chatId);
   shown.current = chatId;
@@ -78,26 +78,34 @@ export function Composer({ conversationId, field }: ComposerProps) {
     const isTaken = await addToAnswer(id, text.trim());
     isAdding.current = false;
     if (isTaken && drafts.textOf(id) === text) drafts.write(id, '');
-    else if (!isTaken && shown.current === id) setToWait(true);
+    if (isTaken || shown.current !== id) return;
+    queued.current = { chat: id, isAnswer: false };
+    setToWait(true);
   }
   function send() {
     if (isEmpty) return;
     if (state === 'running' && conversationId !== null && attached.count === 0) return void add(conversationId);
     const isReady = canSend && attached.waits === null && attached.stops === null;
     setToWait(!isReady);
-    queued.current = canSend && attached.waits !== null && attached.stops === null ? chatId : null;
+    queued.current = !isReady && attached.stops === null ? { chat: chatId, isAnswer: state === 'asked' } : null;
     if (isReady) void sending.send(conversationId, text);
   }
+  useEffect(() => {
+    // Whoever stops an answer, by whatever way, decides anew what is sent.
+    if (isStopping) queued.current = null;
+  }, [isStopping]);
   const isOver = hasToWait && canSend && attached.waits === null;
   useEffect(() => {
     if (!isOver) return;
     // What failed meanwhile is for the person to settle, who then sends anew.
     if (attached.stops === null) setToWait(false);
-    if (queued.current === chatId && attached.stops === null) {
+    // A question that came in between is not answered by it.
+    const isMeant = queued.current?.chat === chatId && queued.current.isAnswer === (state === 'asked');
+    if (isMeant && attached.stops === null) {
       void sending.send(conversationId, drafts.textOf(chatId));
     }
     queued.current = null;
-  }, [isOver, attached.stops, conversationId, chatId]);
+  }, [isOver, attached.stops, conversationId, chatId, state]);
   function onKeyDown(event: KeyboardEvent) {
     const { key, shiftKey, altKey, keyCode, nativeEvent } = event;
     if (!sendsMessage({ key, shiftKey, altKey, keyCode, isComposing: nativeEvent.isComposing })) return;

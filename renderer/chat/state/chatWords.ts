@@ -24,7 +24,7 @@ export const chatWords = {
   send: { zh: '发送', en: 'Send' },
   stop: { zh: '停止', en: 'Stop' },
   stopping: { zh: '正在停止…', en: 'Stopping…' },
-  waitToSend: { zh: '回答写完后就可以发送。', en: 'You can send it as soon as the answer is done.' },
+  waitToSend: { zh: '回答写完后会发送。', en: 'It goes out as soon as the answer is done.' },
   model: { zh: '模型', en: 'Model' },
   modelAuto: { zh: '自动', en: 'Auto' },
   effort: { zh: '思考深度', en: 'Effort' },
