@@ -17,8 +17,8 @@ export interface Merge {
   counts: MergeCounts;
   /** Folders that went under another name, by their path in the first one: a repeated merge goes on in them. */
   renamed: Record<string, string>;
-  /** Leaves out what has not changed since then. */
-  changedSince?: number;
+  /** Each file as it was last looked at: a later merge leaves out those that have not changed since. */
+  seen: Map<string, string>;
 }
 
 /** Null when nothing is there. */
@@ -48,7 +48,7 @@ export async function mergeFolder(
           await mergeFolder(from, to, merge, below);
         } else if (entry.isFile()) {
           const file = await source.at(entry.name);
-          if (!(await isOlder(file, merge.changedSince))) await copyFile(file, target, entry.name, merge.counts);
+          if (await isNew(file, path, merge.seen)) await copyFile(file, target, entry.name, merge.counts);
         }
         // Links and the like stay behind: they may lead anywhere.
       }
@@ -60,8 +60,13 @@ export async function mergeFolder(
   }
 }
 
-async function isOlder(path: string, changedSince: number | undefined): Promise<boolean> {
-  return changedSince !== undefined && (await fs.lstat(path)).ctimeMs < changedSince;
+/** By what the disk tells alone: the clock of a network drive is not this computer's. */
+async function isNew(file: string, path: string, seen: Merge['seen']): Promise<boolean> {
+  const { size, mtimeNs, ctimeNs } = await fs.lstat(file, { bigint: true });
+  const facts = [size, mtimeNs, ctimeNs].join(' ');
+  if (seen.get(path) === facts) return false;
+  seen.set(path, facts);
+  return true;
 }
 
 const exhausted = () => hostError('migrate_name_exhausted');

@@ -29,6 +29,8 @@ function setUp(t: TestContext) {
     ...{ home, files: privateFiles, statePath: join(home, 'state.json'), log: recordingLog() },
     documentsDir: () => join(home, 'Documents'),
     pickFolder: async () => held.picks,
+    // The disk is a network drive whose clock is behind.
+    now: () => Date.now() + 60_000,
     records: { bindingForProject: () => null, emitBindings() {} },
     binding: {
       async bindPickedFolder(_path) {

@@ -19,7 +19,7 @@ import type { FolderBinding } from '../runner/folders/folderBinding.ts';
 import type { FolderRecords } from '../runner/folders/folderRecords.ts';
 import type { FolderAutoCreate, ProjectFolderCreator } from '../runner/folders/projectFolderSync.ts';
 import { displayPath } from '../shared/files/fileNames.ts';
-import { type MergeCounts, mergeFolder } from './folderMerge.ts';
+import { type Merge, type MergeCounts, mergeFolder } from './folderMerge.ts';
 
 interface AutoCreated {
   projectId: string;
@@ -136,13 +136,13 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
   }
 
   /** Removes the created folder, after taking over what a run wrote into it meanwhile. */
-  async function removeSource(source: string, target: string, record: AutoCreated, since: number, counts: MergeCounts) {
+  async function removeSource(source: string, target: string, merge: Merge) {
     // The person put a link in its place: what it leads to is theirs.
     if (!isThere(source) || lstatSync(source).isSymbolicLink()) return false;
     const aside = `${source}.${randomBytes(4).toString('hex')}`;
     await fs.rename(source, aside);
     try {
-      await mergeFolder(aside, target, { counts, renamed: record.renamed ?? {}, changedSince: since });
+      await mergeFolder(aside, target, merge);
       await fs.rm(aside, { recursive: true });
       return true;
     } catch (error) {
@@ -164,9 +164,9 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     const counts: MergeCounts = { movedFiles: 0, conflictCopies: 0, identicalSkipped: 0 };
     const migrationId = record.migrationId ?? `fb2_${randomBytes(12).toString('hex')}`;
     const renamed = { ...record.renamed };
-    const since = now();
+    const merge: Merge = { counts, renamed, seen: new Map() };
     try {
-      if (existsSync(source)) await mergeFolder(source, into, { counts, renamed });
+      if (existsSync(source)) await mergeFolder(source, into, merge);
     } finally {
       put({ ...(ofProject(projectId) ?? record), migrationId, renamed });
     }
@@ -178,8 +178,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
         autoFolderRemoved: true,
       },
     });
-    const sourceDeleted =
-      sourceRemovable && (await removeSource(resolve(path), into, { ...record, renamed }, since, counts));
+    const sourceDeleted = sourceRemovable && (await removeSource(resolve(path), into, merge));
     forget(projectId);
     records.emitBindings();
     log.info(
