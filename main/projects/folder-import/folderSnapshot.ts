@@ -73,7 +73,10 @@ function failureOf(error: unknown, path: string): LocalFolderImportError {
 async function rulesIn(root: string, folder: string): Promise<IgnoreRule[]> {
   const path = join(folder, '.gitignore');
   const read = await readRegular(join(root, path), GITIGNORE_BYTES);
-  if (read.state === 'found') return parseGitignore(read.bytes.toString('utf8'), folder.normalize('NFC'));
+  if (read.state === 'found') {
+    // Without a byte order mark, and in the form of the paths: else a rule is lost, and what it names travels.
+    return parseGitignore(new TextDecoder().decode(read.bytes).normalize('NFC'), folder.normalize('NFC'));
+  }
   if (read.state === 'missing' || read.code === 'not_regular') return [];
   throw unreadable(path);
 }

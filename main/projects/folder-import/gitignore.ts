@@ -114,18 +114,33 @@ export function compileGlob(glob: string): ((subject: string) => boolean) | null
   };
 }
 
+/** Far more than a path that may travel has. */
+const MAX_PATTERN = 4_096;
+
+/** These two look at each character once, which a search for what ends the line does not. */
+function withoutEnd(line: string): string {
+  const trimmed = line.trimEnd();
+  return trimmed.endsWith('\\') ? line.slice(0, trimmed.length + 1) : trimmed;
+}
+
+function withoutSlashes(line: string): string {
+  let end = line.length;
+  while (line[end - 1] === '/') end--;
+  return line.slice(0, end);
+}
+
 export function parseGitignore(text: string, base: string): IgnoreRule[] {
   return text.split(/\r?\n/).flatMap(written => {
-    let line = written.replace(/(?<!\\)\s+$/, '');
+    let line = withoutEnd(written);
     if (line === '' || line.startsWith('#')) return [];
     const negate = line.startsWith('!');
     if (negate) line = line.slice(1);
     else if (/^\\[!#]/.test(line)) line = line.slice(1);
     const directoryOnly = line.endsWith('/');
-    line = line.replace(/\/+$/, '');
+    line = withoutSlashes(line);
     const anchored = line.includes('/');
     line = line.replace(/^\//, '');
-    const matches = line === '' ? null : compileGlob(line);
+    const matches = line === '' || line.length > MAX_PATTERN ? null : compileGlob(line);
     return matches ? [{ base, negate, directoryOnly, anchored, matches }] : [];
   });
 }
