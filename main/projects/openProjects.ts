@@ -1,4 +1,5 @@
 /** Projects at Core and the folders that were imported into them, as one piece of the hub. */
+import { messageOf } from '../../shared/messageOf.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import { createRoutePort } from '../shared/core-requests/routeBridge.ts';
 import { type FileHashStore, PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
@@ -80,7 +81,7 @@ export function openProjects(system: ProjectsSystem, hub: ProjectsHub) {
       const { code, status, message } =
         error instanceof LocalFolderImportError
           ? error
-          : { code: 'local_import_failed', status: null, message: String(error) };
+          : { code: 'local_import_failed', status: null, message: messageOf(error) };
       return { success: false as const, code, error: message, ...(status !== null && { status }) };
     }
   }

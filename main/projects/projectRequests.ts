@@ -42,7 +42,8 @@ const PACKAGE_NAME = /^[A-Za-z0-9._-]{1,512}$/;
 const PACKAGE_ENDING = '.veskproject.json.gz';
 /** As Core writes them: nothing that an address parser drops or reads otherwise. */
 const QUERY = /^[!-~]{0,4096}$/;
-const ARTIFACT_REFERENCE = /^[A-Za-z0-9_.:-]{1,512}$/;
+/** Dots alone would lead out of the path. */
+const ARTIFACT_REFERENCE = /^(?!\.+$)[A-Za-z0-9_.:-]{1,512}$/;
 const CONVERSION_ID = hexId('preview_conversion');
 
 const admitted: readonly AnyRoute[] = Object.values(projectRoutes);

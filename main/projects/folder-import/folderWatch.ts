@@ -60,11 +60,12 @@ interface Watched {
 export function createFolderWatch(options: FolderWatchOptions) {
   const { clock, watcher: start = defaultLocalFolderWatch, wanted, onChanged } = options;
   const watched = new Map<string, Watched>();
+  /** By path in one Unicode form: some disks tell of a file in another one than it was written in. */
   const selfWrites = new Map<string, { digest: SelfWrite['digest']; at: number }>();
   const changes = new Map<string, LocalChanges>();
 
   async function isEcho(path: string): Promise<boolean> {
-    const written = selfWrites.get(path);
+    const written = selfWrites.get(path.normalize('NFC'));
     if (!written || clock.now() - written.at > LOCAL_WRITE_BACK_ECHO_MS) return false;
     try {
       const stats = await fs.lstat(path);
@@ -134,7 +135,7 @@ export function createFolderWatch(options: FolderWatchOptions) {
     noteSelfWrites(written: readonly SelfWrite[]): void {
       const at = clock.now();
       for (const [path, one] of selfWrites) if (at - one.at > LOCAL_WRITE_BACK_ECHO_MS) selfWrites.delete(path);
-      for (const { absolutePath, digest } of written) selfWrites.set(absolutePath, { digest, at });
+      for (const { absolutePath, digest } of written) selfWrites.set(absolutePath.normalize('NFC'), { digest, at });
     },
     changesFor: (projectId: string): LocalChanges | null => changes.get(projectId) ?? null,
     /** Counts what was heard so far, and gives how many changes there are. */

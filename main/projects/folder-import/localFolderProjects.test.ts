@@ -42,8 +42,9 @@ test('what of a folder travels, and how', async t => {
     'film.mp4': 'film',
     'cafe\u0301.txt': 'nfd',
     '.env': 'KEY=1',
-    '.gitignore': 'build/\n',
+    '.gitignore': '\ufeffbuild/\ncafe\u0301s/\n',
     'build/out.js': 'out',
+    'caf\u00e9s/a.txt': 'a',
     'node_modules/x/index.js': 'x',
     'readme.md.partial': 'half',
   });
@@ -63,7 +64,7 @@ test('what of a folder travels, and how', async t => {
     ],
   );
   assert.equal(files.at(-1)!.contentHash, sha256('\ufeffHello'));
-  assert.deepEqual(manifest, { ignoredCount: 5, truncated: false });
+  assert.deepEqual(manifest, { ignoredCount: 6, truncated: false });
 
   // What travels is hashed anew, the rest is known.
   const wrong = new Map([...usedHashes.keys()].map(key => [key, 'f'.repeat(64)]));
@@ -243,6 +244,9 @@ test('what is saved here from Core is no edit', async t => {
     { absolutePath: join(folder, 'gone.txt'), digest: null },
     { absolutePath: join(folder, 'made'), digest: 'folder' as const },
   ];
+  // Some disks tell of it in another Unicode form.
+  written.push({ absolutePath: join(folder, 'caf\u00e9.txt'), digest: sha256('new') });
+  fs.writeFileSync(join(folder, 'cafe\u0301.txt'), 'new');
   const digests = { 'a.txt': sha256('new'), x: 'no digest' };
   fs.writeFileSync(absolutePath, 'new');
   fs.mkdirSync(join(folder, 'made'));
@@ -250,7 +254,7 @@ test('what is saved here from Core is no edit', async t => {
   assert.equal(projects.infoFor(projectId)?.isBehind, true);
   projects.recordWriteBack(projectId, { checkpointId: id('workspace_checkpoint'), digests, written });
   assert.equal(projects.infoFor(projectId)?.isBehind, false);
-  assert.equal(await edit('a.txt', 'gone.txt', 'made'), 0);
+  assert.equal(await edit('a.txt', 'gone.txt', 'made', 'cafe\u0301.txt'), 0);
   assert.deepEqual(projects.lastWriteBack(projectId), {
     checkpointId: id('workspace_checkpoint'),
     digests: { 'a.txt': sha256('new') },

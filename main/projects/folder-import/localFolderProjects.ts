@@ -202,8 +202,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           ...{ deviceNodeId: node, lastImportId, lastImportAt },
         },
       );
-      noteOfSave(projectId, { importedSince: true });
-      if (projectId === known) watch.forget(projectId, before);
+      noteOfSave(projectId, { importedSince: true }, owner);
+      // Of another folder that the project had, nothing waits any more.
+      watch.forget(projectId, projectId === known ? before : undefined);
       watch.refresh();
       const { ignoredCount, truncated } = manifest;
       const facts = `${JSON.stringify(counts)} ignored=${ignoredCount} truncated=${truncated}`;
@@ -228,18 +229,19 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     return wasBound;
   }
 
-  const writeBackKey = (projectId: string) =>
-    createHash('sha256').update(`${ownerKey()}:${projectId}`).digest('hex').slice(0, 32);
+  const writeBackKey = (projectId: string, owner = ownerKey()) =>
+    createHash('sha256').update(`${owner}:${projectId}`).digest('hex').slice(0, 32);
   const writeBacks = () => {
     const held = store.get(WRITE_BACKS);
     return isRecord(held) ? held : {};
   };
 
   /** `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed. */
-  function noteOfSave(projectId: string, note: { importedSince: true } | { isBehind: true }) {
-    const held = own(writeBacks(), writeBackKey(projectId));
+  function noteOfSave(projectId: string, note: { importedSince: true } | { isBehind: true }, owner = ownerKey()) {
+    const key = writeBackKey(projectId, owner);
+    const held = own(writeBacks(), key);
     const record = isRecord(held) ? held : { importedSince: true };
-    store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { ...record, ...note } });
+    store.set(WRITE_BACKS, { ...writeBacks(), [key]: { ...record, ...note } });
   }
 
   return {

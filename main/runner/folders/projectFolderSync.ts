@@ -80,7 +80,7 @@ export function createProjectFolderSync(options: ProjectFolderSyncOptions) {
       if (ownerKey() !== owner) return;
       await makeFolder(item).catch(error => {
         const code = codeOfFailure(error, 'project_folder_create_failed');
-        log.warn(`No folder was made for the project ${item.projectId.slice(0, 26)} (${code}).`);
+        log.warn(`Project folder auto-create for ${item.projectId.slice(0, 26)}… failed (${code}).`);
       });
     }
   }
