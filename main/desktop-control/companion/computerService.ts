@@ -224,7 +224,7 @@ export class ComputerService {
   /** Under an input method typed letters would only begin a composition. */
   async ensureAsciiInput(): Promise<InputSource> {
     const helper = this.#native('ensureAsciiInput', 'input-source', 'switch input sources');
-    return inputSourceOf(await helper.call('ensure-ascii-input', {}, SHORT_TIMEOUT_MS));
+    return inputSourceOf(await helper.call('ensure-ascii-input', undefined, SHORT_TIMEOUT_MS));
   }
 
   async selectInputSource(id: string): Promise<boolean> {

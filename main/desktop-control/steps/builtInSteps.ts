@@ -18,10 +18,9 @@ import {
 import { capture } from './capture.ts';
 import {
   DESKTOP_CONTROL_APP_ACTIVATION_TIMEOUT_MS,
-  focusGuard,
   frontmost,
   frontmostOrNull,
-  noteFront,
+  guardInput,
   reactivateRecentApp,
   requireInput,
   resolveApp,
@@ -32,7 +31,7 @@ import { observeScreen, settleForObservation } from './observation.ts';
 import type { DesktopObserveAfterV1 } from './observeAfter.ts';
 import { present, type Step } from './step.ts';
 import type { StepStores } from './stepStores.ts';
-import { type PointTarget, pointTarget } from './targets.ts';
+import { displayIdOf, type PointTarget, placeOf } from './targets.ts';
 import { safeDesktopUrl } from './webAddress.ts';
 
 /** In the order in which a claim names them. */
@@ -120,13 +119,12 @@ function operationsOf(step: Step): DesktopDc16Operations {
 
 async function observationStep({ step, stores }: BuiltInStep): Promise<void> {
   const { params, evidence } = step;
-  const { include, wait, displayId } = params;
+  const { include, wait } = params;
   if (Array.isArray(include) && include.includes('windows')) {
     evidence['windows'] = await listDesktopWindows(operationsOf(step));
   } else if (isRecord(wait)) {
     await reactivateRecentApp(step);
-    const display = Number.isInteger(displayId) ? (displayId as number) : undefined;
-    evidence['wait'] = await waitOnDesktop(operationsOf(step), wait, display);
+    evidence['wait'] = await waitOnDesktop(operationsOf(step), wait, displayIdOf(params));
   } else return observeScreen(step, stores);
   evidence['outcomeCode'] = 'desktop_screen_observed';
 }
@@ -139,6 +137,8 @@ async function openAppStep({ step, stores, observeAfter }: BuiltInStep): Promise
   if (platform.isSelfApp({ pid: null, bundleId: app.bundleId, name: null })) {
     throw new DesktopControlError('desktop_target_app_not_frontmost', 'VeskBrell itself is not operated.');
   }
+  // Nobody could tell whether it came to the front, and Core would have it opened again.
+  await frontmost(step);
   step.checkpoint();
   step.begin();
   await platform.openApp({ appName: app.name ?? appName, bundleId: app.bundleId });
@@ -219,9 +219,7 @@ async function guarded(
   act: (ops: DesktopDc16Operations, front: { pid: number | null }) => Promise<void>,
 ): Promise<void> {
   await requireInput(step);
-  if (!step.params['targetApp']) await reactivateRecentApp(step);
-  const guard = await focusGuard(step, step.params['targetApp']);
-  noteFront(step, guard);
+  const guard = await guardInput(step);
   const { points = [], kind } = of;
   await sendFor(step, stores, guard, { kind, points })(() => act(operationsOf(step), guard.front));
   step.evidence['outcomeCode'] = of.outcomeCode;
@@ -232,7 +230,7 @@ function dragStep(of: BuiltInStep): Promise<void> {
   const { platform, params } = of.step;
   const drag = recordOf(params['drag']);
   const [from, to] = [params['target'], drag['to'] ?? drag].map(
-    end => pointTarget(platform, { kind: 'point', ...recordOf(end) }), // assumed
+    end => placeOf(platform, { kind: 'point', ...recordOf(end) }), // assumed
   ) as [PointTarget, PointTarget];
   const global = ({ globalX: x, globalY: y }: PointTarget) => ({ x, y });
   of.step.evidence['target'] = from.evidence;

@@ -10,8 +10,9 @@ import { NativeArtifactError } from '../../device-node/keys/nativeArtifactError.
 import { bindLease, type LeaseProof, runLeased } from '../../device-node/leasedTask.ts';
 import { noteDesktopScreenshotInput } from '../../shared/pictures/desktopScreenshotMask.ts';
 import { recordOf } from '../companion/answers.ts';
-import { requireInputAllowed } from '../companion/computerGate.ts';
+import { type InputAuthority, requireInputAllowed } from '../companion/computerGate.ts';
 import { DesktopControlError, notGranted } from '../companion/desktopControlError.ts';
+import { BUNDLE_ID_PATTERN } from '../screen/desktopAppResolver.ts';
 import {
   type DesktopControlLocalEvidenceWorkV1,
   type EvidenceHost,
@@ -25,6 +26,7 @@ import { readDesktopObserveAfter } from './observeAfter.ts';
 import { createReceipts, type SignedRequest } from './receipts.ts';
 import { type AbortReason, DesktopControlAborted, present, type Step, type StepWorld } from './step.ts';
 import { createStepStores } from './stepStores.ts';
+import { displayIdOf } from './targets.ts';
 
 export const DESKTOP_CONTROL_HEARTBEAT_MS = 20_000;
 /** The companion types slowly, so a long text gets more. */
@@ -33,7 +35,6 @@ const TYPING_MS_PER_UNIT = 100;
 const FRONT_CHANGED = ['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed'];
 const HAND_NOTICED_WITHIN_MS = 200;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
-const BUNDLE_LIKE = /^[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+){2,}$/;
 
 export interface DesktopControlBinding {
   task: JsonRecord;
@@ -61,7 +62,7 @@ export function bindControlWork(work: JsonRecord): DesktopControlBinding | null 
   };
 }
 
-export interface ControlStepOptions extends StepWorld {
+export interface ControlStepOptions extends StepWorld, InputAuthority {
   request: SignedRequest;
   extensions: ReadonlyMap<string, DesktopControlExtension>;
   localEvidence: EvidenceHost | null;
@@ -71,10 +72,6 @@ export interface ControlStepOptions extends StepWorld {
   currentContextBinding(): ProductContext | null;
   contextStillBound(binding: ProductContext | null): boolean;
   isPausedByUser(): boolean;
-  /** The person withdrew the use of this computer. */
-  isWithdrawn(): boolean;
-  /** A native box is open, and waits for the person. */
-  isPersonAsked(): boolean;
   reportsInterruptedByUser(): boolean;
   /** The Runner ends what it still does for this step. */
   onHostTaskEnded(commandId: string, reason: 'failed' | 'stopped'): void;
@@ -131,6 +128,7 @@ export function createControlSteps(options: ControlStepOptions) {
       }),
       ...(options.frontmostPollMs !== undefined && { frontmostPollMs: options.frontmostPollMs }),
       ...{ capability, params, evidence, checkpoint, begin },
+      ...{ isPersonAsked: options.isPersonAsked, isWithdrawn: options.isWithdrawn },
       acted: () => void (actedAt = performance.now()),
       isCutShort: () => actedAt !== null && overtaken() !== null,
     };
@@ -205,12 +203,8 @@ export function createControlSteps(options: ControlStepOptions) {
       noteDesktopScreenshotInput();
       present(options, overlay => {
         const app = shownApp(options, capability, params);
-        const displayIndex = [params['displayId'], recordOf(params['target'])['displayId']].find(Number.isInteger);
-        overlay.stepStarted({
-          capability,
-          app,
-          ...(displayIndex !== undefined && { displayIndex: Number(displayIndex) }),
-        });
+        const displayIndex = displayIdOf(params) ?? displayIdOf(recordOf(params['target']));
+        overlay.stepStarted({ capability, app, ...(displayIndex !== undefined && { displayIndex }) });
       });
       const typed = typeof params['text'] === 'string' ? params['text'].length * TYPING_MS_PER_UNIT : 0;
       const boundMs = extensions.get(capability)?.executionTimeoutMs() ?? DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS + typed;
@@ -247,7 +241,8 @@ export function createControlSteps(options: ControlStepOptions) {
       stopTimer();
       const isTold = end.kind === 'failed' && !('unreported' in end) && !isDone && !isOver(end.error);
       if (end.kind === 'completed' || isTold) begunSteps.confirmed(lease.taskId);
-      if (isDone) rememberActedApp(step);
+      // A look at an app is no work in it.
+      if (actedAt !== null) rememberActedApp(step);
       settle(end.kind === 'completed' ? null : end.error, isDone);
     }
 
@@ -278,6 +273,6 @@ function shownApp(world: StepWorld, capability: string, params: JsonRecord): str
   if (capability === 'desktop.open_app') {
     return typeof params['appName'] === 'string' ? params['appName'].trim() || null : null;
   }
-  const named = normalizeTargetApp(params['targetApp'])?.names.find(name => !BUNDLE_LIKE.test(name));
+  const named = normalizeTargetApp(params['targetApp'])?.names.find(name => !BUNDLE_ID_PATTERN.test(name));
   return named ?? recentApp(world)?.name ?? null;
 }

@@ -4,7 +4,9 @@
  */
 import { pause } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { cut } from '../../../shared/reading/values.ts';
 import { recordOf } from '../companion/answers.ts';
+import { requireInputAllowed } from '../companion/computerGate.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 import { BUNDLE_ID_PATTERN, type ResolvedApp, resolveDesktopApp } from '../screen/desktopAppResolver.ts';
 import type { AppInFront } from '../screen/desktopControlPlatform.ts';
@@ -23,7 +25,7 @@ export interface TargetApp {
   bundleIds: string[];
 }
 
-const cleanName = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, MAX_NAME) : '');
+const cleanName = (value: unknown) => (typeof value === 'string' ? cut(value.trim(), MAX_NAME) : '');
 const same = (left: string | null, right: string | null) => (left ?? '').toLowerCase() === (right ?? '').toLowerCase();
 
 export function normalizeTargetApp(value: unknown): TargetApp | null {
@@ -106,7 +108,7 @@ export async function requireInput(world: StepWorld): Promise<void> {
   requireScreenRecording(world);
 }
 
-export function requireScreenRecording({ platform }: StepWorld): void {
+export function requireScreenRecording({ platform }: Pick<StepWorld, 'platform'>): void {
   if (platform.screenRecording() === 'granted') return;
   throw new DesktopControlError(
     'desktop_permission_screen_recording_required',
@@ -118,12 +120,12 @@ export interface FocusGuard {
   front: AppInFront;
   target: TargetApp | null;
   resolved: Awaited<ReturnType<typeof resolveApp>> | null;
-  /** Right before each input: it throws when another app has come to the front. */
-  check(): Promise<void>;
+  /** Right before each input: the app in front. It throws when that has become another one. */
+  check(): Promise<AppInFront>;
 }
 
 const notInFront = (message: string) => new DesktopControlError('desktop_target_app_not_frontmost', message);
-const notOurs = () => notInFront('VeskBrell itself is not operated; nothing was typed or clicked.');
+export const notOurs = () => notInFront('VeskBrell itself is not operated; nothing was typed or clicked.');
 const MOVED = 'The frontmost app changed during the step; input stopped.';
 
 export async function focusGuard(step: Step, targetApp: unknown): Promise<FocusGuard> {
@@ -140,6 +142,7 @@ export async function focusGuard(step: Step, targetApp: unknown): Promise<FocusG
     wanted = [bundleId];
     if (!frontmostMatches(front, { bundleIds: wanted })) {
       step.checkpoint();
+      requireInputAllowed(step);
       await step.platform.openApp({ appName: name ?? requested.label, bundleId }).catch(() => {});
       const { matched, app } = await waitForFrontmost(step, { bundleIds: wanted });
       if (!matched) {
@@ -156,6 +159,7 @@ export async function focusGuard(step: Step, targetApp: unknown): Promise<FocusG
     } else if (!sameFrontmost(now, front)) {
       throw new DesktopControlError('desktop_frontmost_app_changed', MOVED);
     }
+    return now;
   }
   return { front, target: requested, resolved, check };
 }
@@ -189,14 +193,25 @@ export function rememberActedApp({ evidence, platform, clock, memory }: Step): v
  * A person who confirmed the step did it in this application, which is in front since. Brings back the app that the steps
  * are about; answers it once it is there.
  */
-export async function reactivateRecentApp(world: StepWorld): Promise<AppInFront | null> {
-  const recent = recentApp(world);
-  const front = await frontmostOrNull(world);
-  if (!recent || !front || !world.platform.isSelfApp(front)) return null;
+export async function reactivateRecentApp(step: Step): Promise<AppInFront | null> {
+  const recent = recentApp(step);
+  const front = await frontmostOrNull(step);
+  // A box of this application must not disappear behind another app while the person reads it.
+  if (!recent || !front || !step.platform.isSelfApp(front) || step.isPersonAsked()) return null;
+  step.checkpoint();
   const { bundleId, name } = recent;
-  await world.platform.openApp({ appName: name ?? bundleId, bundleId }).catch(() => {});
-  const reached = await waitForFrontmost(world, { bundleIds: [bundleId] }).catch(() => null);
+  await step.platform.openApp({ appName: name ?? bundleId, bundleId }).catch(() => {});
+  const reached = await waitForFrontmost(step, { bundleIds: [bundleId] }).catch(() => null);
   return reached?.matched ? reached.app : null;
+}
+
+/** Before a step that acts. The person may have confirmed it in this application, which is in front since. */
+export async function guardInput(step: Step): Promise<FocusGuard> {
+  const { targetApp } = step.params;
+  if (!normalizeTargetApp(targetApp)) await reactivateRecentApp(step);
+  const guard = await focusGuard(step, targetApp);
+  noteFront(step, guard);
+  return guard;
 }
 
 /** Throws when a press at this point would be for this application. */
@@ -216,9 +231,4 @@ export async function refuseOwnWindows(step: StepWorld, at: { x: number; y: numb
   }
   // Nobody can say what lies on top there.
   if (isSelfApp(await frontmost(step))) throw notOurs();
-}
-
-/** Throws when keys would go to this application. */
-export async function refuseOwnKeys(step: StepWorld): Promise<void> {
-  if (step.platform.isSelfApp(await frontmost(step))) throw notOurs();
 }

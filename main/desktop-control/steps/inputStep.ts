@@ -18,21 +18,13 @@ import {
   picturesDiffer,
 } from '../screen/desktopHitZoom.ts';
 import { capture, shoot } from './capture.ts';
-import {
-  type FocusGuard,
-  focusGuard,
-  noteFront,
-  reactivateRecentApp,
-  refuseOwnKeys,
-  refuseOwnWindows,
-  requireInput,
-} from './focusGuard.ts';
+import { type FocusGuard, guardInput, notOurs, refuseOwnWindows, requireInput } from './focusGuard.ts';
 import { isShortcut, isSystemShortcut, resolveKeyChord, typingChunks } from './keyChord.ts';
 import { settleForObservation, storeObservation } from './observation.ts';
 import { DESKTOP_OBSERVE_AFTER_LIMITS, type DesktopObserveAfterV1 } from './observeAfter.ts';
 import { DesktopControlAborted, type Step } from './step.ts';
 import type { StepStores } from './stepStores.ts';
-import { elementTarget, elementUnsupported, type PointTarget, pointTarget } from './targets.ts';
+import { displayIdOf, elementTarget, elementUnsupported, type PointTarget, placeOf, pointTarget } from './targets.ts';
 
 export const DESKTOP_CONTROL_SCROLL_STEP_PX = 100;
 /** Longer than the drawn pointer ever glides. */
@@ -219,7 +211,7 @@ function scrollDistance({ direction, amount = 3, deltaX, deltaY }: JsonRecord): 
 
 function scrollOf(step: Step): Injection {
   const { platform, params } = step;
-  const at = pointTarget(platform, params['target']);
+  const at = placeOf(platform, params['target']);
   const distance = scrollDistance(params); // assumed
   return {
     kind: 'mouse',
@@ -272,9 +264,9 @@ export function sendFor(
   return async (input, hand = of.kind) => {
     if (isFirst) await stores.flush({ mayLose: false });
     isFirst = false;
-    await guard.check();
+    const front = await guard.check();
     for (const { globalX: x, globalY: y } of of.points) await refuseOwnWindows(step, { x, y });
-    if (of.kind === 'keys' && !of.anywhere) await refuseOwnKeys(step);
+    if (of.kind === 'keys' && !of.anywhere && step.platform.isSelfApp(front)) throw notOurs();
     return sent(step, hand, input);
   };
 }
@@ -313,11 +305,8 @@ export async function inputStep(
   await requireInput(step);
   const injection = injectionOf(step);
   const { at } = injection;
-  // The person may have confirmed the step in this application, which is in front since.
-  if (!params['targetApp']) await reactivateRecentApp(step);
-  const guard = await focusGuard(step, params['targetApp']);
-  noteFront(step, guard);
-  const displayId = at?.displayId;
+  const guard = await guardInput(step);
+  const displayId = at ? at.displayId : displayIdOf(params);
   const before = await pictureOf(step, stores, 'screenshot_before', displayId);
   const hitMode = step.capability === 'desktop.scroll' ? null : hitModeOf(step);
   const probed = hitMode && (await probe(step, at));
@@ -398,8 +387,10 @@ async function finishHit(
   // As they were taken: these never leave this process.
   const [was, is] = [of.before, of.after].map(({ bytes, mimeType }) => codec?.decode(bytes, mimeType) ?? null);
   const images = hitImageFacts(was ?? null, is ?? null, of.before, of.at?.evidence ?? null);
-  // A few letters are smaller than what the thumbnails look at.
-  if (was && is && images.screenDiff !== null && picturesDiffer(was, is)) {
+  // Without a point nobody knows on which of several displays the keys have shown.
+  const mayBeElsewhere = !of.at && displayIdOf(params) === undefined && step.platform.display(1) !== null;
+  // And a few letters are smaller than what the thumbnails look at.
+  if (was && is && images.screenDiff !== null && (mayBeElsewhere || picturesDiffer(was, is))) {
     const { region } = images;
     if (images.screenDiff < 3 && (!region || region.diff < 3)) images.screenDiff = null;
   }

@@ -1,6 +1,5 @@
 /** What the assistant gets to see of this computer. */
 import { pause } from '../../../shared/clock.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
 import { applyDesktopScreenshotFilter, type DesktopCapture } from '../../shared/pictures/desktopScreenshotMask.ts';
 import { recordOf } from '../companion/answers.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
@@ -18,6 +17,7 @@ import { capture, captureWindow, noteMask, shoot } from './capture.ts';
 import {
   focusGuard,
   frontmostOrNull,
+  normalizeTargetApp,
   noteFront,
   reactivateRecentApp,
   recentApp,
@@ -27,11 +27,11 @@ import {
 import { DESKTOP_OBSERVE_AFTER_LIMITS } from './observeAfter.ts';
 import type { Step } from './step.ts';
 import type { StepStores } from './stepStores.ts';
+import { displayIdOf } from './targets.ts';
 
 /** A window takes this long to come up whole. */
 export const DESKTOP_CONTROL_OBSERVE_SETTLE_MS = 300;
 
-const wholeOr = (value: unknown): number | undefined => (Number.isInteger(value) ? (value as number) : undefined);
 const screenOf = ({ width, height, scale }: DesktopCapture) => ({ width, height, scale });
 const settle = (step: Step) => pause(step.clock, DESKTOP_CONTROL_OBSERVE_SETTLE_MS);
 const NOT_IN_FRONT = new Set(['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed']);
@@ -39,7 +39,8 @@ const NOT_IN_FRONT = new Set(['desktop_target_app_not_frontmost', 'desktop_front
 export async function observe(step: Step, displayId?: number, resolution?: 'full'): Promise<DesktopCapture> {
   const { params, evidence } = step;
   const isVerify = params['purpose'] === 'verify';
-  const target = params['targetApp'] ?? (isVerify ? recentApp(step) : null);
+  const { targetApp } = params;
+  const target = normalizeTargetApp(targetApp) ? targetApp : isVerify ? recentApp(step) : null;
   Object.assign(evidence, { targetApp: null, captureBounds: null });
   if (target) {
     try {
@@ -135,7 +136,11 @@ export async function readAxTree(step: Step, displayId: number): Promise<AxTree>
   const tree = shapeAxTree(raw, { displayId, display });
   if (tree.status === 'ok') {
     const { pid, bundleId } = recordOf(recordOf(raw)['app']);
-    const walked = { pid: wholeOr(pid) ?? null, bundleId: typeof bundleId === 'string' ? bundleId : null, name: null };
+    const walked = {
+      pid: Number.isInteger(pid) ? (pid as number) : null,
+      bundleId: typeof bundleId === 'string' ? bundleId : null,
+      name: null,
+    };
     const areKnown =
       (walked.pid !== null && front.pid !== null) || (walked.bundleId !== null && front.bundleId !== null);
     // Another app came to the front in between: its elements are not those of the picture.
@@ -158,7 +163,7 @@ export async function zoom(step: Step, stores: StepStores): Promise<void> {
     throw new DesktopControlError('desktop_control_params_invalid', 'The zoom region is invalid.');
   }
   requireScreenRecording(step);
-  const displayId = wholeOr(params['displayId']);
+  const displayId = displayIdOf(params);
   const { targetApp: _app, purpose: _purpose, ...plain } = params;
   const taken = await observe({ ...step, params: plain }, displayId, 'full');
   if (region.x + region.width > taken.width || region.y + region.height > taken.height) {
@@ -195,10 +200,10 @@ export async function zoom(step: Step, stores: StepStores): Promise<void> {
 /** The plain observation: a picture, with a grid and the elements where Core asks for them. */
 export async function observeScreen(step: Step, stores: StepStores): Promise<void> {
   const { params, evidence } = step;
-  if (isRecord(params['region'])) return zoom(step, stores);
+  if ((params['region'] ?? null) !== null) return zoom(step, stores);
   requireScreenRecording(step);
   const include = Array.isArray(params['include']) ? params['include'] : [];
-  const displayId = wholeOr(params['displayId']);
+  const displayId = displayIdOf(params);
   const startedAt = performance.now();
   const taken = await observe(step, displayId);
   step.checkpoint();

@@ -3,6 +3,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import type { InputAuthority } from '../companion/computerGate.ts';
 import type { DesktopControlPlatform } from '../screen/desktopControlPlatform.ts';
 import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
 
@@ -37,7 +38,7 @@ export interface StepWorld {
   frontmostPollMs?: number;
 }
 
-export interface Step extends StepWorld {
+export interface Step extends StepWorld, InputAuthority {
   capability: string;
   params: JsonRecord;
   /** What the receipt will tell. */

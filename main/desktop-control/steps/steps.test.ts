@@ -116,11 +116,20 @@ test('this application is never operated, and nothing is while a person is being
   assert.deepEqual(await codes(type('done')), ['desktop_text_typed']);
   assert.equal(desk.desktop.focused?.value, 'done');
 
+  // A look at another app changes nothing in that.
+  await codes({ action: 'desktop.observe_screen', targetApp: 'Calculator' });
+  desk.desktop.activate(null);
+  assert.deepEqual(await codes(type(' and told', { targetApp: {} })), ['desktop_text_typed']);
+  assert.equal(desk.desktop.focused?.value, 'done and told');
+
+  desk.desktop.activate(null);
   desk.state.isPersonAsked = true;
-  assert.deepEqual(await codes(SAVE, { action: 'desktop.open_app', appName: 'TextEdit' }), [
-    'desktop_confirmation_open',
-    'desktop_confirmation_open',
-  ]);
+  const asked = await codes(
+    ...[SAVE, { ...SAVE, targetApp: 'TextEdit' }, { action: 'desktop.open_app', appName: 'TextEdit' }],
+  );
+  assert.deepEqual(new Set(asked), new Set(['desktop_confirmation_open']));
+  await codes({ action: 'desktop.observe_screen' });
+  assert.equal(desk.desktop.front, null, 'nothing comes before the question');
   Object.assign(desk.state, { isPersonAsked: false, isWithdrawn: true });
   assert.deepEqual(await codes(SAVE), ['desktop_control_not_granted']);
   assert.deepEqual(clicks, []);
@@ -270,6 +279,36 @@ test('menus, drags, dialogs, windows and waits work on what is in front', async 
   assert.equal((receipts[2]!.evidence['wait'] as JsonRecord)['met'], true);
   const [window] = desk.desktop.front!.windows;
   assert.deepEqual([window!.frame.x, window!.frame.y], [140, 120]);
+});
+
+test('keys on a display that nobody has looked at are not called missed', async t => {
+  const desk = await openControlDesk(t);
+  desk.desktop.openApp('Accounts');
+  const email = desk.desktop.front!.windows[0]!.elements[0]!;
+  desk.desktop.focus(email);
+  const [somewhere, there] = await desk.run(
+    type('.org', { hitCheck: 'stop' }),
+    type('.uk', { hitCheck: 'stop', displayId: 1 }),
+  );
+  assert.equal(email.value, 'person@example.com.org.uk');
+  assert.deepEqual([somewhere!.kind, there!.kind], ['complete', 'complete']);
+  const after = desk.decoded(there!.evidence['afterScreenshotAttachmentId']);
+  const { width, height } = desk.desktop.displays[1]!.bounds;
+  assert.deepEqual([after.width, after.height], [width, height]);
+});
+
+test('a scroll at an element takes place beside it, and a region that is none is refused', async t => {
+  const desk = await openControlDesk(t);
+  const target = { kind: 'element', elementRef: 'ax1:1:0123abcd:0.1', fallback: { x: 300, y: 200 } };
+  const receipts = await desk.run(
+    { action: 'desktop.scroll', target, direction: 'down' },
+    { action: 'desktop.observe_screen', region: 'all' },
+  );
+  assert.deepEqual(
+    receipts.map(({ failureCode }) => failureCode),
+    [undefined, 'desktop_control_params_invalid'],
+  );
+  assert.deepEqual(desk.desktop.cursor, { x: 300, y: 200 });
 });
 
 test('keys, texts and addresses are taken apart with care', () => {

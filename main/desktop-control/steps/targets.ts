@@ -23,6 +23,10 @@ export interface ElementTarget {
   fallback: PointTarget | null;
 }
 
+/** The display that a step names; undefined when it leaves that open. */
+export const displayIdOf = ({ displayId }: JsonRecord): number | undefined =>
+  Number.isInteger(displayId) ? (displayId as number) : undefined;
+
 const invalid = (message: string) => new DesktopControlError('desktop_control_params_invalid', message);
 export const elementUnsupported = () =>
   new DesktopControlError(
@@ -31,12 +35,12 @@ export const elementUnsupported = () =>
   );
 
 export function pointTarget(platform: DesktopControlPlatform, target: unknown): PointTarget {
-  const { kind, x, y, displayId: named } = recordOf(target);
+  const { kind, x, y, ...rest } = recordOf(target);
   if (kind === 'element') throw elementUnsupported();
   const isFine = (side: unknown): side is number =>
     Number.isInteger(side) && (side as number) >= 0 && (side as number) <= MAX_COORDINATE;
   if (kind !== 'point' || !isFine(x) || !isFine(y)) throw invalid('The target point is invalid.');
-  const displayId = Number.isInteger(named) ? (named as number) : undefined;
+  const displayId = displayIdOf(rest);
   const display = platform.display(displayId);
   if (!display) throw new DesktopControlError('desktop_display_not_found', 'The target display is not connected.');
   if (x >= display.width || y >= display.height) {
@@ -67,4 +71,12 @@ export function elementTarget(platform: DesktopControlPlatform, target: unknown)
     axUsable: platform.input.supports('ax-elements') && DESKTOP_AX_REF.test(ref),
     fallback: isRecord(fallback) ? pointTarget(platform, { ...fallback, kind: 'point' }) : null,
   };
+}
+
+/** Where the pointer goes for what cannot be done to an element itself. */
+export function placeOf(platform: DesktopControlPlatform, target: unknown): PointTarget {
+  const element = elementTarget(platform, target);
+  if (!element) return pointTarget(platform, target);
+  if (!element.fallback) throw elementUnsupported();
+  return element.fallback;
 }

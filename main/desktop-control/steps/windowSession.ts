@@ -14,6 +14,8 @@ import { recordOf } from '../companion/answers.ts';
 import type { ComputerRendererGate } from '../companion/computerRendererGate.ts';
 import type { ComputerService, SessionPage } from '../companion/computerService.ts';
 import type { DesktopControlPlatform } from '../screen/desktopControlPlatform.ts';
+import { requireScreenRecording } from './focusGuard.ts';
+import { displayIdOf } from './targets.ts';
 
 type Asking = { sender: SessionPage & { id: number } };
 
@@ -91,11 +93,14 @@ export function createWindowSession(of: {
     ),
     'computer:capture-frame': gate.gated('computer:capture-frame', (args: unknown) =>
       answered(async () => {
-        const { displayId } = recordOf(args);
-        const display = Number.isInteger(displayId) ? { displayId: displayId as number } : {};
+        requireScreenRecording({ platform: desktop });
+        const displayId = displayIdOf(recordOf(args));
         const hiddenThen = prefetchDesktopScreenshotMask();
-        const taken = await desktop.captureScreen(display.displayId);
-        const masked = await applyDesktopScreenshotFilter({ ...taken, hiddenThen }, display);
+        const taken = await desktop.captureScreen(displayId);
+        const masked = await applyDesktopScreenshotFilter(
+          { ...taken, hiddenThen },
+          { ...(displayId !== undefined && { displayId }) },
+        );
         const { bytes, mimeType, maskApplied } = masked ?? { ...taken, maskApplied: false };
         const image = `data:${mimeType};base64,${encodeBase64(bytes)}`;
         return { ok: true as const, image, width: taken.width, height: taken.height, maskApplied };
