@@ -330,6 +330,11 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       const found = ofGrant(grantId);
       if (found && saved) update(found.record.commandId, { saved });
     },
+    /** A file of a package that has arrived already. */
+    hasArrived(grantId: string): boolean {
+      const found = ofGrant(grantId);
+      return !!found?.packageId && found.settled.get(grantId) === 'done';
+    },
     isCancelled: (grantId: string) => ofGrant(grantId)?.record.phase === 'cancelled',
 
     /** The task of a grant has ended here. What it really did counts more than that Core was silent for long. */
@@ -337,19 +342,22 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       const found = ofGrant(grantId);
       if (!found) return;
       const { settled, packageId, record } = found;
+      // It has ended, with all that belongs to it.
+      if (record.phase === 'cancelled' || (packageId !== null && !packages.get(packageId))) return;
       settled.set(grantId, 'error' in how ? 'failed' : 'done');
+      // A ZIP without one of its files is none.
+      const isLost = 'error' in how && packageId !== null && !!packages.get(packageId)?.ended;
+      if (isLost) for (const key of settled.keys()) settled.set(key, 'failed');
       const ends = [...settled.values()];
       const files = { done: ends.filter(one => one === 'done').length, total: settled.size };
       const saved = 'saved' in how && how.saved ? { saved: how.saved } : {};
-      if (record.phase === 'cancelled') return;
       const failure =
         'error' in how
           ? { failureCode: codeOf(how.error), ...(troubleOf(how.error) && { trouble: troubleOf(how.error)! }) }
           : {};
-      const isLost = 'error' in how && packageId !== null && !!packages.get(packageId)?.ended;
-      const isOver = isLost || !ends.includes(null);
-      const hasFailed = isLost || ends.includes('failed');
-      const phase = isOver ? (hasFailed ? 'failed' : 'succeeded') : 'running';
+      const isOver = !ends.includes(null);
+      const sofar = isEnded(record.phase) ? record.phase : 'running';
+      const phase = isOver ? (ends.includes('failed') ? 'failed' : 'succeeded') : sofar;
       if (phase === 'succeeded') {
         const { failureCode: _, ...clean } = record;
         found.record = clean;

@@ -159,6 +159,13 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
     if (!grant) {
       throw new NativeArtifactError('native_artifact_grant_unknown', 'This device has not asked for this file.');
     }
+    const proof = {
+      outcomeCode: opens ? 'artifact_native_opened' : 'artifact_native_saved',
+      outputDigest: grant.contentDigest,
+      outputByteLength: grant.byteLength,
+      destinationEvidenceDigest: sha256([NATIVE_EVIDENCE_LABEL, taskId, grantId, grant.contentDigest].join(':')),
+    };
+    if (commands.hasArrived(grantId)) return proof;
     const { destination } = commands.taskBegins(grantId, taskId);
     const isOfPackage = grant.packageId !== undefined;
     // A package is in memory only, and knows its own files.
@@ -180,10 +187,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
           ? results.add(grant.packageId ?? taskId, { artifactId, artifactVersionId, ...written })
           : null;
       const evidence = {
-        outcomeCode: opens ? 'artifact_native_opened' : 'artifact_native_saved',
-        outputDigest: grant.contentDigest,
-        outputByteLength: grant.byteLength,
-        destinationEvidenceDigest: sha256([NATIVE_EVIDENCE_LABEL, taskId, grantId, grant.contentDigest].join(':')),
+        ...proof,
         ...(isForLibrary && written && { displayPath: library.displayPathOf(written.path) }),
       };
       if (!isOfPackage) records.end(taskId, evidence);

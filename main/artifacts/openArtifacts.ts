@@ -1,5 +1,6 @@
 /** What the assistant made, on this computer: the window's requests, and the tasks that Core sends for them. */
 import { join } from 'node:path';
+import { isReviewDigest } from '../../core-contracts/approvals/approvalReviewContract.ts';
 import { ARTIFACT_LIBRARY_CATEGORY_DIRS } from '../../core-contracts/artifacts/library.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
@@ -99,7 +100,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
     type Sent = { update: NativeArtifactCommand } | { error: unknown };
     const transmit = async (body: JsonRecord): Promise<Sent> => {
       try {
-        if (typeof own(body, 'reviewDigest') !== 'string') {
+        if (!isReviewDigest(own(body, 'reviewDigest'))) {
           const message = 'The content to confirm could not be read; nothing was confirmed.';
           throw new NativeArtifactError('approval_review_unavailable', message);
         }

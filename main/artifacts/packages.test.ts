@@ -166,6 +166,30 @@ test('all files of a version arrive by one press, also when one of them fails', 
   assert.deepEqual([half.phase, half.files, half.saved?.fileName], ['failed', { done: 1, total: 2 }, 'My page (2)']);
   core.steer(artifactGatewayRoutes.grantedContent, { body: 'false', times: 1 });
   person.savesAs = join(folders.downloads, 'half.zip');
-  assert.equal((await all('zip')).phase, 'failed');
+  const lost = await all('zip');
+  assert.deepEqual([lost.phase, lost.files.done], ['failed', 0]);
   assert.deepEqual((await fs.readdir(folders.downloads)).sort(), ['My page', 'My page (2)', 'page.zip']);
+});
+
+test('a package that has ended stays as it ended, whatever else comes of it', async t => {
+  const { make, person, ask, confirm, work, updates, core } = await artifactsOnCore(t);
+  const version = make(['a', 'b', 'c'].map(name => ({ filePath: name, mimeType: 'text/plain', content: name })));
+  const all = async () => {
+    const { plan } = await ask('artifactNative:preparePackage', { ...version, format: 'folder', title: 'Page' });
+    await confirm(plan);
+    await work();
+    return () => updates.filter(one => one.commandId === plan.commandId).map(one => `${one.phase} ${one.failureCode}`);
+  };
+  const saved = await all();
+  assert.equal(saved().at(-1), 'succeeded undefined');
+  // Core never heard that the last file had arrived.
+  const { taskId } = core.deviceTasks.all().at(-1)!.task;
+  core.deviceTasks.giveAgain(taskId);
+  await work();
+  assert.deepEqual([core.deviceTasks.get(taskId)?.task.lifecycle, saved().at(-1)], ['completed', 'succeeded undefined']);
+
+  person.picks = null;
+  const closed = await all();
+  const ends = closed().slice(closed().findIndex(told => told.startsWith('failed')));
+  assert.deepEqual([...new Set(ends)], ['failed native_artifact_save_cancelled']);
 });
