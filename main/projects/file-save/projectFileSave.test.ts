@@ -166,8 +166,12 @@ test('nothing is written outside the folder, nor anything false', async t => {
   for (const [change, code] of refused) {
     await assert.rejects(of.save({ 'a.md': ['a1', 'a2'], ...change }), { code }, JSON.stringify(change));
   }
-  assert.deepEqual([of.read('a.md'), fs.readdirSync(of.root)], ['a1', ['garden']]);
-  assert.equal(of.held.failed, refused.length, 'the person can see that the folder is behind');
+  // More than is ever held at once, though no entry tells its size.
+  const large = 'x'.repeat(17 * 1024 * 1024);
+  const four = Object.fromEntries(['1', '2', '3', '4'].map((name): [string, Change] => [name, [null, large]]));
+  await assert.rejects(of.save(four), { code: 'desktop_project_write_failed' });
+  assert.deepEqual([of.read('a.md'), fs.readdirSync(of.root), fs.readdirSync(of.folder).length], ['a1', ['garden'], 3]);
+  assert.equal(of.held.failed, refused.length + 1, 'the person can see that the folder is behind');
   fs.renameSync(of.folder, join(of.root, 'moved'));
   await assert.rejects(of.save({}), { code: 'desktop_project_root_unbound' });
   fs.symlinkSync(join(of.root, 'moved'), of.folder);

@@ -21,6 +21,7 @@ import {
   fetchProjectFileContent,
   type ProjectFileSaveEntry,
   resolveProjectFileSaveManifest,
+  type WrittenEntry,
 } from './saveManifest.ts';
 import {
   type Decided,
@@ -206,8 +207,14 @@ export async function saveProjectCheckpoint(
     coreGet,
     lastWriteBack: ledger.lastWriteBack,
   });
-  const fetchContent = (entry: Parameters<typeof fetchProjectFileContent>[1]) =>
-    fetchProjectFileContent(projectId, entry, coreGet);
+  let fetched = 0;
+  async function fetchContent(entry: WrittenEntry): Promise<Uint8Array> {
+    const bytes = await fetchProjectFileContent(projectId, entry, coreGet);
+    fetched += bytes.length;
+    // All of it is held until the first file changes, and Core need not say beforehand how much it is.
+    if (fetched > DESKTOP_PROJECT_SAVE_LIMITS.totalBytes) throw failed('The save manifest is invalid.');
+    return bytes;
+  }
   const lastHere = ledger.lastInFolder(projectId);
   const runner = runnerFilesFor(projectId);
   let done: Done[];
