@@ -186,7 +186,10 @@ test('a package that has ended stays as it ended, whatever else comes of it', as
   const { taskId } = core.deviceTasks.all().at(-1)!.task;
   core.deviceTasks.giveAgain(taskId);
   await work();
-  assert.deepEqual([core.deviceTasks.get(taskId)?.task.lifecycle, saved().at(-1)], ['completed', 'succeeded undefined']);
+  assert.deepEqual(
+    [core.deviceTasks.get(taskId)?.task.lifecycle, saved().at(-1)],
+    ['completed', 'succeeded undefined'],
+  );
 
   person.picks = null;
   const closed = await all();
