@@ -54,7 +54,8 @@ export function openCore(of: {
   const deviceTasks = openDeviceTasks({ records, clock });
   openFolderSaves({ projects, devices, deviceTasks });
   const desktopGrants = openDesktopGrants({ records, clock });
-  const runs = openRuns({ records, clock, conversations, artifacts });
+  const attachments = openAttachments({ records, clock });
+  const runs = openRuns({ records, clock, conversations, artifacts, attachments });
   return {
     clock,
     log,
@@ -77,7 +78,7 @@ export function openCore(of: {
     approvalKeys: openApprovalKeys({ records, clock }),
     conversations,
     artifacts,
-    attachments: openAttachments({ records, clock }),
+    attachments,
     folderRequests: records.listed<FolderRequests>('folder-requests'),
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs,

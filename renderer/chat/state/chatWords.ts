@@ -92,6 +92,15 @@ export const chatWords = {
     en: 'Can’t get live updates for this answer. Reconnecting…',
   },
   steps: { zh: '步骤', en: 'Steps' },
+  mediaNotKept: {
+    zh: (name: string, why: string) => `“${name}”没有保留：${why}。`,
+    en: (name: string, why: string) => `“${name}” was not kept: ${why}.`,
+  },
+  mediaTooLarge: { zh: '文件太大', en: 'it is too large' },
+  mediaTooMany: { zh: '一次做出的文件太多', en: 'too much was made at once' },
+  mediaWrongKind: { zh: '不支持这种文件', en: 'such files can’t be kept' },
+  mediaEmpty: { zh: '文件是空的', en: 'it is empty' },
+  mediaFailed: { zh: '保存时出错', en: 'it could not be saved' },
   noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, with no other steps.' },
 
   // How it ended.

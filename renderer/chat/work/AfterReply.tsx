@@ -13,6 +13,7 @@ import type { LiveRun } from '../state/liveRun.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import './AfterReply.css';
 import { siteOf } from '../state/lines.ts';
+import { MadeFiles } from './MadeFiles.tsx';
 import { Disclosure } from './Work.tsx';
 
 export interface AfterReplyProps {
@@ -41,6 +42,7 @@ export function AfterReply({ message, live }: AfterReplyProps) {
   const { sources, nextActions, unregistered } = after;
   return (
     <>
+      <MadeFiles runId={run.runId} message={message} />
       {sources.length > 0 && (
         <ol className="Sources" aria-label={t.sources}>
           {sources.map(sourceItem)}

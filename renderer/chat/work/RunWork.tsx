@@ -37,7 +37,7 @@ function Steps({ chatId, message, live }: RunWorkProps) {
   const runId = message.runId ?? '';
   const known = live?.run ? live : durableRun && { ...newLiveRun(runId), run: durableRun };
   const [isOpen, setOpen] = useState(false);
-  const kernel = useKernelRecords(known, live?.wasSeen || isOpen);
+  const kernel = useKernelRecords(known);
   const entries = useEntries(known, content, kernel);
   if (live?.wasSeen) return entries.length > 0 && <Work entries={entries} isFolded={false} />;
   if (!mayHaveWork(message)) return null;

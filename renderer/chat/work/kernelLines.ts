@@ -9,6 +9,7 @@ import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-
 import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { mediaLines } from './madeMedia.ts';
 
 const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOutcome']>, RunTimelineStatus>> = {
   ok: 'done',
@@ -25,8 +26,9 @@ function refusalText({ refusal, toolName }: AssistantRunKernelToolCall, language
   return words || ('userMessage' in refusal ? refusal.userMessage : null);
 }
 
-function detailsOf(call: AssistantRunKernelToolCall, { language }: Speech): LineDetail[] {
-  const { arguments: given, toolErrorTemplate, errorReason, deliverable } = call;
+function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail[] {
+  const { language } = speech;
+  const { arguments: given, toolErrorTemplate, errorReason, deliverable, media } = call;
   const command = isRecord(given) && typeof given['command'] === 'string' ? given['command'] : null;
   const error =
     toolErrorTemplate &&
@@ -34,7 +36,9 @@ function detailsOf(call: AssistantRunKernelToolCall, { language }: Speech): Line
   const texts = [refusalText(call, language), error, errorReason?.text[language]];
   return [
     ...(command ? [{ type: 'code', text: `$ ${command}` } as const] : []),
-    ...[...texts, ...(deliverable?.gaps ?? []).map(({ text }) => text[language])].flatMap(textDetail),
+    ...[...texts, ...(deliverable?.gaps ?? []).map(({ text }) => text[language]), ...mediaLines(media, speech)].flatMap(
+      textDetail,
+    ),
   ];
 }
 

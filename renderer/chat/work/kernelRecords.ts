@@ -31,13 +31,14 @@ async function read(runId: string) {
 }
 
 /** The records of a run, which change while it goes on. Null where there are none, or Core does not give them. */
-export function useKernelRecords(live: LiveRun | undefined, isWanted: boolean): AssistantRunKernelReadPlane | null {
+export function useKernelRecords(live: LiveRun | undefined): AssistantRunKernelReadPlane | null {
   const isGiven = useStore(session, held => Boolean(held.productContextFacts?.catalog?.kernelReadRoutes));
   const { runId = '', run } = live ?? {};
-  const isAsked = isGiven && isWanted && run?.route === ASSISTANT_KERNEL_ROUTE;
+  const isAsked = isGiven && run?.route === ASSISTANT_KERNEL_ROUTE;
   const goesOn = live !== undefined && isRunning(live);
   useEffect(() => {
-    if (!isAsked) return;
+    // They do not change any more, and come into sight again with each look back.
+    if (!isAsked || records.get().get(runId)?.terminal) return;
     let timer = 0;
     let isHere = true;
     const follow = async (tries: number) => {

@@ -102,7 +102,8 @@ interface Upload extends Read<typeof readUpload> {
 
 const refOf = ({ attachmentId, contentHash }: Attachment) => ({ attachmentId, contentHash });
 
-/** The files of the users' messages. */
+/** The files of the users' messages, and those that tools write. */
+export type Attachments = ReturnType<typeof openAttachments>;
 export function openAttachments({ records, clock }: { records: Records; clock: Clock }) {
   const stored = records.single<Stored>('attachments');
   const uploaded = records.bytes('attachment-bytes');
@@ -128,8 +129,9 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
     uploaded,
     holds: (ref: { attachmentId: string; contentHash: string }, userId: string) =>
       own(ref.attachmentId, userId)?.attachment.contentHash === ref.contentHash,
-    store(userId: string, file: File, bytes: Buffer): Attachment {
-      const attachment = attachmentOf(file, createHash('sha256').update(bytes).digest('hex'), bytes.length);
+    store(userId: string, file: File, bytes: Buffer, attachmentId?: string): Attachment {
+      const made = attachmentOf(file, createHash('sha256').update(bytes).digest('hex'), bytes.length);
+      const attachment = attachmentId ? { ...made, attachmentId } : made;
       stored.put(attachment.attachmentId, { userId, attachment, contentBase64: bytes.toString('base64') });
       return attachment;
     },

@@ -10,7 +10,7 @@ interface Call {
   result: JsonRecord;
 }
 
-function* call(turn: Turn, toolName: string, of: Call): Steps {
+export function* call(turn: Turn, toolName: string, of: Call): Steps {
   const toolCallId = turn.id('agent_tool_call', toolName);
   const row = { toolCallId, toolName, arguments: of.arguments, displayTitle: of.title, site: 'core' };
   yield { kernel: 'toolCalls', row };

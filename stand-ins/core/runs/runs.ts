@@ -1,10 +1,12 @@
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import type { AssistantRunTerminalEventType } from '../../../core-contracts/assistant-run/values.ts';
+import { ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND } from '../../../core-contracts/attachments/mediaOutput.ts';
 import { RUN_FRAME_TYPES } from '../../../core-contracts/run-stream/frameTypes.ts';
 import type { Cancel, Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import type { Artifacts, NewVersion } from '../chat/artifacts.ts';
+import type { Attachments } from '../chat/attachments.ts';
 import type { Conversations } from '../chat/conversations.ts';
 import { statusLineOf } from '../chat/statusLine.ts';
 import { runComponents } from '../components/runComponents.ts';
@@ -55,8 +57,9 @@ export function openRuns(of: {
   clock: Clock;
   conversations: Conversations;
   artifacts: Pick<Artifacts, 'commit' | 'whole'>;
+  attachments: Pick<Attachments, 'store'>;
 }) {
-  const { records, clock, conversations, artifacts } = of;
+  const { records, clock, conversations, artifacts, attachments } = of;
   const runs = records.single<Run>('runs');
   const index = records.listed<{ runId: string; conversationId: string; key: string; over: boolean }>('runs');
   const underWay = new Map<string, Playing>();
@@ -202,7 +205,16 @@ export function openRuns(of: {
       if (isTerminal(step.event)) end(run, step.event, step.payload);
       else append(run, step.event, step.payload, step.more);
     } else if ('commits' in step) commit(run, step.commits);
-    else if ('drafts' in step) tell(runId, grownDraft(run, step.drafts, now()));
+    else if ('attaches' in step) {
+      const { attachmentId, name: fileName, mime: mimeType, bytes } = step.attaches;
+      const file = {
+        conversationId: run.run.conversationId,
+        fileName,
+        mimeType,
+        kind: ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND,
+      };
+      attachments.store(run.userId, file, bytes, attachmentId);
+    } else if ('drafts' in step) tell(runId, grownDraft(run, step.drafts, now()));
     else if ('keeps' in step) artifacts.commit(run.run, step.keeps, now());
     else if ('wait' in step) {
       run.wait = step.wait;

@@ -60,6 +60,13 @@ export interface Turn {
   lastSeq(): number;
 }
 
+export interface WrittenFile {
+  attachmentId: string;
+  name: string;
+  mime: string;
+  bytes: Buffer;
+}
+
 export type TextKind = (typeof ASSISTANT_RUN_TEXT_SEGMENT_KINDS)[number];
 export type ReplyPurpose = (typeof ASSISTANT_RUN_REPLY_SEGMENT_PURPOSES)[number];
 
@@ -88,6 +95,8 @@ export type Step =
   | { drafts: string }
   /** A version of an artifact, which the reply will bring. */
   | { commits: NewVersion }
+  /** A file that a tool writes for the conversation. */
+  | { attaches: WrittenFile }
   /** One that only a component of the reply shows. */
   | { keeps: NewVersion }
   /** The run stands still until the user's computer has reported; with a step for its desktop, on that. */

@@ -14,6 +14,7 @@ import { browse } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
 import { failure, folder, newer } from './endingScripts.ts';
 import { kernel } from './kernelScript.ts';
+import { media } from './mediaScript.ts';
 import { memory } from './memoryScript.ts';
 import { page } from './pageScript.ts';
 import { picture } from './pictureScript.ts';
@@ -53,6 +54,11 @@ export const SCRIPTS = {
     zh: '内核',
     about: { en: 'the same by the agent kernel, which keeps its own records', zh: '同样的工作，由内核完成并另行记录' },
     script: kernel,
+  },
+  media: {
+    zh: '媒体',
+    about: { en: 'pictures and sound that tools make of others', zh: '由工具加工出来的图片和声音' },
+    script: media,
   },
   search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },
   memory: {
