@@ -313,7 +313,8 @@ export function createDesktopControlOverlayController(options: OverlayController
         window.hide();
       }
       try {
-        if (hidden.length > 0) await pause(clock, timings.captureSettleMs);
+        // Another capture may have hidden them only just now.
+        if (hiddenForCapture.size > 0) await pause(clock, timings.captureSettleMs);
         return await capture();
       } finally {
         capturing--;

@@ -5,7 +5,7 @@ import type { InputActivity } from '../../../window-contract/browser/userTakeove
 import { DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL } from '../../../window-contract/requests/desktopControl.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
-import { prefersChinese } from '../../shared/processWide.wiring.ts';
+import { nativeBoxes, prefersChinese } from '../../shared/processWide.wiring.ts';
 import { withoutEvent } from '../../shared/window/requestRegistrar.ts';
 import { createDesktopControlOverlayController } from './desktopControlOverlayController.ts';
 import type { OverlayDisplay } from './overlayWindows.ts';
@@ -53,7 +53,8 @@ export function openDesktopControlOverlay({ sendToRenderer, ...hub }: DesktopCon
     displayForIndex,
     displayForPoint: ({ x, y }) => displayOf(screen.getDisplayNearestPoint({ x: Math.round(x), y: Math.round(y) })),
     cursorPoint: () => screen.getCursorScreenPoint(),
-    appFocused: () => BrowserWindow.getFocusedWindow() !== null,
+    // No window has the focus while a native box does, and whoever answers that takes nothing over.
+    appFocused: () => nativeBoxes.isOpen() || BrowserWindow.getFocusedWindow() !== null,
     onTakeover: takeovers.tell,
     reducedMotion: prefersReducedMotion,
     locale: () => (prefersChinese() ? 'zh' : 'en'),
