@@ -4,7 +4,6 @@ import {
   buildBrowserFramePushFrame,
   buildBrowserFramePushTab,
   cdpInputCommand,
-  jpegSize,
   readBrowserFramePushResponse,
 } from './browserFramePushContracts.ts';
 
@@ -81,12 +80,4 @@ test('what a viewer does becomes what the engine takes', () => {
   assert.deepEqual(key('a', 'down', 2), ['keyDown', 65, undefined]);
   assert.deepEqual(key('Enter', 'down', 2), ['rawKeyDown', 13, '\r']);
   assert.deepEqual(key('Escape', 'up'), ['keyUp', 27, undefined]);
-});
-
-test('a JPEG names its size, and other files name none', () => {
-  const app0 = [0xff, 0xe0, 0, 4, 1, 1];
-  const frame = [0xff, 0xc0, 0, 11, 8, 0, 2, 1, 0, 3, 0, 0, 0];
-  assert.deepEqual(jpegSize(Uint8Array.from([0xff, 0xd8, ...app0, ...frame])), { width: 256, height: 2 });
-  assert.equal(jpegSize(Uint8Array.from([0x89, 0x50, 0x4e, 0x47, ...frame])), null);
-  assert.equal(jpegSize(Uint8Array.from([0xff, 0xd8, 0xff, 0xe0, 0, 1, ...frame])), null);
 });

@@ -254,29 +254,3 @@ export function cdpInputCommand(
     ...(type === 'move' ? { button: 'none', clickCount: 0 } : { button, clickCount }),
   });
 }
-
-const standsAlone = (marker: number) => marker === 0xd8 || marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7);
-const startsFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
-
-/** The size in pixels that a JPEG file names, without decoding it. */
-export function jpegSize(bytes: Uint8Array): { width: number; height: number } | null {
-  const word = (at: number) => bytes[at]! * 256 + bytes[at + 1]!;
-  if (bytes.length < 4 || word(0) !== 0xffd8) return null;
-  for (let at = 2; at + 9 <= bytes.length; ) {
-    const marker = bytes[at + 1]!;
-    if (bytes[at] !== 0xff) return null;
-    if (marker === 0xff || standsAlone(marker)) {
-      // Any number of such bytes may fill the place before a marker.
-      at += marker === 0xff ? 1 : 2;
-      continue;
-    }
-    const length = word(at + 2);
-    if (length < 2) return null;
-    if (startsFrame(marker)) {
-      const size = { width: word(at + 7), height: word(at + 5) };
-      return size.width > 0 && size.height > 0 ? size : null;
-    }
-    at += 2 + length;
-  }
-  return null;
-}

@@ -3,17 +3,12 @@ import {
   ISOLATED_IMAGE_LIMITS,
   type IsolatedImageCode,
   type IsolatedImageFacts,
-  type IsolatedImageMimeType,
 } from '../../window-contract/viewers/isolatedImage.ts';
 import { pictureTypeOf } from '../shared/pictures/firstBytes.ts';
+import { pictureSize } from '../shared/pictures/pictureSize.ts';
 
-interface Size {
-  width: number;
-  height: number;
-}
 export type SniffedImage = ({ ok: true } & IsolatedImageFacts) | { ok: false; code: IsolatedImageCode };
 
-const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => new DataView(buffer, byteOffset, byteLength);
 const latin1 = (bytes: Uint8Array, from: number, to: number) =>
   Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength).toString('latin1', from, to);
 
@@ -31,8 +26,8 @@ export function sniffIsolatedImage(
     return refused(markup ? `image_${markup}_refused` : 'image_type_unsupported');
   }
   const said = declaredImageType(declared);
-  const size = imageSize(mimeType, bytes);
-  if (!size || size.width <= 0 || size.height <= 0) return refused('image_header_invalid');
+  const size = pictureSize(bytes);
+  if (!size) return refused('image_header_invalid');
   const { width, height } = size;
   if (Math.max(width, height) > limits.maxSide || width * height > limits.maxPixels) {
     return refused('image_dimensions_too_large');
@@ -83,57 +78,4 @@ export function declaredImageType(declared: unknown): Declared | null {
   const ending = /\.([a-z0-9]{1,8})$/.exec(text)?.[1];
   if (!ending) return null;
   return Object.hasOwn(BY_ENDING, ending) ? BY_ENDING[ending]! : 'other';
-}
-
-function imageSize(type: IsolatedImageMimeType, bytes: Uint8Array): Size | null {
-  const view = viewOf(bytes);
-  if (type === 'image/jpeg') return jpegSize(view);
-  if (type === 'image/webp') return webpSize(bytes, view);
-  if (type === 'image/gif') {
-    return bytes.length < 10 ? null : { width: view.getUint16(6, true), height: view.getUint16(8, true) };
-  }
-  if (bytes.length < 24 || latin1(bytes, 12, 16) !== 'IHDR') return null;
-  return { width: view.getUint32(16), height: view.getUint32(20) };
-}
-
-const JPEG_SEGMENTS = 4_096;
-const isFrameHeader = (marker: number) =>
-  marker >= 0xc0 && marker <= 0xcf && marker !== 0xc4 && marker !== 0xc8 && marker !== 0xcc;
-
-function jpegSize(view: DataView): Size | null {
-  const end = view.byteLength;
-  let at = 2;
-  for (let segments = 0; segments < JPEG_SEGMENTS && at + 4 <= end; segments++) {
-    if (view.getUint8(at) !== 0xff) return null;
-    let marker = view.getUint8(at + 1);
-    // Segments may be filled up.
-    while (marker === 0xff && end - at > 2) marker = view.getUint8(++at + 1);
-    at += 2;
-    if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd7)) continue;
-    if ((marker >= 0xd8 && marker <= 0xda) || at + 2 > end) return null;
-    const length = view.getUint16(at);
-    if (length < 2 || at + length > end) return null;
-    if (isFrameHeader(marker)) {
-      return length < 7 ? null : { width: view.getUint16(at + 5), height: view.getUint16(at + 3) };
-    }
-    at += length;
-  }
-  return null;
-}
-
-function webpSize(bytes: Uint8Array, view: DataView): Size | null {
-  if (bytes.length < 30 || view.getUint32(4, true) + 8 < 30) return null;
-  const chunk = latin1(bytes, 12, 16);
-  if (chunk === 'VP8 ') {
-    if (view.getUint16(23) !== 0x9d01 || view.getUint8(25) !== 0x2a) return null;
-    return { width: view.getUint16(26, true) & 0x3fff, height: view.getUint16(28, true) & 0x3fff };
-  }
-  if (chunk === 'VP8L') {
-    if (view.getUint8(20) !== 0x2f) return null;
-    const sides = view.getUint32(21, true);
-    return { width: 1 + (sides & 0x3fff), height: 1 + ((sides >>> 14) & 0x3fff) };
-  }
-  if (chunk !== 'VP8X') return null;
-  const side = (at: number) => 1 + view.getUint16(at, true) + view.getUint8(at + 2) * 0x1_0000;
-  return { width: side(24), height: side(27) };
 }

@@ -3,11 +3,11 @@ import {
   BROWSER_FRAME_PUSH_LIMITS,
   buildBrowserFramePushTab,
   cdpInputCommand,
-  jpegSize,
   type PushedTab,
 } from '../../../core-contracts/browser/browserFramePushContracts.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
+import { pictureSize } from '../../shared/pictures/pictureSize.ts';
 import { askPage } from '../../shared/views/pageCalls.ts';
 import type { TabDebugger, TabDebuggers } from '../agent/tabDebuggers.ts';
 import { layoutViewport } from '../agent/targets.ts';
@@ -76,7 +76,7 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
         // A little early is in time: frames come by the engine's own beat.
         if (typeof data !== 'string' || now < next - gap / 4) return;
         next = Math.max(next + gap, now);
-        const size = jpegSize(Buffer.from(data, 'base64'));
+        const size = pictureSize(Buffer.from(data, 'base64'));
         const { deviceWidth, deviceHeight } = isRecord(metadata) ? metadata : {};
         if (!size) return;
         const side = (value: unknown, pixels: number) => (typeof value === 'number' && value > 0 ? value : pixels);

@@ -7,7 +7,7 @@ import { keepAgentScreenshot, withAgentScreenshotEvidence, withoutScreenshotImag
 
 const png = (width: number, height: number) => {
   const bytes = Buffer.alloc(32);
-  bytes.writeUInt32BE(0x89504e47, 0);
+  bytes.write('\x89PNG\r\n\x1a\n', 'latin1');
   bytes.write('IHDR', 12, 'latin1');
   bytes.writeUInt32BE(width, 16);
   bytes.writeUInt32BE(height, 20);
@@ -49,6 +49,19 @@ test('a picture of the assistant is masked and kept, and only its reference goes
   const untouched = { image };
   assert.equal(await withAgentScreenshotEvidence({ put }, 'read_file', untouched, {}), untouched);
   assert.equal(asked.length, 1);
+});
+
+test('a picture of a finer display is kept with its own size', async () => {
+  registerDesktopScreenshotFilter(Object.assign(async () => null as never, { prefetch: async () => [] }));
+  const jpeg = Buffer.from([0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, 0, 90, 0, 144, 1, 1, 0x11, 0]);
+  let asked: JsonRecord = {};
+  const put = async (request: JsonRecord) => {
+    asked = request;
+    return { ok: false as const, code: 'runner_unavailable' };
+  };
+  const frame = { width: 144, height: 90, scale: 2 };
+  await keepAgentScreenshot({ put }, { runId: null, source: 'vesk_use', dataUrl: urlOf(jpeg, 'image/jpeg'), frame });
+  assert.deepEqual([asked['width'], asked['height']], [144, 90]);
 });
 
 test('a picture that cannot be kept is handed on all the same', async () => {

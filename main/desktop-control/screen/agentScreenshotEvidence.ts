@@ -4,8 +4,9 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { applyDesktopScreenshotFilter, type DesktopCapture } from '../../shared/pictures/desktopScreenshotMask.ts';
+import { pictureSize } from '../../shared/pictures/pictureSize.ts';
 import { recordOf } from '../companion/answers.ts';
-import { type EvidenceHost, pngSize, thumbnailOf } from './desktopControlLocalEvidence.ts';
+import { type EvidenceHost, thumbnailOf } from './desktopControlLocalEvidence.ts';
 
 export const AGENT_SCREENSHOT_MAX_BYTES = 5 * 1024 * 1024;
 /** For pictures that belong to no run of an agent. Core never hears of them. */
@@ -65,8 +66,8 @@ export async function keepAgentScreenshot(
   const decoded = data ? decodeBase64(data) : null;
   if (!type || !decoded) return { dataUrl: String(dataUrl ?? ''), maskApplied: false, evidence: null };
   let [bytes, mimeType, maskApplied]: [Uint8Array, string, boolean] = [decoded, type, false];
-  const size = type === 'image/png' ? pngSize(decoded) : null;
-  const captured: CapturedFrame | null = frame && isDrawn(frame) ? frame : size;
+  const captured: CapturedFrame | null =
+    frame && isDrawn(frame) ? frame : type === 'image/png' ? pictureSize(decoded) : null;
   const scale = captured?.scale ?? 1;
   if (captured) {
     const { width, height, displayId, bounds = null } = captured;
@@ -76,7 +77,8 @@ export async function keepAgentScreenshot(
     if (masked) ({ bytes, mimeType, maskApplied } = masked);
   }
   const handedOn = { dataUrl: `data:${mimeType};base64,${encodeBase64(bytes)}`, maskApplied, evidence: null };
-  const drawn = (mimeType === 'image/png' ? pngSize(bytes) : null) ?? {
+  // The bytes know best: a picture may have one pixel for each point of a finer display.
+  const drawn = pictureSize(bytes) ?? {
     width: Math.round((captured?.width ?? 0) * scale),
     height: Math.round((captured?.height ?? 0) * scale),
   };

@@ -1,9 +1,9 @@
 /** Keeps pictures of a step on this computer, where Core asks for that, in place of sending them. */
 import { DESKTOP_CONTROL_V1_IN_APP_BROWSER_FEATURE } from '../../../core-contracts/browser/actionRecords.ts';
-import { jpegSize } from '../../../core-contracts/browser/browserFramePushContracts.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
 import { isRecord, type JsonRecord, type Read, record } from '../../../shared/reading/read.ts';
 import { bool, int, like, oneOf } from '../../../shared/reading/values.ts';
+import { pictureSize } from '../../shared/pictures/pictureSize.ts';
 import { recordOf } from '../companion/answers.ts';
 
 export const DESKTOP_CONTROL_LOCAL_EVIDENCE_FEATURE = 'desktop.local_evidence.v1';
@@ -93,14 +93,6 @@ export interface StepScreenshot {
   capturedAt: string;
 }
 
-export function pngSize(bytes: Uint8Array): { width: number; height: number } | null {
-  const view = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  if (view.length < 24 || view.readUInt32BE(0) !== 0x89504e47 || view.toString('latin1', 12, 16) !== 'IHDR')
-    return null;
-  const size = { width: view.readUInt32BE(16), height: view.readUInt32BE(20) };
-  return size.width > 0 && size.height > 0 ? size : null;
-}
-
 /** As a request carries it; without one when none can be made. */
 export function thumbnailOf(make: EvidenceHost['thumbnail'], bytes: Uint8Array) {
   try {
@@ -122,7 +114,7 @@ export async function keepDesktopControlScreenshot(host: EvidenceHost, picture: 
   const { bytes: mostBytes, dimension: longest } = DESKTOP_CONTROL_LOCAL_EVIDENCE_LIMITS;
   if (bytes.byteLength === 0 || bytes.byteLength > mostBytes) return refused('evidence_too_large');
   // The bytes know best: a capture is told in points of its display, and may have other pixels.
-  const size = mimeType === 'image/png' ? pngSize(bytes) : jpegSize(bytes);
+  const size = pictureSize(bytes);
   if (!size || Math.max(size.width, size.height) > longest) return refused('evidence_size_unknown');
   const request = {
     ...work,
