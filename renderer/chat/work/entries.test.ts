@@ -215,3 +215,17 @@ test('a step on the desktop that has begun stands before those still to come', a
     ['Open TextEdit', 'Write the note', 'Save it'],
   );
 });
+
+test('a failed step on the desktop says why in words, and by its code where there are none', async () => {
+  const { live } = await played('/desktop');
+  const { run } = live;
+  const begun = run!.events.findIndex(({ payload }) => payload['stepId'] === 'desktop.step');
+  const why = (failureCode: string) => {
+    const payload = { ...run!.events[begun]!.payload, status: 'failed', failureCode };
+    const events = [...run!.events.slice(0, begun), { ...run!.events[begun]!, payload }];
+    const [{ view } = { view: null }] = workEntries({ ...live, run: { ...run!, events } }, '', speech);
+    return view?.type === 'line' && view.details;
+  };
+  assert.deepEqual(why('desktop_app_not_found'), [{ type: 'text', text: 'There is no such app on this computer.' }]);
+  assert.deepEqual(why('desktop_new_code'), [{ type: 'text', text: 'desktop_new_code' }]);
+});

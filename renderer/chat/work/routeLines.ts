@@ -10,6 +10,7 @@ import { summarizeAssistantRunDocument } from '../../../core-adapter/run-step-fa
 import { summarizeAssistantRunProjectEdit } from '../../../core-adapter/run-step-facts/projectEditRun.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { type Line, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { desktopProblemOf } from './desktopProblems.ts';
 
 type Events = readonly AssistantRunEvent[];
 
@@ -64,7 +65,7 @@ function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech
           details: [
             ...(output ? [{ type: 'code' as const, text: output }] : []),
             ...textDetail(latest?.handover?.instruction[language]),
-            ...textDetail(latest?.failureCode),
+            ...textDetail(desktopProblemOf(latest?.failureCode, language)),
           ],
         },
       });
