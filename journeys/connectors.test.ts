@@ -161,6 +161,44 @@ test('a person takes over what other programs use, and writes, checks, switches 
   );
 });
 
+test('a connector that a folder brings along can serve its project alone, and a package can be installed instead', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'club');
+  mkdirSync(folder);
+  const tides = { command: 'npx', args: ['-y', '@coast/tides@1.2.0', '--metric'] };
+  const mcpServers = { maps: { type: 'http', url: 'https://maps.example/mcp' }, tides };
+  writeFileSync(join(folder, '.mcp.json'), JSON.stringify({ mcpServers }));
+  await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+  await electron.answerOpenDialog([folder]);
+  await page.evaluate(() => veskBrell.localRunner.bindFolder());
+  await page.waitFor(async () => (await veskBrell.localRunner.listBindings())[0]?.projectId);
+  await openSettings(page, 'Connectors and skills 2 waiting for you');
+
+  await page.click(button('Import…'));
+  await page.click('.ConnectorTools li:first-child input');
+  await page.click({ role: 'combobox', name: 'For' });
+  await page.click('.Select-list [role="option"]:last-child');
+  await page.click(button('Take over 1 connector'));
+  await page.waitForText('One connector was taken over.');
+  await page.click(button('Show the connectors'));
+  await row(page, 'maps', 'choose what it may do');
+  await page.click('.CatalogList > li:has(.CatalogList-turn):last-of-type .CatalogList-open');
+  await page.click(button('Allow 3 tools'));
+  await row(page, 'maps', '3 tools');
+  await page.click(button('Show'));
+  await page.waitForText('Offered 3 tools');
+
+  await page.click(button('Import…'));
+  await page.click(button('Have VeskBrell install it instead…'));
+  await page.click(button('Continue'));
+  await page.waitForText('@coast/tides 1.2.0');
+  await page.click(button('Install'));
+  await row(page, 'tides', 'Your turn');
+});
+
 test('a skill comes from a folder, and one of VeskBrell’s own goes into a project', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();

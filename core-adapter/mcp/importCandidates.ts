@@ -114,7 +114,8 @@ const credentialCandidate = where(
     if (defaults.some(value => value !== '<redacted>' && (value.length > 64 || looksLikeSecret(value)))) return false;
     if (source === 'literal_header') return true;
     const used = [...new Set([...of.matchAll(NAMES)].map(([, name]) => name))];
-    return used.length > 0 && used.length === names.length && used.every((name, at) => name === names[at]);
+    // A name that is used twice may stand there twice.
+    return used.length > 0 && used.join() === [...new Set(names)].join();
   },
 );
 export type KernelMcpCredentialCandidate = Read<typeof credentialCandidate>;

@@ -76,8 +76,10 @@ export function kernelMcpEgressFromText(input: string): { egress: KernelMcpEgres
     else invalid.push(part);
   }
   if (hosts.length > 0) {
-    const allow = [...new Set(hosts)].slice(0, LIMITS.egressHosts);
-    return { egress: { mode: 'proxy', allow, ports: [443] }, invalid: [...invalid, ...local.map(([part]) => part)] };
+    const wished = [...new Set(hosts)];
+    const allow = wished.slice(0, LIMITS.egressHosts);
+    invalid.push(...local.map(([part]) => part), ...wished.slice(LIMITS.egressHosts));
+    return { egress: { mode: 'proxy', allow, ports: [443] }, invalid };
   }
   const ports = [...new Set(local.map(([, number]) => number))].slice(0, loopback.count);
   return { egress: ports.length > 0 ? { mode: 'loopback', ports } : { mode: 'denied' }, invalid };
@@ -138,8 +140,9 @@ export interface InstallPlanInput {
 
 export function buildKernelMcpInstallPlanRequest(input: InstallPlanInput): InstallPlanRequest | null {
   const { source, nodeId, scope, egress: wished, riskProfile, bin, env } = input;
+  if (env !== undefined && !isRecord(env)) return null;
   const npm = isRecord(source) ? own(source, 'npm') : null;
-  const pairs = isRecord(env) ? Object.entries(env) : [];
+  const pairs = Object.entries(env ?? {});
   if (pairs.some(([name, value]) => kernelMcpManagedEnvLiteralIssue(name, value) !== null)) return null;
   return (
     kernelMcpBodies.plan.POST({
@@ -214,7 +217,7 @@ export interface KernelMcpInstall {
 }
 
 const managed: Reader<KernelMcpInstall> = to(
-  exact({ installId, state: safeCode, npm, latestVersion: nullable(text(128)) }),
+  exact({ installId, state: safeCode, npm, latestVersion: nullable(text(undefined, 0)) }),
   ({ installId: id, state, npm: of, latestVersion: latest }) => ({
     ...{ installId: id, state, package: { ...of, integrity: null } },
     ...{ registryName: null, serverId: null, endpointId: null, failure: null, record: null },

@@ -192,6 +192,10 @@ test('installations', () => {
     issue: 'name_reserved',
   });
 
+  // What is not used of a long list is named.
+  const hosts = Array.from({ length: 34 }, (_, at) => `h${at}.example`);
+  assert.deepEqual(kernelMcpEgressFromText(hosts.join()).invalid, ['h32.example', 'h33.example']);
+
   const managed = { installId: 'i', state: 'installed', npm: { name: 'archive', version: '1.0.0' } };
   assert.equal(readKernelMcpManaged({ ...managed, latestVersion: '1.0.0' })?.latestVersion, null);
   const entry = readKernelMcpRegistryEntry({

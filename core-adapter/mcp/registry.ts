@@ -61,7 +61,7 @@ function packageOf(row: unknown) {
   return {
     registryType,
     identifier,
-    version: orNull(text(LIMITS.version))(own(row, 'version')),
+    version: kernelMcpPlainText(text(LIMITS.version)(own(row, 'version')), LIMITS.version),
     transport: orNull(word)(isRecord(sent) ? own(sent, 'type') : sent),
     envVars: readable(variableOf, { look: LIMITS.envVars })(variables) ?? [],
   };

@@ -26,7 +26,7 @@ import {
   where,
 } from '../../shared/reading/read.ts';
 import { code, digest, int, is, like, object, oneOf, text, time } from '../../shared/reading/values.ts';
-import { plainText, readRows } from './forms.ts';
+import { plainText, readRows, safeCode } from './forms.ts';
 
 export const grantId = code(200); // assumed
 export const confirmationId = code(200); // assumed
@@ -48,6 +48,8 @@ const offeredTool = record({
   description: orNull(plainText(2_000)),
   /** What Core takes it for. */
   sideEffectClass: orNull(sideEffectClass),
+  /** What Core found odd in its description, which the connector wrote itself. */
+  descriptionFlags: or(readable(safeCode, { keep: 16 }), []),
 }); // assumed
 /** Core adds what only it reads. A tool that does not read can't be allowed, so the others are no worse for it. */
 const proposal = record({
@@ -87,7 +89,7 @@ export function readKernelMcpStoredProposal(value: unknown): KernelMcpStoredProp
 
 /** Only tools of the card that the person saw can be allowed. */
 export function buildKernelMcpGrantApproval(
-  { tools: offered }: Pick<KernelMcpProposal, 'tools'>,
+  { tools: offered }: { tools: readonly { name: string }[] },
   input: { tools: readonly unknown[]; outboundDataClasses?: readonly string[] },
 ) {
   const body = kernelMcpBodies.approve.POST(input);

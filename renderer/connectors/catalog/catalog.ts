@@ -42,14 +42,37 @@ export async function askKernel(path: string | null, method = 'GET', body?: unkn
 export const readKernel = <T>(path: string | null, read: (payload: unknown) => T | null) =>
   part(askKernel(path), ({ payload }) => read(payload));
 
+/** One that serves a single project is asked about for that project: elsewhere Core does not know it. */
+export const projectOf = (entry: McpConfigListEntryV1 | null): string | null => {
+  const scope = entry?.config.scope;
+  return scope?.kind === 'project' ? scope.projectId : null;
+};
+
 /** Anybody can have named it, also in a file that came along with a project. */
 const nameOf = (given: string, serverId: string) => onOneLine(given).trim() || serverId;
 
-function joined(configs: readonly McpConfigListEntryV1[], servers: readonly KernelMcpDirectoryEntry[]): Connector[] {
+type Directory = NonNullable<ReturnType<typeof readKernelMcpDirectory>>;
+
+/** What Core says of the servers that serve one project each. */
+async function askProjects(configs: readonly McpConfigListEntryV1[]) {
+  const projects = [...new Set(configs.flatMap(entry => projectOf(entry) ?? []))];
+  const answers = await Promise.all(
+    projects.map(async project => [project, await readKernel(kernelMcpPaths.servers(project), readKernelMcpDirectory)]),
+  );
+  return new Map(answers as [string, Directory | Refusal][]);
+}
+
+function joined(
+  configs: readonly McpConfigListEntryV1[],
+  servers: readonly KernelMcpDirectoryEntry[],
+  ofProjects: ReadonlyMap<string, Directory | Refusal>,
+): Connector[] {
   const rest = new Map(servers.map(server => [server.serverId, server]));
   const known = configs.map(entry => {
     const { serverId, displayName } = entry.config;
-    const server = rest.get(serverId) ?? null;
+    const there = ofProjects.get(projectOf(entry) ?? '');
+    const inProject = there && !isRefusal(there) ? there.servers.find(one => one.serverId === serverId) : undefined;
+    const server = inProject ?? rest.get(serverId) ?? null;
     rest.delete(serverId);
     return { serverId, name: nameOf(displayName, serverId), entry, server };
   });
@@ -66,14 +89,17 @@ const catalog = createFollowed(async (): Promise<Looked<Connectors>> => {
     ask(api.localRunner.getStatus()),
   ]);
   computer.set({ nodeId: isRefusal(runner) ? null : (runner.device?.nodeId ?? null) });
+  const ofProjects = await askProjects(isRefusal(configs) || isRefusal(servers) ? [] : configs.configs);
   const refusals = [configs, servers].filter(isRefusal);
-  // One of the two may be switched off: then the other stands alone.
-  const refusal = refusals.find(one => one.status !== 404) ?? (refusals.length === 2 ? refusals[0]! : null);
+  // One of the two may be switched off: then the other stands alone. A project may be gone.
+  const refusal =
+    [...refusals, ...[...ofProjects.values()].filter(isRefusal)].find(one => one.status !== 404) ??
+    (refusals.length === 2 ? refusals[0]! : null);
   // Half of it never takes the place of what was known whole.
   if (refusals.length === 2 || (refusal && catalog.get().answer)) return { answer: null, refusal };
   const known = isRefusal(configs) ? { configs: [], unreadable: 0 } : configs;
   const told = isRefusal(servers) ? { servers: [], unreadable: 0 } : servers;
-  const list = joined(known.configs, told.servers);
+  const list = joined(known.configs, told.servers, ofProjects);
   // One that a single list can't show stands there all the same, and one that neither can is one, not two.
   const hidden = Math.max(
     ...[0, known.unreadable - list.filter(({ entry }) => !entry).length],

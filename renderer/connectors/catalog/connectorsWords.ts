@@ -36,5 +36,9 @@ export const connectorsWords = {
     zh: '不清楚是否已完成。请先看看列表，再决定是否重试。',
     en: 'It isn’t clear whether this was done. Look at the list before you try again.',
   },
+  atMost: {
+    zh: (count: number) => `一次最多选择 ${count} 个。`,
+    en: (count: number) => `Choose ${count} at most.`,
+  },
   notSwitched: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
 } as const;

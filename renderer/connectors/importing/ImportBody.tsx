@@ -4,6 +4,7 @@ import type {
   KernelMcpImportCandidate,
   KernelMcpImportCandidates,
 } from '../../../core-adapter/mcp/importCandidates.ts';
+import { MCP_IMPORT_SELECTIONS_MAX } from '../../../core-contracts/mcp/kernelBodies.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { Button } from '../../design/Button.tsx';
@@ -16,6 +17,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { addWords } from '../adding/addWords.ts';
+import { Install } from '../adding/Install.tsx';
 import { isUnclear } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
@@ -77,6 +79,7 @@ function Candidates({ found, onImported }: CandidatesProps) {
     return takeOver(found, selections);
   });
   const count = Object.keys(choices).length;
+  const unbound = sources.reduce((sum, { unboundLocalEntries }) => sum + unboundLocalEntries, 0);
   return (
     <>
       {candidates.length === 0 && <p>{t.none}</p>}
@@ -100,19 +103,23 @@ function Candidates({ found, onImported }: CandidatesProps) {
       )}
       {sources
         .filter(({ status }) => status !== 'ok')
-        .map(({ sourceId, label }) => (
-          <small key={sourceId}>{t.broken(fileOf(label, folders))}</small>
+        .map(({ sourceId, label, errorLine }) => (
+          <small key={sourceId}>
+            {t.broken(fileOf(label, folders))} {errorLine !== null && t.line(errorLine)}
+          </small>
         ))}
+      {unbound > 0 && <small>{t.unbound(unbound)}</small>}
       {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
       <Refused refusal={taking.refusal}>
         {taking.refusal && isUnclear(taking.refusal) ? common.unclear : t.notTaken}
       </Refused>
+      {count > MCP_IMPORT_SELECTIONS_MAX && <Notice kind="warning">{common.atMost(MCP_IMPORT_SELECTIONS_MAX)}</Notice>}
       {candidates.some(isNew) && (
         <div className="ConnectorBody-buttons">
           <Button
             kind="primary"
             busy={taking.isBusy}
-            disabled={count === 0}
+            disabled={count === 0 || count > MCP_IMPORT_SELECTIONS_MAX}
             onClick={async () => {
               const imported = await taking.run();
               if (imported) onImported(imported);
@@ -163,6 +170,9 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
         : enabledInSource
           ? null
           : t.switchedOff;
+  const trust = draft.source.codexTrust === 'untrusted' ? t.untrusted : null;
+  const open = [...draft.unsupportedFields, ...draft.warnings.map(({ field, code: warning }) => field || warning)];
+  const [isInstalling, setInstalling] = useState(false);
   return (
     <>
       <label>
@@ -174,9 +184,23 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
         />
         <span>
           {onOneLine(name)}
-          <small>{onOneLine([draft.commandLine ?? draft.url, t.from(file), state].filter(Boolean).join(' · '))}</small>
+          <small>
+            {onOneLine([draft.commandLine ?? draft.url, t.from(file), trust, state].filter(Boolean).join(' · '))}
+          </small>
+          {open.length > 0 && <small>{t.lookAt(onOneLine([...new Set(open)].join(', ')))}</small>}
         </span>
       </label>
+      {draft.managedInstallOffer && !existing && !choice && (
+        <div className="ImportChoice">
+          {isInstalling ? (
+            <Install source={{ importDraft: { draftId: draft.draftId } }} variables={[]} from="import-connectors" />
+          ) : (
+            <Button kind="quiet" size="small" onClick={() => setInstalling(true)}>
+              {t.install}
+            </Button>
+          )}
+        </div>
+      )}
       {choice && (
         <div className="ImportChoice">
           {siteChoices.length > 1 && (

@@ -15,6 +15,15 @@ export const importWords = {
     en: (count: number) => (count === 1 ? 'One could not be read.' : `${count} could not be read.`),
   },
   broken: { zh: (file: string) => `无法读取 ${file}。`, en: (file: string) => `${file} can’t be read.` },
+  line: { zh: (line: number) => `请查看第 ${line} 行。`, en: (line: number) => `Look at line ${line}.` },
+  unbound: {
+    zh: (count: number) => `还有 ${count} 个属于 Vesk 不能使用的文件夹。`,
+    en: (count: number) =>
+      `${count === 1 ? 'One more belongs' : `${count} more belong`} to folders that VeskBrell can’t use.`,
+  },
+  lookAt: { zh: (list: string) => `导入后请检查：${list}`, en: (list: string) => `Look at these afterwards: ${list}` },
+  untrusted: { zh: '那里不信任这个文件夹', en: 'Its folder isn’t trusted there' },
+  install: { zh: '改为由 Vesk 安装…', en: 'Have VeskBrell install it instead…' },
   there: { zh: '已经导入', en: 'Taken over already' },
   changedSince: { zh: '原来的设置已更改：重新导入', en: 'Changed since: take it over again' },
   notPossible: { zh: '不能导入', en: 'Can’t be taken over' },

@@ -10,12 +10,14 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
   isInTrouble,
   lookAtConnectors,
+  projectOf,
   removeConnector,
   switchConnector,
   useConnector,
@@ -72,8 +74,8 @@ function One({ connector }: { connector: Connector }) {
       {entry && <Keys entry={entry} isMissing={lacksKey(connector)} />}
       {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
       <Connection connector={connector} />
-      {server && <Prompts serverId={serverId} />}
-      {server && <Log serverId={serverId} />}
+      {server && <Prompts serverId={serverId} project={projectOf(entry)} />}
+      {server && <Log serverId={serverId} project={projectOf(entry)} />}
       {entry && <End entry={entry} name={name} />}
     </div>
   );
@@ -125,9 +127,13 @@ function Connection({ connector }: { connector: Connector }) {
   const managed = entry?.managedInstall;
   const { protocol, toolLoad } = server ?? {};
   const language = useLanguage();
+  const project = projectOf(entry);
+  const folders = useAnswer(async () => (project === null ? [] : api.localRunner.listBindings()), project);
+  const folder = folders.answer?.find(({ projectId }) => projectId === project);
   const unsupported = (entry?.config ?? server)?.unsupportedFields ?? [];
   const rows: [string, string | null | undefined][] = [
     [t.runs, placeOf(connector, common, thisComputer)],
+    [t.serves, project && (folder?.displayPath ?? t.oneProject)],
     [t.address, entry?.config.url ?? server?.url],
     [t.program, launch && [launch.command, ...launch.args].join(' ')],
     [

@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
-import { type KernelMcpServerLogs, readKernelMcpServerLogs } from '../../../core-adapter/mcp/serverLogs.ts';
+import {
+  KERNEL_MCP_SERVER_LOGS_LIMITS,
+  type KernelMcpServerLogs,
+  readKernelMcpServerLogs,
+} from '../../../core-adapter/mcp/serverLogs.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered } from '../../page/Answered.tsx';
@@ -9,8 +13,13 @@ import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { readKernel } from '../catalog/catalog.ts';
 import { oneWords, outcomeWords } from './oneWords.ts';
 
+interface LogProps {
+  serverId: string;
+  project: string | null;
+}
+
 /** What happened with a connector. It is asked for once the person wants to see it. */
-export function Log({ serverId }: { serverId: string }) {
+export function Log(of: LogProps) {
   const t = useWords(oneWords);
   const [isOpen, setOpen] = useState(false);
   return (
@@ -23,18 +32,19 @@ export function Log({ serverId }: { serverId: string }) {
           </Button>
         )}
       </div>
-      {isOpen && <Events serverId={serverId} />}
+      {isOpen && <Events {...of} />}
     </section>
   );
 }
 
 type Event = KernelMcpServerLogs['events'][number];
 
-function Events({ serverId }: { serverId: string }) {
+function Events({ serverId, project: projectId }: LogProps) {
   const t = useWords(oneWords);
   const outcomes = useWords(outcomeWords);
   const language = useLanguage();
-  const log = useAnswer(() => readKernel(kernelMcpPaths.logs(serverId), readKernelMcpServerLogs), serverId);
+  const path = kernelMcpPaths.logs(serverId, { projectId, limit: KERNEL_MCP_SERVER_LOGS_LIMITS.maxEvents });
+  const log = useAnswer(() => readKernel(path, readKernelMcpServerLogs), path);
   const time = new Intl.DateTimeFormat(language, {
     ...({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const),
   });

@@ -19,26 +19,35 @@ import { askKernel, readKernel } from '../catalog/catalog.ts';
 import { oneWords } from './oneWords.ts';
 
 /** Messages that a connector offers to start from. Where it has none, nothing stands here. */
-export function Prompts({ serverId }: { serverId: string }) {
+export function Prompts({ serverId, project }: { serverId: string; project: string | null }) {
   const t = useWords(oneWords);
-  const { answer } = useAnswer(() => readKernel(kernelMcpPaths.prompts(serverId), readKernelMcpPrompts), serverId);
+  const { answer } = useAnswer(
+    () => readKernel(kernelMcpPaths.prompts(serverId, project), readKernelMcpPrompts),
+    serverId,
+  );
   if (!answer || answer.length === 0) return null;
   return (
     <section>
       <h3>{t.messages}</h3>
       {answer.map(prompt => (
-        <Prompt key={prompt.name} serverId={serverId} prompt={prompt} />
+        <Prompt key={prompt.name} serverId={serverId} project={project} prompt={prompt} />
       ))}
     </section>
   );
 }
 
-function Prompt({ serverId, prompt }: { serverId: string; prompt: KernelMcpPrompt }) {
+interface PromptProps {
+  serverId: string;
+  project: string | null;
+  prompt: KernelMcpPrompt;
+}
+
+function Prompt({ serverId, project, prompt }: PromptProps) {
   const t = useWords(oneWords);
   const [typed, setTyped] = useState<Readonly<Record<string, string>>>({});
   const filling = useAction(() => {
     const given = Object.fromEntries(Object.entries(typed).filter(([, value]) => value !== ''));
-    const body = { name: prompt.name, arguments: given };
+    const body = { name: prompt.name, arguments: given, projectId: project };
     return part(askKernel(kernelMcpPaths.renderPrompt(serverId), 'POST', body), it =>
       readKernelMcpRenderedPrompt(it.payload),
     );

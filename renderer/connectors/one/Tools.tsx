@@ -11,6 +11,7 @@ import {
 } from '../../../core-adapter/mcp/trustCards.ts';
 import {
   MCP_SIDE_EFFECT_CLASSES,
+  MCP_TOOL_SCOPE_MAX,
   type McpOutboundDataClass,
   type McpSideEffectClass,
 } from '../../../core-contracts/mcp/values.ts';
@@ -23,7 +24,8 @@ import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { askKernel, changed, readKernel, switchConnector } from '../catalog/catalog.ts';
+import { askKernel, changed, projectOf, readKernel, switchConnector } from '../catalog/catalog.ts';
+import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
 import { dataWords, effectWords, oneWords } from './oneWords.ts';
 
@@ -48,6 +50,7 @@ export function Tools({ server, entry }: ToolsProps) {
       {!grant || isChoosing ? (
         <Card
           serverId={serverId}
+          project={projectOf(entry)}
           held={grant?.tools ?? null}
           onDone={() => setChoosing(false)}
           // Who allows nothing has no use for it: it is off, rather than waiting for ever.
@@ -66,6 +69,7 @@ export function Tools({ server, entry }: ToolsProps) {
                   <span>
                     {onOneLine(name)}
                     {known?.description && <small>{known.description}</small>}
+                    <Flags of={known?.descriptionFlags ?? []} />
                   </span>
                   {known?.sideEffectClass && <EffectMark of={known.sideEffectClass} />}
                 </li>
@@ -109,17 +113,20 @@ function Given({ grantId }: { grantId: string }) {
 
 interface CardProps {
   serverId: string;
+  project: string | null;
   /** What it may do already. */
   held: readonly string[] | null;
   onDone(): void;
   onDeclined(): Promise<void> | void;
 }
 
-function Card({ serverId, held, onDone, onDeclined }: CardProps) {
+function Card({ serverId, project, held, onDone, onDeclined }: CardProps) {
   const t = useWords(oneWords);
   const card = useAnswer(
     () =>
-      part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', {}), it => readKernelMcpStoredProposal(it.payload)),
+      part(askKernel(kernelMcpPaths.trustCard(serverId), 'POST', { projectId: project }), it =>
+        readKernelMcpStoredProposal(it.payload),
+      ),
     serverId,
   );
   const [isStale, setStale] = useState(false);
@@ -154,7 +161,7 @@ function Card({ serverId, held, onDone, onDeclined }: CardProps) {
 /** Reading and changing is what a connector is for. Whatever leaves the house or can't be undone is ticked by hand. */
 const TICKED: readonly (McpSideEffectClass | null)[] = ['none', 'read', 'write', 'local_write', 'remote_write'];
 
-interface ChoiceProps extends Omit<CardProps, 'serverId'> {
+interface ChoiceProps extends Omit<CardProps, 'serverId' | 'project'> {
   stored: KernelMcpStoredProposal;
   /** Core has a newer card. */
   onStale(): void;
@@ -162,10 +169,12 @@ interface ChoiceProps extends Omit<CardProps, 'serverId'> {
 
 function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: ChoiceProps) {
   const t = useWords(oneWords);
+  const common = useWords(connectorsWords);
   const data = useWords(dataWords);
   const [ticked, setTicked] = useState<readonly string[]>(() =>
     proposal.tools
       .filter(tool => (held ? held.includes(tool.name) : TICKED.includes(tool.sideEffectClass)))
+      .slice(0, MCP_TOOL_SCOPE_MAX)
       .map(({ name }) => name),
   );
   const [classes, setClasses] = useState<Readonly<Record<string, McpSideEffectClass>>>({});
@@ -202,6 +211,7 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
               <span>
                 {tool.title ?? onOneLine(tool.name)}
                 {tool.description && <small>{tool.description}</small>}
+                <Flags of={tool.descriptionFlags} />
               </span>
             </label>
             <Effect
@@ -227,12 +237,17 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
           ))}
         </fieldset>
       )}
+      {proposal.tools.length > MCP_TOOL_SCOPE_MAX && (
+        <Notice kind={ticked.length > MCP_TOOL_SCOPE_MAX ? 'warning' : 'info'}>
+          {common.atMost(MCP_TOOL_SCOPE_MAX)}
+        </Notice>
+      )}
       <Refused refusal={allowing.refusal ?? declining.refusal}>{t.notAllowed}</Refused>
       <div className="ConnectorBody-buttons">
         <Button
           kind="primary"
           busy={allowing.isBusy}
-          disabled={ticked.length === 0}
+          disabled={ticked.length === 0 || ticked.length > MCP_TOOL_SCOPE_MAX}
           onClick={async () => {
             if (await allowing.run()) onDone();
           }}
@@ -250,6 +265,12 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
       </div>
     </>
   );
+}
+
+/** Who decides about a tool reads what its connector wrote about it. */
+function Flags({ of }: { of: readonly string[] }) {
+  const t = useWords(oneWords);
+  return of.length > 0 && <small data-bad="">{t.flagged(of.join(', '))}</small>;
 }
 
 function EffectMark({ of }: { of: McpSideEffectClass }) {

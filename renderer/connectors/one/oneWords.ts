@@ -19,6 +19,11 @@ export const oneWords = {
   kindOf: { zh: (tool: string) => `${tool}会做什么`, en: (tool: string) => `What ${tool} does` },
   mayLeave: { zh: '可以发送到那里的内容', en: 'What may be sent there' },
 
+  flagged: {
+    zh: (flags: string) => `它的说明有可疑之处：${flags}`,
+    en: (flags: string) => `Something is odd about its description: ${flags}`,
+  },
+
   since: { zh: '允许于', en: 'Since' },
   account: { zh: '账号', en: 'Account' },
   sends: { zh: '可以发送', en: 'May send' },
@@ -31,6 +36,8 @@ export const oneWords = {
   notInstalled: { zh: '安装失败。请移除后重试。', en: 'The installation failed. Remove it and try again.' },
   connection: { zh: '连接', en: 'Connection' },
   runs: { zh: '运行于', en: 'Runs' },
+  serves: { zh: '用于', en: 'For' },
+  oneProject: { zh: '仅一个项目', en: 'One project only' },
   address: { zh: '地址', en: 'Address' },
   program: { zh: '程序', en: 'Program' },
   version: { zh: '版本', en: 'Version' },
@@ -62,8 +69,8 @@ export const oneWords = {
 
   reach: { zh: '可以访问的网站', en: 'Sites it may reach' },
   reachAbout: {
-    zh: '用逗号分隔。留空则不能访问网络。',
-    en: 'Separate them by commas. Without any it can’t reach the network.',
+    zh: '用逗号分隔，最多 32 个。留空则不能访问网络。',
+    en: 'Separate them by commas, 32 at most. Without any it can’t reach the network.',
   },
   notUsed: { zh: (parts: string) => `不能使用：${parts}`, en: (parts: string) => `Can’t be used: ${parts}` },
   reachSaved: {

@@ -5,6 +5,8 @@ import {
   type KernelMcpOAuthFailure,
   type McpOAuthStartV1,
   kernelMcpOAuthPaths as paths,
+  readKernelMcpOAuthDeviceRequest,
+  readKernelMcpOAuthDeviceRequestStatus,
   readKernelMcpOAuthFailure,
   readKernelMcpOAuthFlowStatus,
   readKernelMcpOAuthStart,
@@ -23,14 +25,16 @@ import {
   type Connector,
   changed,
   lookAtConnectors,
+  projectOf,
   readKernel,
   useThisComputer,
 } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
+import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { hasSignIn, turnOf } from '../catalog/turn.ts';
 import { ManualClient } from './ManualClient.tsx';
 import { cancelSignIn, lookAtSignIns, plain, signIn, signOut, useSignIns } from './signIns.ts';
-import { signWords } from './signWords.ts';
+import { registrationWords, signWords } from './signWords.ts';
 
 /** Who is signed in to a connector, and the way in and out. Nothing stands here for one that asks nobody. */
 export function SignIn({ connector }: { connector: Connector }) {
@@ -148,9 +152,34 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
 
 const FOLLOW_EVERY_MS = 2_000;
 
+interface Followed {
+  path: string | null;
+  expiresAt: string;
+  read(payload: unknown): { outcome: string | null } | null;
+}
+
+/** Asks how a sign-in goes that goes on elsewhere, until it has ended or its time is over. */
+function followToEnd({ path, expiresAt, read }: Followed, onEnd: (outcome: string) => void): () => void {
+  let isOver = false;
+  const timer = setInterval(async () => {
+    const told = await readKernel(path, read);
+    const ended = isRefusal(told) ? null : told.outcome;
+    if (isOver || (ended === null && Date.parse(expiresAt) >= Date.now())) return;
+    stop();
+    onEnd(ended ?? 'expired');
+    void lookAtConnectors();
+  }, FOLLOW_EVERY_MS);
+  const stop = () => {
+    isOver = true;
+    clearInterval(timer);
+  };
+  return stop;
+}
+
 /** Core signs people in to what runs there. The page only names the sign-in, never its address. */
-function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
+function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps) {
   const t = useWords(signWords);
+  const ways = useWords(registrationWords);
   const [flow, setFlow] = useState<McpOAuthStartV1 | null>(null);
   const [isOpen, setOpen] = useState(false);
   const [outcome, setOutcome] = useState<string | null>(null);
@@ -160,7 +189,9 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
 
   const starting = useAction(async () => {
     setOutcome(null);
-    const body = buildKernelMcpOAuthStart({ serverId, reason: ref === null ? 'first' : 'reauth' });
+    const body = buildKernelMcpOAuthStart({
+      ...{ serverId, projectId: projectOf(entry), reason: ref === null ? 'first' : 'reauth' },
+    });
     const answer = await askKernel(paths.start(), 'POST', body);
     setFailure(isRefusal(answer) ? readKernelMcpOAuthFailure(own({ ...answer }, 'payload')) : null);
     const start = await part(Promise.resolve(answer), ({ payload }) =>
@@ -185,28 +216,27 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
 
   useEffect(() => {
     if (!flow || !isOpen) return;
-    const timer = setInterval(async () => {
-      const told = await readKernel(
-        paths.flow(flow.flowId),
-        payload => readKernelMcpOAuthFlowStatus(own(object(payload) ?? {}, 'flow')), // assumed
-      );
-      const ended = isRefusal(told) ? null : told.outcome;
-      const isLate = Date.parse(flow.expiresAt) < Date.now();
-      if (ended === null && !isLate) return;
+    const read = (payload: unknown) => readKernelMcpOAuthFlowStatus(own(object(payload) ?? {}, 'flow')); // assumed
+    return followToEnd({ path: paths.flow(flow.flowId), expiresAt: flow.expiresAt, read }, ended => {
       setFlow(null);
       setOpen(false);
-      setOutcome(ended ?? 'expired');
-      void lookAtConnectors();
-    }, FOLLOW_EVERY_MS);
-    return () => clearInterval(timer);
+      setOutcome(ended);
+    });
   }, [flow, isOpen]);
 
   if (flow) {
-    const { authorizationHost, mcpServerHost, scopes } = flow.display;
+    const { authorizationHost, issuerHost, mcpServerHost, tokenGoesTo, scopes, newScopes, registration } = flow.display;
+    const facts: FactsProps['rows'] = [
+      [t.scopes, scopes.join(', ')],
+      [t.newScopes, newScopes.length < scopes.length ? newScopes.join(', ') : null],
+      [t.signInAt, issuerHost],
+      [t.keyGoesTo, tokenGoesTo],
+      [t.registration, Object.hasOwn(ways, registration) ? ways[registration as keyof typeof ways] : registration],
+    ];
     return (
       <section>
         <p>{isOpen ? t.inBrowser : t.about(authorizationHost, mcpServerHost)}</p>
-        {!isOpen && scopes.length > 0 && <small>{t.scopes(scopes.join(', '))}</small>}
+        {!isOpen && <Facts rows={facts} />}
         <Refused refusal={opening.refusal}>{t.notBegun}</Refused>
         <div className="ConnectorBody-buttons">
           <Button
@@ -264,9 +294,24 @@ function InCloud({ connector: { serverId, server }, isAsked }: PlaceProps) {
 
 function Elsewhere({ serverId }: { serverId: string }) {
   const t = useWords(signWords);
-  const asking = useAction(() =>
-    askKernel(paths.deviceAuthorize(), 'POST', buildKernelMcpOAuthDeviceAuthorize({ serverId })),
-  );
+  const [outcome, setOutcome] = useState<string | null>(null);
+  const asking = useAction(() => {
+    setOutcome(null);
+    return part(askKernel(paths.deviceAuthorize(), 'POST', buildKernelMcpOAuthDeviceAuthorize({ serverId })), it => ({
+      // assumed: without it the computer was asked all the same
+      request: readKernelMcpOAuthDeviceRequest(own(object(it.payload) ?? {}, 'request')),
+    }));
+  });
+  const request = asking.answer?.request;
+  useEffect(() => {
+    if (!request) return;
+    const read = (payload: unknown) => readKernelMcpOAuthDeviceRequestStatus(own(object(payload) ?? {}, 'request')); // assumed
+    return followToEnd(
+      { path: paths.deviceRequest(request.requestId), expiresAt: request.expiresAt, read },
+      setOutcome,
+    );
+  }, [request]);
+  const isAsked = asking.answer !== null && outcome === null;
   const button = (
     <Button size="small" busy={asking.isBusy} onClick={() => void asking.run()}>
       {t.askThere}
@@ -274,9 +319,10 @@ function Elsewhere({ serverId }: { serverId: string }) {
   );
   return (
     <>
-      <Notice kind="warning" action={!asking.answer && button}>
-        {asking.answer ? t.askedThere : t.elsewhere}
+      <Notice kind="warning" action={!isAsked && button}>
+        {isAsked ? t.askedThere : t.elsewhere}
       </Notice>
+      {outcome !== null && outcome !== 'completed' && <Notice code={outcome}>{t.notDone}</Notice>}
       <Refused refusal={asking.refusal}>{t.notBegun}</Refused>
     </>
   );

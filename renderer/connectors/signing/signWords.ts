@@ -20,7 +20,11 @@ export const signWords = {
     zh: (page: string, server: string) => `你将在 ${page} 登录，并允许 Vesk 使用 ${server}。`,
     en: (page: string, server: string) => `You sign in at ${page}, and let VeskBrell use ${server}.`,
   },
-  scopes: { zh: (list: string) => `请求的权限：${list}`, en: (list: string) => `It asks for: ${list}` },
+  scopes: { zh: '请求的权限', en: 'It asks for' },
+  newScopes: { zh: '其中新增', en: 'New of these' },
+  signInAt: { zh: '登录服务', en: 'Sign-in service' },
+  keyGoesTo: { zh: '访问权限交给', en: 'Access goes to' },
+  registration: { zh: '登记方式', en: 'Registered' },
   registerByHand: {
     zh: '这个服务要求手动登记 Vesk。请在那里用下面的地址登记，然后填写得到的信息。',
     en: 'This service wants VeskBrell registered by hand. Register it there with the address below, then enter what you get.',
@@ -48,4 +52,12 @@ export const signWords = {
   },
   askThere: { zh: '在那里打开', en: 'Open it there' },
   askedThere: { zh: '已请求那台电脑打开登录页面。', en: 'That computer was asked to open the page.' },
+} as const;
+
+/** How this application is known to a sign-in service. */
+export const registrationWords = {
+  preregistered: { zh: '已在那里登记', en: 'Known there already' },
+  manual: { zh: '由你登记', en: 'By you' },
+  cimd: { zh: '自动', en: 'By itself' },
+  dcr: { zh: '自动', en: 'By itself' },
 } as const;

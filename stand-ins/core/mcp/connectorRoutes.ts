@@ -88,6 +88,12 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       },
     };
   };
+  /** One that serves a single project is known there alone. */ // assumed
+  const servesIn =
+    (project: unknown) =>
+    ({ config: { scope } }: Connector): boolean =>
+      !isRecord(scope) || scope['kind'] === 'user' || scope['projectId'] === project;
+  const named = (serverId: string) => (connector: Connector) => connector.config.serverId === serverId;
   const ofPerson = ({ userId }: Account, id: string) => {
     const found = proposals.get(id);
     return found?.userId === userId ? found : undefined;
@@ -134,9 +140,13 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
   });
 
   const client = serve(mcpClientRoutes, accounts.signedIn, {
-    servers: ({ account }) => ok({ servers: connectors.of(account).map(serverOf) }),
-    trustCard({ account, values: { mcpServerId: serverId } }) {
-      const connector = connectors.byServer(account, serverId);
+    servers: ({ account, values }) =>
+      ok({ servers: connectors.of(account).filter(servesIn(values.projectId)).map(serverOf) }),
+    trustCard({ account, values: { mcpServerId: serverId }, body }) {
+      const connector = connectors
+        .of(account)
+        .filter(servesIn(own(body, 'projectId')))
+        .find(named(serverId));
       if (!connector) return notFound('server');
       const made: Proposal = {
         ...{ userId: account.userId, serverId, configDigest: connector.config.configDigest },
@@ -192,8 +202,8 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       connectors.revoke(grant);
       return ok();
     },
-    prompts({ account, values: { mcpServerId } }) {
-      if (!connectors.byServer(account, mcpServerId)) return notFound('server');
+    prompts({ account, values: { mcpServerId, projectId } }) {
+      if (!connectors.of(account).filter(servesIn(projectId)).some(named(mcpServerId))) return notFound('server');
       const day = { name: 'day', description: 'Such as “tomorrow”', required: true };
       const prompts = [{ name: 'plan_day', description: 'Plans a day around your appointments', arguments: [day] }];
       return ok({ prompts: mcpServerId === 'calendar' ? prompts : [] });
@@ -210,7 +220,7 @@ export function connectorHandlers({ accounts, connectors, records, clock }: Core
       });
     },
     logs({ account, values }) {
-      const connector = connectors.byServer(account, values.mcpServerId);
+      const connector = connectors.of(account).filter(servesIn(values.projectId)).find(named(values.mcpServerId));
       if (!connector) return notFound('server');
       const { config, status, detail, updatedAt, createdAt } = connector;
       const site = config.executionSite.kind === 'runner' ? 'device' : 'cloud';

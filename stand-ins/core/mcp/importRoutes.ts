@@ -1,5 +1,6 @@
 /** Connectors that other programs of a computer use: what its Runner told of them, and what a person took over. */
 import { mcpConfigurationRoutes } from '../../../core-contracts/mcp/kernelRoutes.ts';
+import { isKernelMcpNpmName } from '../../../core-contracts/mcp/values.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { ok, serve } from '../server/handlers.ts';
@@ -34,9 +35,16 @@ interface Selection {
   replace: boolean;
 }
 
+/** A package that `npx` would fetch at each start can be installed once instead. */
+export function offerOf({ command, args }: Draft) {
+  const [spec = '', ...rest] = command === 'npx' ? args.filter(one => one !== '-y') : [];
+  const [, name, version = null] = /^(@?[^@]+)(?:@(.+))?$/.exec(spec) ?? [];
+  return isKernelMcpNpmName(name) ? { npm: { name, version }, args: rest } : null;
+}
+
 const idOf = (value: unknown) => sha256(value).slice(0, 32);
-const serverIdOf = ({ name }: Draft) => name.replace(/[^A-Za-z0-9_.-]+/g, '-');
-const draftIdOf = (nodeId: string, { source, name }: Draft) => `draft_${idOf([nodeId, source.label, name])}`;
+export const serverIdOf = ({ name }: Draft) => name.replace(/[^A-Za-z0-9_.-]+/g, '-');
+export const draftIdOf = (nodeId: string, { source, name }: Draft) => `draft_${idOf([nodeId, source.label, name])}`;
 const candidateIdOf = ({ target }: Credential) => `candidate_${idOf(target)}`;
 const isShell = ({ command }: Draft) => /(?:^|[/\\])(?:ba|z)?sh$/.test(command ?? '');
 
@@ -87,6 +95,7 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
           credentials: credentials.map(one => ({ candidateId: candidateIdOf(one), ...one })),
           ...{ warnings: [], unsupportedFields: [], priority: { role: 'only' } },
           existing: existing ? { endpointId: existing.endpointId, state: 'same' } : null,
+          managedInstallOffer: offerOf(draft),
         };
       });
       return ok({ nodeId, scannedAt, sources, candidates });

@@ -5,6 +5,7 @@ import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { configOf, INSTALL_MS } from './connectors.ts';
+import { draftIdOf, offerOf, serverIdOf } from './importRoutes.ts';
 import { sha256 } from './offeredTools.ts';
 import { BROKEN_ROWS, REGISTRY_SERVERS } from './registryServers.ts';
 
@@ -23,7 +24,7 @@ const PAGE = 20;
 const serverOf = (row: JsonRecord) => row['server'] as JsonRecord & { name: string; title: string };
 const idOf = (name: string) => name.replace(/^@/, '').replace(/[^A-Za-z0-9_.-]+/g, '-');
 
-export function registryHandlers({ accounts, connectors, records, clock }: Core) {
+export function registryHandlers({ accounts, connectors, importScans, records, clock }: Core) {
   const installs = records.listed<Install>('mcp-installs');
 
   /** The program that a request means, and the plan for it. The same request has the same plan. */
@@ -32,20 +33,27 @@ export function registryHandlers({ accounts, connectors, records, clock }: Core)
     const registry = own(source as JsonRecord, 'registry');
     const typed = own(source as JsonRecord, 'npm');
     const row = isRecord(registry) && REGISTRY_SERVERS.find(one => serverOf(one).name === registry['name']);
+    const imported = own(source as JsonRecord, 'importDraft');
+    const draft =
+      isRecord(imported) &&
+      importScans.get(String(nodeId))?.drafts.find(one => draftIdOf(String(nodeId), one) === imported['draftId']);
     const [listed] = row ? ((serverOf(row)['packages'] ?? []) as JsonRecord[]) : [];
-    if (!listed && !isRecord(typed)) return null;
-    const npm = {
-      name: String(listed?.['identifier'] ?? (typed as JsonRecord)['name']),
-      version: String(listed?.['version'] ?? (typed as JsonRecord)['version'] ?? '1.0.0'),
-    };
+    const wanted = listed ? { ...listed, name: listed['identifier'] } : draft ? offerOf(draft)?.npm : typed;
+    if (!isRecord(wanted)) return null;
+    const npm = { name: String(wanted['name']), version: String(wanted['version'] ?? '1.0.0') };
     const plan = {
       ...{ npm: { ...npm, integrity: `sha512-${sha256(npm).slice(0, 40)}` } },
       ...{ nodeId, scope, egress: egress ?? { mode: 'denied' }, bin: bin ?? null },
-      ...{ displayName: row ? serverOf(row).title : npm.name, command: idOf(npm.name), depCount: 14 },
+      ...{
+        displayName: row ? serverOf(row).title : draft ? draft.name : npm.name,
+        command: idOf(npm.name),
+        depCount: 14,
+      },
       ...{ envNames: isRecord(env) ? Object.keys(env) : [], installScripts: 0 },
     };
     const registryName = row ? serverOf(row).name : null;
-    return { npm, registryName, plan: { ...plan, planDigest: sha256({ plan, env }) } };
+    const serverId = draft ? serverIdOf(draft) : idOf(npm.name);
+    return { npm, registryName, serverId, plan: { ...plan, planDigest: sha256({ plan, env }) } };
   }
   const stateOf = ({ doneAt }: Install) => (clock.now() < doneAt ? 'installing' : 'installed');
 
@@ -84,8 +92,7 @@ export function registryHandlers({ accounts, connectors, records, clock }: Core)
         const details = { refusal: 'plan_changed', plan: made.plan };
         return refuse(409, 'mcp_install_plan_changed', 'The plan has changed.', { details });
       }
-      const { npm, registryName, plan } = made;
-      const serverId = idOf(npm.name);
+      const { npm, registryName, serverId, plan } = made;
       if (connectors.byServer(account, serverId)) {
         return refuse(409, 'mcp_install_refused', 'It is there already.', { details: { refusal: 'already_exists' } });
       }
