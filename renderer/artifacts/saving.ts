@@ -1,11 +1,10 @@
 /** The person presses a button, and the file lies on their computer. That press is their word for Core's plan. */
-import { parseApprovalReviewResponse } from '../../core-contracts/approvals/approvalReviewContract.ts';
-import { COMMAND_BUS_WINDOW_BASE } from '../../core-contracts/commands/routes.ts';
 import type {
   ArtifactVersionRef,
   NativeArtifactPlan,
   NativeArtifactRequest,
 } from '../../window-contract/requests/artifactNative.ts';
+import { reviewDigestOf } from '../page/reviewDigest.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { setWay, shelf } from './shelf.ts';
 
@@ -19,12 +18,7 @@ async function carryOut({ artifactVersionId }: ArtifactVersionRef, plan: () => P
   const planned = await ask(plan());
   if (isRefusal(planned)) return refused(planned);
   const { commandId, planId } = planned.plan;
-  const review = await ask(
-    api.core.commandBusRequest(`${COMMAND_BUS_WINDOW_BASE}/approval-reviews/command_plan/${planId}`),
-  );
-  const reviewDigest = isRefusal(review)
-    ? undefined
-    : parseApprovalReviewResponse(review.payload)?.binding.bindingDigest;
+  const reviewDigest = await reviewDigestOf(api.core, { kind: 'command_plan', id: planId });
   const confirmed = await ask(
     artifactNative.confirm({ ...planned.plan, autoConfirmed: true, ...(reviewDigest && { reviewDigest }) }),
   );

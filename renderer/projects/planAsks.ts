@@ -2,8 +2,10 @@
 import { asks } from '../page/asks.ts';
 import { openView } from '../page/openView.ts';
 import { api, isRefusal, type Refusal } from '../state/bridge.ts';
-import { session } from '../state/stores.ts';
+import { session, settings } from '../state/stores.ts';
+import { textIn } from '../words/useWords.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
+import type { ShownPlan } from './core/decidePlan.ts';
 
 // What reads projects is large, and most chats have none.
 const later = () =>
@@ -18,7 +20,8 @@ api.on('chat:terminal', ({ sessionId }) => void look(sessionId));
 
 async function look(chat: string) {
   const { identity } = session.get();
-  const [{ cloudProjectOf }, { hydrateOf, told }, { plansOf }, { decidePlan, planAskId }] = await later();
+  const [{ cloudProjectOf }, { hydrateOf, told }, { plansOf }, { decidePlan, PLAN_CHANGED, planAskId, readPlan }] =
+    await later();
   const project = await cloudProjectOf(chat);
   if (!project) return;
   const whole = await told(() => hydrateOf(project.id));
@@ -26,9 +29,16 @@ async function look(chat: string) {
   const { id: projectId, label } = project;
   const question = { zh: cloudWords.question.zh(label), en: cloudWords.question.en(label) };
   for (const { commandId, title } of plansOf(whole)) {
-    const decide = async (isApplied: boolean): Promise<Refusal | null> => {
-      const end = await decidePlan(commandId, isApplied);
-      if (typeof end !== 'string') return end;
+    const shown = await told(() => readPlan(commandId));
+    if (session.get().identity !== identity) return;
+    const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
+      const end = await decidePlan(plan, isApplied);
+      if (typeof end !== 'string') {
+        // What is asked next is the plan as it is by then.
+        void look(chat);
+        if (end.code !== PLAN_CHANGED) return end;
+        return { ...end, error: textIn(cloudWords.planChanged, settings.get().language) };
+      }
       if (end === 'open') return { success: false };
       // What stood in the way is told where the changes are.
       if (end === 'conflicted') openView('project-plan', { commandId, projectId });
@@ -37,10 +47,13 @@ async function look(chat: string) {
     asks.put({
       ...{ id: planAskId(commandId), chat, since: Date.now(), question, ...(title && { about: title }) },
       view: ['project-plan', { commandId, projectId }],
-      choices: [
-        { verb: cloudWords.apply, kind: 'primary', run: () => decide(true) },
-        { verb: cloudWords.leave, run: () => decide(false) },
-      ],
+      // Unseen, nothing can be said to it here.
+      choices: isRefusal(shown)
+        ? []
+        : [
+            { verb: cloudWords.apply, kind: 'primary', run: () => decide(shown, true) },
+            { verb: cloudWords.leave, run: () => decide(shown, false) },
+          ],
     });
   }
 }

@@ -1,11 +1,7 @@
 /** What long tasks ask: each question stands on the message field of its chat, and goes when it is decided anywhere. */
-import {
-  approvalReviewPath,
-  parseApprovalReviewResponse,
-} from '../../core-contracts/approvals/approvalReviewContract.ts';
-import { COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE } from '../../core-contracts/commands/routes.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { reviewDigestOf } from '../page/reviewDigest.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import type { ListedTask } from './taskList.ts';
@@ -56,14 +52,6 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     };
   }
 
-  /** The review that the person decides on: another one is never approved in its place. */
-  async function digestOf(toolCallId: string): Promise<string | null> {
-    const path = approvalReviewPath({ kind: 'agent_tool_call', id: toolCallId });
-    if (path === null) return null;
-    const answer = await ask(core.commandBusRequest(path.replace(COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE)));
-    return isRefusal(answer) ? null : (parseApprovalReviewResponse(answer.payload)?.binding.bindingDigest ?? null);
-  }
-
   function stepAsk(
     taskId: string,
     pending: NonNullable<ListedTask['pendingConfirmation']>,
@@ -109,7 +97,9 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
         // A card that is being read stays as it is.
         if (shown.get(id) === made) continue;
         shown.set(id, made);
-        const card = pending ? stepAsk(taskId, pending, digestOf(pending.toolCallId)) : budgetAsk(task);
+        const card = pending
+          ? stepAsk(taskId, pending, reviewDigestOf(core, { kind: 'agent_tool_call', id: pending.toolCallId }))
+          : budgetAsk(task);
         asks.put({ id, chat: conversationId, isWhole: true, since: Date.parse(updatedAt ?? '') || 0, ...card });
       }
     },

@@ -14,7 +14,7 @@ import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { postToProject, told } from '../core/coreClients.ts';
+import { commandBus, postToProject, told } from '../core/coreClients.ts';
 import { cloudProjectOf, onProjectChanges, projectChanged } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 
@@ -41,6 +41,11 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
       const adoption = parseProjectWorkspaceArtifactAdoptionResponse(answer);
       const { status, confirmation } = adoption;
       if (status === 'awaiting_confirmation' && confirmation) {
+        // The person confirms what the command holds, so it has to be this one.
+        const { plan } = await commandBus.hydrate(confirmation.commandId);
+        const isIts =
+          plan?.planId === confirmation.planId && plan.confirmationChallenge === confirmation.confirmationChallenge;
+        if (!isIts) throw new Error('The plan is not the one of this artifact.');
         openView('project-plan', { commandId: confirmation.commandId, projectId });
       }
       projectChanged();

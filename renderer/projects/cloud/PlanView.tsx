@@ -12,7 +12,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { commandBus, told } from '../core/coreClients.ts';
-import { decidePlan, planEnds } from '../core/decidePlan.ts';
+import { decidePlan, PLAN_CHANGED, planEnds, readPlan } from '../core/decidePlan.ts';
 import { planEndOf } from '../core/plans.ts';
 import { onProjectChanges } from '../core/projectList.ts';
 import '../../runner/changes/ChangesView.css';
@@ -29,12 +29,12 @@ export function PlanView({ of }: ViewProps) {
 
 function Plan({ commandId, projectId }: { commandId: string; projectId: string }) {
   const t = useWords(cloudWords);
-  const plan = useAnswer(() => told(() => commandBus.hydrate(commandId)), commandId);
+  const plan = useAnswer(() => told(() => readPlan(commandId)), commandId);
   const { again } = plan;
   // It may be decided here, on the message field, or elsewhere.
   useEffect(() => onProjectChanges(again), [again]);
   const known = useStore(planEnds, held => held[commandId]);
-  const deciding = useAction((isApplied: boolean) => decidePlan(commandId, isApplied));
+  const deciding = useAction(decidePlan);
   return (
     <Answered of={plan}>
       {hydrate => {
@@ -44,10 +44,15 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
             {end === 'open' && (
               <header>
                 <h3>{t.changes}</h3>
-                <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(false)}>
+                <Button size="small" disabled={deciding.isBusy} onClick={() => void deciding.run(hydrate, false)}>
                   {t.leave}
                 </Button>
-                <Button size="small" kind="primary" busy={deciding.isBusy} onClick={() => void deciding.run(true)}>
+                <Button
+                  size="small"
+                  kind="primary"
+                  busy={deciding.isBusy}
+                  onClick={() => void deciding.run(hydrate, true)}
+                >
                   {t.apply}
                 </Button>
               </header>
@@ -66,7 +71,9 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
                 {t.conflicted}
               </Notice>
             )}
-            <Refused refusal={deciding.refusal}>{t.notDecided}</Refused>
+            <Refused refusal={deciding.refusal}>
+              {deciding.refusal?.code === PLAN_CHANGED ? t.planChanged : t.notDecided}
+            </Refused>
             {end === 'open' && hydrate.command.changesetId && (
               <Syntax projectId={projectId} changesetId={hydrate.command.changesetId} />
             )}
@@ -100,7 +107,7 @@ function Operations({ hydrate: { plan } }: { hydrate: CommandBusHydrate }) {
         <li key={operation.ordinal}>
           <div className="ChangesView-file PlanView-file">
             <span>{String(own(operation, 'relativePath') ?? own(operation, 'action'))}</span>
-            <small>{t.effect(String(own(operation, 'effect')))}</small>
+            {operation.effect && <small>{t.effect(operation.effect)}</small>}
           </div>
           <Hunks patch={own(operation, 'patch')} />
         </li>

@@ -75,6 +75,10 @@ export const cloudWords = {
   },
   seeNow: { zh: '查看现在的文件', en: 'See the files as they are now' },
   notDecided: { zh: '没有成功，请再试一次。', en: 'That didn’t work. Please try again.' },
+  planChanged: {
+    zh: '计划已经更新，请看过之后再决定。',
+    en: 'The plan has changed since. Please look at it again before you decide.',
+  },
   effect: {
     zh: (effect: string) => (effect === 'create' ? '新增' : effect === 'read' ? '读取' : '更改'),
     en: (effect: string) => (effect === 'create' ? 'New' : effect === 'read' ? 'Read' : 'Changed'),

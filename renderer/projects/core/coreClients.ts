@@ -11,10 +11,8 @@ import {
   parseProjectWorkspaceHydrateResponse,
 } from '../../../core-adapter/projects/projectWorkspaceHydrate.ts';
 import { projectWorkspaceFailureCode } from '../../../core-adapter/projects/projectWorkspacePromotion.ts';
-import { COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE, commandRoutes } from '../../../core-contracts/commands/routes.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
@@ -78,13 +76,4 @@ export async function hydrateOf(projectId: string): Promise<ProjectWorkspaceHydr
   const held = context();
   if (!held) throw new Error('Authoritative ProductContext is unavailable.');
   return parseProjectWorkspaceHydrateResponse(answer, held);
-}
-
-/** Names the review of a plan that the person was shown. */
-export async function reviewDigestOf(planId: string): Promise<string> {
-  const path = commandRoutes.approvalReview.path({ approvalReviewKind: 'command_plan', approvalReviewId: planId });
-  const answer = await busTransport(path.replace(COMMAND_BUS_BASE, COMMAND_BUS_WINDOW_BASE));
-  const review = isRecord(answer) && isRecord(answer['review']) ? answer['review'] : {};
-  const binding = isRecord(review['binding']) ? review['binding'] : {};
-  return String(binding['bindingDigest'] ?? '');
 }
