@@ -1,4 +1,6 @@
+import { useEffect } from 'react';
 import { assistantArtifactPreviewNotReadyReasonText } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
+import { systemClock } from '../../shared/clock.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -11,15 +13,26 @@ import { useText, useWords } from '../words/useWords.ts';
 import { artifactWords } from './artifactWords.ts';
 import { shelf } from './shelf.ts';
 
+const LOOK_EVERY_MS = 10_000;
+/** These pass by themselves. */
+const PREPARED: readonly string[] = ['converting', 'raster_conversion_not_started'];
+
 /** Why something can't be shown as it should, and what can be done about that. */
 export function ArtifactState({ chat, artifact }: { chat: string; artifact: ArtifactVersionRef }) {
   const t = useWords(artifactWords);
   const say = useText();
   const { artifactId, artifactVersionId } = artifact;
   const version = { artifactId, artifactVersionId };
-  const { answer } = useAnswer(() => part(api.conversation.artifactCondition(chat, version), it => it.condition));
+  const { answer, isAsking, again } = useAnswer(() =>
+    part(api.conversation.artifactCondition(chat, version), it => it.condition),
+  );
   const repairing = useAction(() => part(api.conversation.repairArtifact(chat, version), it => it.condition));
   const condition = repairing.answer ?? answer;
+  const isPrepared = PREPARED.includes(answer?.notReady ?? '');
+  useEffect(
+    () => (isPrepared && !isAsking ? systemClock.after(LOOK_EVERY_MS, again) : undefined),
+    [isPrepared, isAsking, again],
+  );
   if (!condition) return null;
   const { isBroken, isRepairing, notReady } = condition;
   if (isRepairing) return <Notice>{t.repairing}</Notice>;

@@ -16,6 +16,7 @@ import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
+import { projectChanges } from './projectList.ts';
 
 /** Core, or the way there, did not do what was asked. */
 class Refused extends Error {
@@ -70,10 +71,22 @@ export const getFromProject = (path: string): Promise<unknown> => projectTranspo
 export const postToProject = (path: string, body: object): Promise<unknown> =>
   projectTransport(path, { method: 'POST', headers: {}, body: JSON.stringify(body) });
 
-/** The whole project, as it is now. */
-export async function hydrateOf(projectId: string): Promise<ProjectWorkspaceHydrate> {
+async function readProject(projectId: string): Promise<ProjectWorkspaceHydrate> {
   const answer = await projectTransport(projectRoutes.hydrate.path({ projectId }));
   const held = context();
   if (!held) throw new Error('Authoritative ProductContext is unavailable.');
   return parseProjectWorkspaceHydrateResponse(answer, held);
+}
+
+let reading: { about: string; whole: Promise<ProjectWorkspaceHydrate> } | null = null;
+
+/** The whole project, as it is now. All views of it ask at once when something changes, and share one answer. */
+export function hydrateOf(projectId: string): Promise<ProjectWorkspaceHydrate> {
+  const about = [projectId, projectChanges(), session.get().identity].join();
+  if (reading?.about === about) return reading.whole;
+  const whole = readProject(projectId).finally(() => {
+    if (reading?.whole === whole) reading = null;
+  });
+  reading = { about, whole };
+  return whole;
 }
