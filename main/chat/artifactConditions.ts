@@ -82,7 +82,9 @@ export function createArtifactConditions({ held, reduce, askBff, userToken, log 
         if (ok) take('artifactConversionResponse', data);
       }
       if (IWORK_TYPES.has(primary?.mimeType ?? '')) {
-        const { ok, data } = await ask('nativeDocument');
+        const held = await ask('nativeDocument');
+        // Core makes a preview of such a document only when it is asked to.
+        const { ok, data } = held.status === 404 ? await ask('nativeDocument', 'POST') : held;
         if (ok) take('artifactIWorkNativeResponse', data);
       }
       let notReady: ArtifactCondition['notReady'] = null;
