@@ -90,9 +90,9 @@ export function parseAgentKernelDirectoryResponse(value: unknown, context: Conte
   }
   return Object.freeze({
     ...{ type: read.type, contextId, product: 'veskbrell' as const },
-    skills: read.skills.map(skillOf),
-    tools: read.tools.map(toolOf),
-    mcpEndpoints: read.mcpEndpoints.map(endpointOf),
+    skills: Object.freeze(read.skills.map(skillOf)),
+    tools: Object.freeze(read.tools.map(toolOf)),
+    mcpEndpoints: Object.freeze(read.mcpEndpoints.map(endpointOf)),
   });
 }
 
@@ -118,15 +118,13 @@ export function parseAgentKernelRunResponse(value: unknown, context: Context): A
 const isUnbroken = (events: readonly AgentKernelEventV1[], runId: string, afterSeq: number) =>
   events.every((event, at) => event.runId === runId && event.seq === afterSeq + at + 1);
 
+const BROKEN_PAGE = 'Agent Kernel event page is not contiguous and ascending.';
 const readPage = contract(AgentKernelEventPageV1, 'Agent Kernel event page');
 export function parseAgentKernelEventPageResponse(value: unknown, context: Context, run: AgentKernelRunV1) {
   belongs(run, context);
   const page = readPage(envelope(value, 'page'));
   if (page.runId !== run.runId) fail('Agent Kernel event page runId mismatch.');
-  if (!isUnbroken(page.events, run.runId, page.afterSeq)) {
-    fail('Agent Kernel event page is not contiguous and ascending.');
-  }
-  return page;
+  return isUnbroken(page.events, run.runId, page.afterSeq) ? page : fail(BROKEN_PAGE);
 }
 
 const PUBLIC_READS_MAX = 200;
@@ -147,6 +145,14 @@ function publicReadOf(value: unknown, runId: string) {
   return found.runId === runId ? found : fail('Agent Kernel public read runId mismatch.');
 }
 
+/** Nobody can change what several places show. */
+function frozenCopy<T>(value: T): T {
+  if (Array.isArray(value)) return Object.freeze(value.map(frozenCopy)) as T;
+  if (!isRecord(value)) return value;
+  const entries = Object.entries(value as JsonRecord).map(([key, one]) => [key, frozenCopy(one)]);
+  return Object.freeze(Object.fromEntries(entries)) as T;
+}
+
 const readHydrate = contract(AgentKernelRunHydrateV1, 'Agent Kernel hydrate');
 export type AgentKernelHydrate = ReturnType<typeof parseAgentKernelHydrateResponse>;
 
@@ -161,7 +167,7 @@ export function parseAgentKernelHydrateResponse(value: unknown, context: Context
   const reads = own(hydrate, 'browserPublicReads') ?? [];
   if (!Array.isArray(reads) || reads.length > PUBLIC_READS_MAX) return fail('Agent Kernel public reads are invalid.');
   const checkpoint = own(hydrate, 'checkpoint') ?? null;
-  return Object.freeze({
+  return frozenCopy({
     ...{ run, events, invocations },
     checkpoint: checkpoint === null ? null : must(object, checkpoint, 'Agent Kernel checkpoint'),
     browserPublicReads: reads.map(one => publicReadOf(one, runId)),
@@ -206,8 +212,10 @@ export function createAgentKernelClient({
       parseAgentKernelRunResponse(await send('POST', path('runs'), checkCreate(input)), context()),
     getRun: async (runId: string) => parseAgentKernelRunResponse(await transport(path('runs', runId)), context()),
     async events(run: AgentKernelRunV1, afterSeq = 0, limit = 200) {
-      const page = await transport(`${path('runs', run.runId, 'events')}?afterSeq=${afterSeq}&limit=${limit}`);
-      return parseAgentKernelEventPageResponse(page, context(), run);
+      const answer = await transport(`${path('runs', run.runId, 'events')}?afterSeq=${afterSeq}&limit=${limit}`);
+      const page = parseAgentKernelEventPageResponse(answer, context(), run);
+      // Another page than the one asked for would leave a gap.
+      return isUnbroken(page.events, run.runId, afterSeq) ? page : fail(BROKEN_PAGE);
     },
     hydrate: async (runId: string) =>
       parseAgentKernelHydrateResponse(await transport(path('runs', runId, 'hydrate')), context()),
@@ -253,7 +261,7 @@ export function applyAgentKernelHydrate<Binding>(
 ): AgentKernelState<Binding> {
   const { runId } = run;
   const put = <T extends object>(map: ReadonlyMap<string, T>, value: T): ReadonlyMap<string, T> =>
-    new Map(map).set(runId, frozenCopy(value));
+    new Map(map).set(runId, value);
   return Object.freeze({
     ...state,
     runs: put(state.runs, run),
@@ -261,13 +269,6 @@ export function applyAgentKernelHydrate<Binding>(
     invocations: put(state.invocations, invocations),
     publicReads: put(state.publicReads, browserPublicReads),
   });
-}
-
-function frozenCopy<T>(value: T): T {
-  if (Array.isArray(value)) return Object.freeze(value.map(frozenCopy)) as T;
-  if (!isRecord(value)) return value;
-  const entries = Object.entries(value as JsonRecord).map(([key, one]) => [key, frozenCopy(one)]);
-  return Object.freeze(Object.fromEntries(entries)) as T;
 }
 
 type Held = AgentKernelDirectory | null;

@@ -124,11 +124,11 @@ test('requests to the kernel', async () => {
 
   answers.push({ ok: true, run, replayed: 'yes' });
   await assert.rejects(client.getRun(run.runId), { message: 'Agent Kernel run response envelope is invalid.' });
-  const page = (...events: object[]) => ({ ok: true, page: { runId: run.runId, afterSeq: 5, events } });
-  answers.push(page(event(6), event(8)), page(event(6)));
-  await assert.rejects(client.events(run as never, 5), {
-    message: 'Agent Kernel event page is not contiguous and ascending.',
-  });
+  const page = (afterSeq: number, ...events: object[]) => ({ ok: true, page: { runId: run.runId, afterSeq, events } });
+  const broken = { message: 'Agent Kernel event page is not contiguous and ascending.' };
+  answers.push(page(5, event(6), event(8)), page(6, event(7)), page(5, event(6)));
+  await assert.rejects(client.events(run as never, 5), broken);
+  await assert.rejects(client.events(run as never, 5), broken);
   assert.equal((await client.events(run as never, 5)).events.length, 1);
   assert.equal(asked.at(-1)?.[0], `/v1/agent-kernel/runs/${run.runId}/events?afterSeq=5&limit=200`);
 

@@ -17,9 +17,9 @@ export const hasExactly = (of: JsonRecord, keys: readonly string[]): boolean =>
   Object.keys(of).length === keys.length && keys.every(key => Object.hasOwn(of, key));
 
 /** A list in which nothing stands twice. */
-export function distinct<T>(read: Reader<T[]>, value: unknown, label: string): T[] {
+export function distinct<T>(read: Reader<T[]>, value: unknown, label: string): readonly T[] {
   const list = must(read, value, label);
-  return new Set(list).size === list.length ? list : fail(`${label} contains duplicates.`);
+  return new Set(list).size === list.length ? Object.freeze(list) : fail(`${label} contains duplicates.`);
 }
 
 /** A record of Core's contract. */

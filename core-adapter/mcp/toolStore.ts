@@ -1,7 +1,7 @@
 /** The tool store: what the assistant can use in the current context, on shelves, and how the store itself is. */
 import { toolStoreRoutes } from '../../core-contracts/mcp/capabilityRoutes.ts';
-import { list, nullable, type Reader, where } from '../../shared/reading/read.ts';
-import { bool, canonical, count, like, oneOf, time } from '../../shared/reading/values.ts';
+import { list, nullable, type Read, type Reader, where } from '../../shared/reading/read.ts';
+import { bool, canonical, count, is, like, oneOf, time } from '../../shared/reading/values.ts';
 import type { ProductContext } from '../core-access/productContext.ts';
 import { distinct, fail, hasExactly, must, recordOf } from './labelled.ts';
 
@@ -14,14 +14,14 @@ const description = canonical(4_096);
 const instant = where(time, value => value.length <= 64 && /T\d\d:\d\d:\d\d.*(?:Z|[+-]\d\d:\d\d)$/.test(value));
 
 /** The record with just these keys. */
-function exactly(value: unknown, keys: string, label: string) {
+function exactly(value: unknown, keys: readonly string[], label: string) {
   const of = recordOf(value, label);
-  return hasExactly(of, keys.split(' ')) ? of : fail(`${label} contains unknown or missing fields.`);
+  return hasExactly(of, keys) ? of : fail(`${label} contains unknown or missing fields.`);
 }
-const VIEWS = ['standard', 'advanced'] as const;
-const TYPES = ['skill', 'core_tool', 'mcp_endpoint'] as const;
-export type ToolStoreView = (typeof VIEWS)[number];
-export type ToolStoreEntryType = (typeof TYPES)[number];
+const view = oneOf(['standard', 'advanced']);
+const entryType = oneOf(['skill', 'core_tool', 'mcp_endpoint']);
+export type ToolStoreView = Read<typeof view>;
+export type ToolStoreEntryType = Read<typeof entryType>;
 
 function belongs({ contextId, product }: Record<string, unknown>, context: Context): string {
   const id = must(like(/^context_[0-9a-f]{32}$/, 96), contextId, 'Tool Store contextId');
@@ -30,9 +30,10 @@ function belongs({ contextId, product }: Record<string, unknown>, context: Conte
     : fail('Tool Store does not belong to the current VeskBrell ProductContext.');
 }
 
+const ENTRY = ['type', 'id', 'title', 'description', 'shelf', 'enabled', 'pinned', 'advanced'];
 function entryOf(value: unknown) {
-  const entry = exactly(value, 'type id title description shelf enabled pinned advanced', 'Tool Store entry');
-  const type = must(oneOf(TYPES), entry['type'], 'Tool Store entry type');
+  const entry = exactly(value, ENTRY, 'Tool Store entry');
+  const type = must(entryType, entry['type'], 'Tool Store entry type');
   const advanced = must(bool, entry['advanced'], 'Tool Store advanced flag');
   if (advanced !== (type === 'core_tool')) fail('Tool Store advanced visibility is invalid.');
   return Object.freeze({
@@ -48,16 +49,17 @@ function entryOf(value: unknown) {
 }
 export type ToolStoreEntry = ReturnType<typeof entryOf>;
 
+const DIRECTORY = ['type', 'contextId', 'product', 'view', 'shelves', 'entries'];
 export function parseVeskBrellToolStoreDirectoryResponse(value: unknown, context: Context) {
-  const answer = exactly(value, 'ok toolStore', 'Tool Store response');
+  const answer = exactly(value, ['ok', 'toolStore'], 'Tool Store response');
   if (answer['ok'] !== true) fail('Tool Store response is not successful.');
-  const of = exactly(answer['toolStore'], 'type contextId product view shelves entries', 'Tool Store directory');
+  const of = exactly(answer['toolStore'], DIRECTORY, 'Tool Store directory');
   if (of['type'] !== 'tool_store.directory.v1') fail('Tool Store directory type is invalid.');
-  const view = must(oneOf(VIEWS), of['view'], 'Tool Store view');
+  const shown = must(view, of['view'], 'Tool Store view');
   const { entries } = of;
   if (!Array.isArray(entries) || entries.length > 50_000) return fail('Tool Store entries are invalid.');
   const read = entries.map(entryOf);
-  if (view === 'standard' && read.some(({ type }) => type === 'core_tool')) {
+  if (shown === 'standard' && read.some(({ type }) => type === 'core_tool')) {
     fail('Standard Tool Store response exposed an advanced Core tool.');
   }
   const contextId = belongs(of, context);
@@ -66,17 +68,17 @@ export function parseVeskBrellToolStoreDirectoryResponse(value: unknown, context
     type: 'tool_store.directory.v1',
     contextId,
     product: 'veskbrell',
-    view,
+    view: shown,
     shelves,
-    entries: read,
+    entries: Object.freeze(read),
   });
 }
 
+const CATALOG = ['type', 'status', 'schema', 'generatedAt', 'ageSeconds', 'totalSkills', 'parseFailures'];
 function catalogOf(value: unknown) {
-  const label = 'Tool Store catalog health';
-  const of = exactly(value, 'type status schema generatedAt ageSeconds totalSkills parseFailures', label);
-  if (of['type'] !== 'tool_store.catalog_health.v1') fail('Tool Store catalog health type is invalid.');
+  const of = exactly(value, CATALOG, 'Tool Store catalog health');
   const read = {
+    type: is('tool_store.catalog_health.v1')(of['type']) ?? fail('Tool Store catalog health type is invalid.'),
     status: must(oneOf(['ready', 'stale', 'missing', 'invalid']), of['status'], 'Tool Store catalog status'),
     schema: must(nullable(title), of['schema'], 'Tool Store catalog schema'),
     generatedAt: must(nullable(instant), of['generatedAt'], 'Tool Store catalog generatedAt'),
@@ -96,13 +98,12 @@ function catalogOf(value: unknown) {
   return Object.freeze(read);
 }
 
+const COUNTS = ['skillCount', 'bodyCount', 'blobCount', 'shardCount', 'fileCount', 'missing', 'packedBytes'];
 function bodyPackOf(value: unknown) {
-  const label = 'Tool Store body-pack health';
-  const keys = 'type status skillCount bodyCount blobCount shardCount fileCount missing packedBytes';
-  const of = exactly(value, keys, label);
-  if (of['type'] !== 'tool_store.body_pack_health.v1') fail('Tool Store body-pack type is invalid.');
+  const of = exactly(value, ['type', 'status', ...COUNTS], 'Tool Store body-pack health');
   const amount = (key: string, name: string) => must(count, of[key], `Tool Store body-pack ${name}`);
   const read = {
+    type: is('tool_store.body_pack_health.v1')(of['type']) ?? fail('Tool Store body-pack type is invalid.'),
     status: must(oneOf(['ready', 'partial', 'missing', 'invalid']), of['status'], 'Tool Store body-pack status'),
     skillCount: amount('skillCount', 'skill count'),
     bodyCount: amount('bodyCount', 'body count'),
@@ -134,7 +135,7 @@ const ENDPOINT = {
 type Endpoint = { [K in keyof typeof ENDPOINT]: NonNullable<ReturnType<(typeof ENDPOINT)[K][0]>> };
 
 function endpointOf(value: unknown): Readonly<Endpoint> {
-  const of = exactly(value, Object.keys(ENDPOINT).join(' '), 'Tool Store MCP health');
+  const of = exactly(value, Object.keys(ENDPOINT), 'Tool Store MCP health');
   const entries = Object.entries(ENDPOINT).map(([key, [read, name]]) => {
     return [key, must<unknown>(read, of[key], `Tool Store MCP ${name}`)];
   });
@@ -153,10 +154,11 @@ function endpointOf(value: unknown): Readonly<Endpoint> {
   return Object.freeze(endpoint);
 }
 
+const HEALTH = ['type', 'contextId', 'product', 'catalog', 'bodyPack', 'mcp'];
 export function parseVeskBrellToolStoreHealthResponse(value: unknown, context: Context) {
-  const answer = exactly(value, 'ok toolStoreHealth', 'Tool Store health response');
+  const answer = exactly(value, ['ok', 'toolStoreHealth'], 'Tool Store health response');
   if (answer['ok'] !== true) fail('Tool Store health response is not successful.');
-  const of = exactly(answer['toolStoreHealth'], 'type contextId product catalog bodyPack mcp', 'Tool Store health');
+  const of = exactly(answer['toolStoreHealth'], HEALTH, 'Tool Store health');
   const { mcp } = of;
   if (of['type'] !== 'tool_store.health.v1' || !Array.isArray(mcp) || mcp.length > 2_000) {
     return fail('Tool Store health projection is invalid.');
@@ -165,7 +167,7 @@ export function parseVeskBrellToolStoreHealthResponse(value: unknown, context: C
     ...{ type: 'tool_store.health.v1', contextId: belongs(of, context), product: 'veskbrell' },
     catalog: catalogOf(of['catalog']),
     bodyPack: bodyPackOf(of['bodyPack']),
-    mcp: mcp.map(endpointOf),
+    mcp: Object.freeze(mcp.map(endpointOf)),
   });
 }
 
@@ -179,11 +181,11 @@ export interface ToolStoreQuery {
 /** `transport` gives the body of Core's answer; what it rejects goes on to whoever asked. */
 export function createToolStoreClient(transport: (path: string) => Promise<unknown>, context: Context) {
   return Object.freeze({
-    async list({ view = 'standard', q, shelf, type }: ToolStoreQuery = {}) {
-      const pairs = [['view', oneOf(VIEWS)(view) ?? fail('Tool Store view is invalid.')]];
+    async list({ view: wanted = 'standard', q, shelf, type }: ToolStoreQuery = {}) {
+      const pairs = [['view', must(view, wanted, 'Tool Store view')]];
       if (q !== undefined) pairs.push(['q', must(canonical(1_024), q, 'Tool Store query')]);
       if (shelf !== undefined) pairs.push(['shelf', must(identifier, shelf, 'Tool Store shelf')]);
-      if (type !== undefined) pairs.push(['type', oneOf(TYPES)(type) ?? fail('Tool Store type is invalid.')]);
+      if (type !== undefined) pairs.push(['type', must(entryType, type, 'Tool Store type')]);
       const path = `${toolStoreRoutes.list.path()}?${new URLSearchParams(pairs)}`;
       return parseVeskBrellToolStoreDirectoryResponse(await transport(path), context);
     },
