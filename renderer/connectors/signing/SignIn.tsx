@@ -9,6 +9,7 @@ import {
   readKernelMcpOAuthDeviceRequestStatus,
   readKernelMcpOAuthFailure,
   readKernelMcpOAuthFlowStatus,
+  readKernelMcpOAuthServerState,
   readKernelMcpOAuthStart,
 } from '../../../core-adapter/mcp/oauthRecords.ts';
 import { own } from '../../../shared/reading/read.ts';
@@ -18,6 +19,7 @@ import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import {
@@ -152,6 +154,18 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
 
 const FOLLOW_EVERY_MS = 2_000;
 
+/** Core's contract leaves open under which name an answer holds its record. */
+const within =
+  <T extends object>(read: (value: unknown) => T | null | undefined) =>
+  (payload: unknown): T | null => {
+    const { ok, ...held } = object(payload) ?? {};
+    for (const value of [held, ...Object.values(held)]) {
+      const found = read(value);
+      if (found) return found;
+    }
+    return null;
+  };
+
 interface Followed {
   path: string | null;
   expiresAt: string;
@@ -184,7 +198,13 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
   const [isOpen, setOpen] = useState(false);
   const [outcome, setOutcome] = useState<string | null>(null);
   const [failure, setFailure] = useState<KernelMcpOAuthFailure | null>(null);
-  const oauth = server?.state?.detail.oauthDetail;
+  const { detail, updatedAt } = server?.state ?? {};
+  // Core may say in one word how things stand. Then it is asked for more.
+  const told = useAnswer(
+    async () => (detail?.oauth ? readKernel(paths.serverState(serverId), within(readKernelMcpOAuthServerState)) : null),
+    updatedAt,
+  );
+  const oauth = detail?.oauthDetail ?? told.answer;
   const ref = oauth?.credentialRef ?? null;
 
   const starting = useAction(async () => {
@@ -216,8 +236,8 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
 
   useEffect(() => {
     if (!flow || !isOpen) return;
-    const read = (payload: unknown) => readKernelMcpOAuthFlowStatus(own(object(payload) ?? {}, 'flow')); // assumed
-    return followToEnd({ path: paths.flow(flow.flowId), expiresAt: flow.expiresAt, read }, ended => {
+    const { flowId, expiresAt } = flow;
+    return followToEnd({ path: paths.flow(flowId), expiresAt, read: within(readKernelMcpOAuthFlowStatus) }, ended => {
       setFlow(null);
       setOpen(false);
       setOutcome(ended);
@@ -229,8 +249,8 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
     const facts: FactsProps['rows'] = [
       [t.scopes, scopes.join(', ')],
       [t.newScopes, newScopes.length < scopes.length ? newScopes.join(', ') : null],
-      [t.signInAt, issuerHost],
-      [t.keyGoesTo, tokenGoesTo],
+      [t.signInAt, issuerHost === authorizationHost ? null : issuerHost],
+      [t.keyGoesTo, tokenGoesTo === mcpServerHost ? null : tokenGoesTo],
       [t.registration, Object.hasOwn(ways, registration) ? ways[registration as keyof typeof ways] : registration],
     ];
     return (
@@ -298,18 +318,16 @@ function Elsewhere({ serverId }: { serverId: string }) {
   const asking = useAction(() => {
     setOutcome(null);
     return part(askKernel(paths.deviceAuthorize(), 'POST', buildKernelMcpOAuthDeviceAuthorize({ serverId })), it => ({
-      // assumed: without it the computer was asked all the same
-      request: readKernelMcpOAuthDeviceRequest(own(object(it.payload) ?? {}, 'request')),
+      // Without it the computer was asked all the same.
+      request: within(readKernelMcpOAuthDeviceRequest)(it.payload),
     }));
   });
   const request = asking.answer?.request;
   useEffect(() => {
     if (!request) return;
-    const read = (payload: unknown) => readKernelMcpOAuthDeviceRequestStatus(own(object(payload) ?? {}, 'request')); // assumed
-    return followToEnd(
-      { path: paths.deviceRequest(request.requestId), expiresAt: request.expiresAt, read },
-      setOutcome,
-    );
+    const { requestId, expiresAt } = request;
+    const read = within(readKernelMcpOAuthDeviceRequestStatus);
+    return followToEnd({ path: paths.deviceRequest(requestId), expiresAt, read }, setOutcome);
   }, [request]);
   const isAsked = asking.answer !== null && outcome === null;
   const button = (

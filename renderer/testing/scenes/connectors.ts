@@ -70,6 +70,7 @@ const CARD = [
 ] as const;
 const tools = CARD.map(([title, description, sideEffectClass], number) => ({
   ...{ name: `tool_${number}`, title, description, sideEffectClass },
+  descriptionFlags: sideEffectClass === null ? ['hidden_text'] : [],
 }));
 
 const kernel = (path: string) => {

@@ -117,6 +117,14 @@ export function connectorSignInHandlers({ accounts, connectors, devices, clock, 
       flow.outcome ??= 'cancelled';
       return ok({ flow: told(values.mcpFlowId, flow) });
     },
+    serverState({ account, values: { mcpServerId } }) {
+      const connector = connectors.byServer(account, mcpServerId);
+      if (!connector) return notFound('server');
+      const { oauth } = connector.detail;
+      const known = isRecord(oauth) ? oauth : { phase: oauth ?? 'signed_out', issuer: null, credentialRef: null };
+      const state = { phase: known['phase'], issuer: known['issuer'], credentialRef: known['credentialRef'] };
+      return ok({ state: { ...state, scopes: known['scopes'] ?? [], accessExpiresAt: null, reason: null } });
+    },
     revokeCredential({ account, values }) {
       const connector = connectors.of(account).find(({ config }) => ref(config.serverId) === values.mcpCoreOAuthRef);
       if (!connector) return notFound('credential');
