@@ -30,6 +30,8 @@ export const DESKTOP_CONTROL_OVERLAY_TIMINGS = {
   betweenStepsMs: 6000,
   /** One frame of the system's, so that no picture holds what was just hidden. */
   captureSettleMs: 50,
+  /** By then a click has given its window the focus. */
+  focusMs: 60,
   loadWaitMaxMs: 400,
   /** So long without the person's hand, and the desktop is the assistant's again. */
   pauseIdleMs: 60_000,
@@ -190,19 +192,25 @@ export function createDesktopControlOverlayController(options: OverlayController
     isReading = true;
     const readAt = clock.now();
     const activity = await options.inputActivity().catch(() => null);
+    const pressed = activity && pressedSince(activity, readAt);
+    if (pressed && !ask(options.appFocused)) await pause(clock, timings.focusMs);
     isReading = false;
-    if (!active || takenOver || !activity) return;
+    if (!pressed || !active || takenOver) return;
+    if (!ask(options.appFocused)) return void takeOver(pressed.cause);
+    // It was for this application. Only then the mark moves on: a press must not fall between two readings.
+    countsSince = { ...countsSince, [pressed.hand]: readAt };
+  }
+
+  function pressedSince(activity: InputActivity, readAt: number): { hand: Hand; cause: string } | null {
     for (const hand of ['mouse', 'keys'] as const) {
       // Typing may take minutes: a click takes over all the same.
       if (injecting === hand) continue;
       const own = { mouseDownAgoMs: null, keyDownAgoMs: null, [HANDS[hand]]: activity[HANDS[hand]] };
       const since = { since: countsSince[hand], echoUntil: echoUntil[hand] };
       const cause = desktopTakeoverCause({ activity: own, readAt, ...since, injecting: false, appFocused: false });
-      if (!cause) continue;
-      if (!ask(options.appFocused)) return void takeOver(cause);
-      // It was for this application. Only then the mark moves on: a press must not fall between two readings.
-      countsSince = { ...countsSince, [hand]: readAt };
+      if (cause) return { hand, cause };
     }
+    return null;
   }
 
   function watchHand() {

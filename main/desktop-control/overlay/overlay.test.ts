@@ -78,7 +78,7 @@ async function open() {
   }
   const press = (hand: 'mouse' | 'keys') => {
     pressed[hand] = clock.now();
-    return clock.advance(100);
+    return clock.advance(150);
   };
   const seen = () => windows.map(({ isShown }) => isShown);
   start();
@@ -136,6 +136,11 @@ test('a click or a key takes over, until it is handed back', async () => {
   desk.isOwnFocused = true;
   await press('mouse');
   assert.deepEqual(events, [], 'it was for this application');
+  desk.isOwnFocused = false;
+  await clock.advance(300);
+  clock.after(100, () => (desk.isOwnFocused = true));
+  await press('mouse');
+  assert.deepEqual(events, [], 'a click brings its window to the front a moment later');
   desk.isOwnFocused = false;
   await clock.advance(300);
   await press('keys');
