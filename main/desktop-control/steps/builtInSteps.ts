@@ -1,6 +1,6 @@
 /** The kinds of step that the executor does by itself, with the companion and the shell. */
 import { pause } from '../../../shared/clock.ts';
-import { isRecord } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
 import { recordOf } from '../companion/answers.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
@@ -70,27 +70,45 @@ export interface BuiltInStep {
   attach(purpose: string, mimeType: string, bytes: Uint8Array): Promise<string>;
 }
 
+/** Some capabilities stand for several kinds of work, and the person reads which one it is. */
+export function kindOfWork(capability: string, params: JsonRecord): string {
+  switch (capability as BuiltIn) {
+    case 'desktop.observe_screen':
+      return isRecord(params['wait']) ? 'desktop.wait' : capability;
+    case 'desktop.open_app':
+      return isRecord(params['window']) ? 'desktop.window' : capability;
+    case 'desktop.click':
+      if (isRecord(params['drag'])) return 'desktop.drag';
+      return recordOf(params['target'])['kind'] === 'menu' ? 'desktop.menu' : capability;
+    case 'desktop.type':
+      return params['fileDialog'] === true ? 'desktop.file_dialog' : capability;
+    default:
+      return capability;
+  }
+}
+
 export function runBuiltIn(of: BuiltInStep): Promise<void> {
   const { step, stores, observeAfter } = of;
-  const { params } = step;
-  switch (step.capability as BuiltIn) {
+  switch (kindOfWork(step.capability, step.params)) {
     case 'desktop.observe_screen':
+    case 'desktop.wait':
       return observationStep(of);
     case 'desktop.open_app':
-      return isRecord(params['window']) ? windowStep(of) : openAppStep(of);
+      return openAppStep(of);
+    case 'desktop.window':
+      return windowStep(of);
     case 'desktop.open_url':
       return openUrlStep(of);
     case 'desktop.clipboard_read':
       return readClipboardStep(of);
     case 'desktop.clipboard_write':
       return writeClipboardStep(of);
-    case 'desktop.click':
-      if (isRecord(params['drag'])) return dragStep(of);
-      if (recordOf(params['target'])['kind'] === 'menu') return menuStep(of);
-      return inputStep(step, stores, observeAfter);
-    case 'desktop.type':
-      if (params['fileDialog'] === true) return fileDialogStep(of);
-      return inputStep(step, stores, observeAfter);
+    case 'desktop.drag':
+      return dragStep(of);
+    case 'desktop.menu':
+      return menuStep(of);
+    case 'desktop.file_dialog':
+      return fileDialogStep(of);
     default:
       return inputStep(step, stores, observeAfter);
   }

@@ -20,7 +20,7 @@ import {
 } from '../screen/desktopControlLocalEvidence.ts';
 import type { DesktopControlExtension } from '../step-kinds/controlExtension.ts';
 import type { BegunSteps } from './begunSteps.ts';
-import { isBuiltIn, runBuiltIn } from './builtInSteps.ts';
+import { isBuiltIn, kindOfWork, runBuiltIn } from './builtInSteps.ts';
 import { normalizeTargetApp, recentApp, rememberActedApp } from './focusGuard.ts';
 import { readDesktopObserveAfter } from './observeAfter.ts';
 import { createReceipts, type SignedRequest } from './receipts.ts';
@@ -204,7 +204,8 @@ export function createControlSteps(options: ControlStepOptions) {
       present(options, overlay => {
         const app = shownApp(options, capability, params);
         const displayIndex = displayIdOf(params) ?? displayIdOf(recordOf(params['target']));
-        overlay.stepStarted({ capability, app, ...(displayIndex !== undefined && { displayIndex }) });
+        const shown = { capability: kindOfWork(capability, params), app };
+        overlay.stepStarted({ ...shown, ...(displayIndex !== undefined && { displayIndex }) });
       });
       const typed = typeof params['text'] === 'string' ? params['text'].length * TYPING_MS_PER_UNIT : 0;
       const boundMs = extensions.get(capability)?.executionTimeoutMs() ?? DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS + typed;

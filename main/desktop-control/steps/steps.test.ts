@@ -3,6 +3,8 @@ import { test } from 'node:test';
 import { setTimeout as later } from 'node:timers/promises';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Rectangle, ScreenshotBitmap } from '../../shared/pictures/bitmap.ts';
+import { desktopOverlayActionWords } from '../overlay/desktopControlOverlayWording.ts';
+import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
 import { openControlDesk, refusal } from '../testing/controlCore.ts';
 import { resolveKeyChord, typingChunks } from './keyChord.ts';
 import { safeDesktopUrl } from './webAddress.ts';
@@ -263,8 +265,13 @@ test('an older Core is asked without what it does not know', async t => {
   assert.ok(desk.receipts[0]!.evidence['frontmostApp']);
 });
 
-test('menus, drags, dialogs, windows and waits work on what is in front', async t => {
-  const desk = await openControlDesk(t);
+test('menus, drags, dialogs, windows and waits work on what is in front, and are shown as what they are', async t => {
+  const shown: string[] = [];
+  const presenter = {
+    stepStarted: ({ capability }: { capability: string }) => void shown.push(capability),
+    injecting: () => () => {},
+  } as Partial<StepPresenter> as StepPresenter;
+  const desk = await openControlDesk(t, { executor: { presenter } });
   const receipts = await desk.run(
     { action: 'desktop.click', target: { kind: 'menu', path: ['File', 'Open…'] } },
     type('~/Downloads', { fileDialog: true }),
@@ -279,6 +286,10 @@ test('menus, drags, dialogs, windows and waits work on what is in front', async 
   assert.equal((receipts[2]!.evidence['wait'] as JsonRecord)['met'], true);
   const [window] = desk.desktop.front!.windows;
   assert.deepEqual([window!.frame.x, window!.frame.y], [140, 120]);
+  assert.deepEqual(
+    shown.map(capability => desktopOverlayActionWords('en', capability)),
+    ['choosing from a menu', 'choosing a folder', 'waiting', 'looking at the screen', 'dragging'],
+  );
 });
 
 test('keys on a display that nobody has looked at are not called missed', async t => {
