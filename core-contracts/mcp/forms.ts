@@ -13,6 +13,8 @@ export const keychainCredentialRef = like(/^cred:keychain:[A-Za-z0-9_.:-]{1,200}
 /** A value that Core keeps encrypted. */
 export const coreCredentialRef = like(/^cred:core:[A-Za-z0-9_.:-]{1,200}$/);
 export const credentialRef = either(keychainCredentialRef, coreCredentialRef);
+/** What a reference stands for: one line. */
+export const credentialValue = like(/^[^\0\r\n]{1,8192}$/);
 
 export const environmentName = like(/^[A-Za-z_][A-Za-z0-9_]{0,127}$/);
 export const headerName = like(/^[A-Za-z0-9-]{1,128}$/);

@@ -13,7 +13,7 @@ import {
 } from '../../shared/reading/read.ts';
 import { bool, bytes, code, digest, int, is, like, oneOf, text } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';
-import { environmentName, MCP_OAUTH_START_REASONS, mcpDeviceId, mcpServerId } from './forms.ts';
+import { credentialValue, environmentName, MCP_OAUTH_START_REASONS, mcpDeviceId, mcpServerId } from './forms.ts';
 import {
   isKernelMcpEgressHost,
   isKernelMcpExactVersion,
@@ -42,8 +42,6 @@ const withoutNull =
     return read(Object.fromEntries(Object.entries(value).filter(([key, one]) => one !== null || !keys.includes(key))));
   };
 
-/** On one line. */
-const secretValue = like(/^[^\0\r\n]{1,8192}$/);
 const L = KERNEL_MCP_CONFIG_CREATE_LIMITS;
 export const mcpProjectId = code(L.projectId);
 export const mcpDraftId = code(200); // assumed
@@ -167,7 +165,7 @@ const installPlan = {
 export const kernelMcpBodies = {
   configs: { POST: mcpConfigCreateBody },
   importCommit: { POST: importBody },
-  configCredential: { PUT: exact({ value: secretValue }) },
+  configCredential: { PUT: exact({ value: credentialValue }) },
   configEnabled: { PUT: exact({ enabled: bool }) },
   trustCard: { POST: projectBody },
   renderPrompt: { POST: renderBody },

@@ -1,11 +1,12 @@
 /** MCP servers of this computer: the Runner runs them, Core keeps what is known of them. */
 import { readKernelMcpSessionsReset } from '../../core-adapter/mcp/serverLogs.ts';
+import { credentialValue, keychainCredentialRef, mcpServerId } from '../../core-contracts/mcp/forms.ts';
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../core-contracts/runner/controlRoutes.ts';
 import { MCP_KERNEL_STATE_PATH, MCP_SERVER_SNAPSHOT_PATH } from '../../core-contracts/runner/relay.ts';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
-import { count, cut, like, object } from '../../shared/reading/values.ts';
+import { count, cut, object } from '../../shared/reading/values.ts';
 import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
 import { call } from '../runner/connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../runner/connection/runnerLink.ts';
@@ -28,9 +29,6 @@ export interface DeviceMcpOptions {
   log: Pick<Log, 'warn'>;
 }
 
-const serverIdForm = like(/^[A-Za-z0-9_.-]{1,128}$/);
-const keychainReference = like(/^cred:keychain:[A-Za-z0-9_.:-]{1,200}$/);
-const oneLine = like(/^[^\0\r\n]{1,8192}$/);
 const OLDER: readonly string[] = ['runner_method_unsupported', 'rpc_method_not_found'];
 
 export function openDeviceMcp(options: DeviceMcpOptions) {
@@ -39,13 +37,13 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
   /** Only the id goes on: the page reads Core anew. */
   function noteMcpServerSnapshot(body: unknown, { status, body: answer }: RelayAnswer) {
     const isStored = status >= 200 && status < 300 && isRecord(answer) && own(answer, 'stored') === true;
-    const serverId = serverIdForm(own(object(body) ?? {}, 'serverId'));
+    const serverId = mcpServerId(own(object(body) ?? {}, 'serverId'));
     if (isStored && serverId !== undefined) emit(LOCAL_RUNNER_EVENT_CHANNELS.mcpServerSnapshot, { serverId });
   }
 
   function noteKernelMcpState(body: unknown) {
     const report = object(body) ?? {};
-    const serverId = serverIdForm(own(report, 'serverId'));
+    const serverId = mcpServerId(own(report, 'serverId'));
     if (own(report, 'op') !== 'state' || serverId === undefined) return;
     const reason = own(object(own(report, 'detail')) ?? {}, 'reason');
     const state = { serverId, status: own(report, 'status'), reason: typeof reason === 'string' ? reason : null };
@@ -80,8 +78,8 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
 
       'localRunner:storeMcpKeychainValue': (ref: unknown, value: unknown) =>
         call(async () => {
-          const reference = keychainReference(ref);
-          const secret = oneLine(value);
+          const reference = keychainCredentialRef(ref);
+          const secret = credentialValue(value);
           if (reference === undefined) throw hostError('keychain_reference_invalid');
           if (secret === undefined) throw hostError('keychain_value_invalid');
           if (!keychain?.available()) throw hostError('keychain_unavailable');
@@ -92,7 +90,7 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
       /** Lets the Runner start a server again that it had given up. */
       'localRunner:mcpSessionsReset': (asked: unknown) =>
         call(async () => {
-          const serverId = serverIdForm(asked);
+          const serverId = mcpServerId(asked);
           if (serverId === undefined) throw hostError('mcp_sessions_request_invalid');
           const { rpc } = requireConnection(link);
           const timeoutMs = timings.healthTimeoutMs;

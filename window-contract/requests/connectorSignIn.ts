@@ -17,7 +17,7 @@ export interface McpOAuthDeviceFlow {
   finishedAt: string | null;
 }
 
-/** A credential without its tokens. */
+/** A credential without its tokens: the only form in which it is told to anybody. */
 export interface McpOAuthSignedIn {
   serverId: string;
   issuer: string;
@@ -48,6 +48,9 @@ export interface HandedCredential {
   outcome: 'granted' | 'runner_unavailable' | 'keychain_unavailable' | 'keychain_item_missing' | 'runner_refused';
   code?: string;
 }
+
+/** Names and outcomes, never a value. */
+export type ServerEnabled = { ok: true; serverId: string; registered: number; results: HandedCredential[] } | Refused;
 
 export interface ImportedCredential {
   ref: string;
@@ -80,12 +83,7 @@ export const connectorSignInRequests = {
   'localRunner:deviceMcpOAuthStatus': request<[], OperationResult<DeviceMcpOAuthStatus>>()(),
 
   /** A connector of this computer was turned on: the Runner gets the credentials that it names. */
-  'localRunner:enableDeviceMcpCredentials': guarded(
-    request<
-      [config: unknown],
-      { ok: true; serverId: string; registered: number; results: HandedCredential[] } | Refused
-    >()(unread),
-  ),
+  'localRunner:enableDeviceMcpCredentials': guarded(request<[config: unknown], ServerEnabled>()(unread)),
   'localRunner:forgetDeviceMcpCredentials': guarded(request<[serverId: string], { ok: true }>()(id)),
   /** At most 64 tasks; further ones get no result. */
   'localRunner:storeMcpImportCredentials': guarded(

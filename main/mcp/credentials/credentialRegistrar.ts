@@ -15,6 +15,7 @@ import type { Log } from '../../../shared/log.ts';
 import { orNull, own, type Read, readable, record, where } from '../../../shared/reading/read.ts';
 import { object, oneOf } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
+import type { HandedCredential, ServerEnabled } from '../../../window-contract/requests/connectorSignIn.ts';
 import { codeOfFailure } from '../../runner/connection/hostError.ts';
 import { privateFiles } from '../../shared/files/privateFiles.ts';
 import type { DeviceKeychain } from './keychain.ts';
@@ -43,21 +44,6 @@ export interface DeviceMcpServerCredentials {
   deviceId: string | null;
   credentials: Credential[];
 }
-
-export interface Registration extends Credential {
-  outcome: 'granted' | 'runner_unavailable' | 'keychain_unavailable' | 'keychain_item_missing' | 'runner_refused';
-  code?: string;
-}
-
-/** Names and outcomes, never a value. */
-export interface RegistrationSummary {
-  ok: true;
-  serverId: string;
-  registered: number;
-  results: Registration[];
-}
-
-export type ServerEnabled = RegistrationSummary | { ok: false; code: string };
 
 const entries = (holder: unknown, key: string) => Object.entries(object(own(object(holder) ?? {}, key)) ?? {});
 
@@ -129,7 +115,7 @@ export class DeviceMcpCredentialRegistrar {
   /** Oldest first. */
   readonly #servers = new Map<string, DeviceMcpServerCredentials>();
   readonly #attempts = new Map<string, number>();
-  readonly #running = new Map<string, Promise<RegistrationSummary | { ok: false; code: string }>>();
+  readonly #running = new Map<string, Promise<ServerEnabled>>();
   readonly #inTurn = createWorkInTurn<string>();
   readonly #bounds: Pick<SecretGrantRequest, 'ttlMs' | 'maxUses'>;
 
@@ -238,7 +224,7 @@ export class DeviceMcpCredentialRegistrar {
     const server = this.#servers.get(serverId);
     if (!server) return { ok: false, code: 'mcp_server_config_invalid' };
     const isReady = this.#options.runnerReady?.() ?? true;
-    const results: Registration[] = [];
+    const results: HandedCredential[] = [];
     for (const one of server.credentials) results.push({ ...one, ...(await this.#hand(one, isReady)) });
     const failed = results.filter(({ outcome }) => outcome !== 'granted');
     const registered = results.length - failed.length;
@@ -255,7 +241,7 @@ export class DeviceMcpCredentialRegistrar {
   async #hand(
     { credentialRef, envName }: Credential,
     isReady: boolean,
-  ): Promise<Pick<Registration, 'outcome' | 'code'>> {
+  ): Promise<Pick<HandedCredential, 'outcome' | 'code'>> {
     const { keychain, grant } = this.#options;
     if (!isReady) return { outcome: 'runner_unavailable', code: 'runner_unavailable' };
     if (!keychain?.available()) return { outcome: 'keychain_unavailable' };

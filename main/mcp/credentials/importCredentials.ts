@@ -5,6 +5,7 @@
 import { join, resolve } from 'node:path';
 import {
   coreCredentialRef,
+  credentialValue,
   environmentName,
   headerName,
   keychainCredentialRef,
@@ -12,12 +13,11 @@ import {
 } from '../../../core-contracts/mcp/forms.ts';
 import { isReasonCode } from '../../../shared/jsonRpc.ts';
 import { or, orNull, own, type Read, readable, record, variants, where } from '../../../shared/reading/read.ts';
-import { id, is, like, object, oneOf, text } from '../../../shared/reading/values.ts';
+import { id, is, object, oneOf, text } from '../../../shared/reading/values.ts';
+import type { ImportedCredential } from '../../../window-contract/requests/connectorSignIn.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 
 const MAX_TASKS = 64;
-/** On one line. */
-const usableValue = like(/^[^\0\r\n]{1,8192}$/);
 const MIB = 1024 * 1024;
 const USER_FILE = '~/.claude.json';
 
@@ -56,19 +56,6 @@ const readTask = where(
 );
 export type DeviceMcpImportCredentialTask = Read<typeof readTask>;
 export const readDeviceMcpImportCredentialTask = orNull(readTask);
-
-export interface ImportCredentialResult {
-  ref: string;
-  store: 'keychain' | 'core';
-  outcome:
-    | 'stored'
-    | 'task_invalid'
-    | 'value_unavailable'
-    | 'keychain_unavailable'
-    | 'core_unavailable'
-    | 'core_refused';
-  code?: string;
-}
 
 export interface CredentialPut {
   ok: boolean;
@@ -154,7 +141,7 @@ export async function resolveDeviceMcpImportCredentialValue(
       : source === 'literal_header' || template === null
         ? template
         : expandDeviceMcpTemplate(template, deps.env);
-  return usableValue(found) ?? null;
+  return credentialValue(found) ?? null;
 }
 
 const codeIn = (from: unknown) => {
@@ -165,7 +152,7 @@ const codeIn = (from: unknown) => {
 async function store(
   task: DeviceMcpImportCredentialTask,
   deps: ImportCredentialDeps,
-): Promise<Pick<ImportCredentialResult, 'outcome' | 'code'>> {
+): Promise<Pick<ImportedCredential, 'outcome' | 'code'>> {
   const { ref, endpointId } = task;
   const value = await resolveDeviceMcpImportCredentialValue(task, deps);
   if (value === null) return { outcome: 'value_unavailable' };
@@ -188,8 +175,8 @@ async function store(
 export async function storeDeviceMcpImportCredentials(
   tasks: unknown,
   deps: ImportCredentialDeps,
-): Promise<ImportCredentialResult[]> {
-  const results: ImportCredentialResult[] = [];
+): Promise<ImportedCredential[]> {
+  const results: ImportedCredential[] = [];
   for (const given of Array.isArray(tasks) ? tasks.slice(0, MAX_TASKS) : []) {
     const task = readTask(given);
     if (task) results.push({ ref: task.ref, store: task.store, ...(await store(task, deps)) });

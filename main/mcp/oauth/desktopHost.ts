@@ -3,12 +3,8 @@ import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
 import { MCP_OAUTH_START_REASONS } from '../../../core-contracts/mcp/forms.ts';
 import { ifReads, isRecord, own, readable, record } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
-import type {
-  DeviceServerConfig,
-  McpOAuthDeviceClient,
-  McpOAuthDeviceStateV1,
-  RefreshRefusal,
-} from './deviceClient.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { DeviceServerConfig, McpOAuthDeviceClient, RefreshRefusal } from './deviceClient.ts';
 
 export interface TokenGrant {
   credentialRef: string;
@@ -24,7 +20,7 @@ export interface HandledAuthorization {
 
 export interface McpOAuthDeviceStateReportV1 {
   v: 1;
-  states: McpOAuthDeviceStateV1[];
+  states: McpOAuthSignedIn[];
   handled?: HandledAuthorization[];
 }
 

@@ -8,6 +8,7 @@ import { MCP_OAUTH_CREDENTIAL_REF, parseKernelMcpOAuthRef } from '../../../core-
 import { nullable, or, orNull, type Read, readable, record, to } from '../../../shared/reading/read.ts';
 import { any, count, oneOf, text, time } from '../../../shared/reading/values.ts';
 import { createJoinedWork, createWorkInTurn } from '../../../shared/workByKey.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
 import {
   type AuthorizationServer,
   type McpOAuthClient,
@@ -68,16 +69,6 @@ export interface McpOAuthDeviceClientOptions extends McpOAuthChannel {
   openExternal(url: string): Promise<unknown>;
 }
 
-/** One credential without its tokens: the only form in which it is told to anybody. */
-export interface McpOAuthDeviceStateV1 {
-  serverId: string;
-  issuer: string;
-  credentialRef: string;
-  scopesGranted: string[];
-  accessExpiresAt: string | null;
-  status: 'active' | 'needs_reauth' | 'revoked';
-}
-
 export type RefreshRefusal =
   'refresh_rejected' | 'credential_scope_mismatch' | 'issuer_changed' | 'expired' | 'refresh_unavailable';
 type Refused = { ok: false; reason: RefreshRefusal };
@@ -127,7 +118,7 @@ function writtenCredential({ reason, accessToken, refreshToken, ...entry }: Cred
   return JSON.stringify({ ...entry, ...(isActive ? { accessToken, refreshToken } : { reason }) });
 }
 
-function stateOf(name: string, entry: Credential): McpOAuthDeviceStateV1 {
+function stateOf(name: string, entry: Credential): McpOAuthSignedIn {
   const { issuer, status, expiresAt, scopes } = entry;
   return {
     ...{ serverId: parseKernelMcpOAuthRef(name)!.serverId, issuer, credentialRef: name },
@@ -227,7 +218,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     loopbackTimeoutMs?: number;
     /** Opens the page of this sign-in alone. */
     openExternal?(url: string): Promise<unknown>;
-  }): Promise<{ state: McpOAuthDeviceStateV1 }> {
+  }): Promise<{ state: McpOAuthSignedIn }> {
     if (config.executionSite.kind !== 'runner') {
       const message = 'Only device servers are authorized on the device.';
       throw new McpOAuthFailure('device_oauth_unsupported', message, { why: 'not_runner_site' });
