@@ -185,6 +185,23 @@ test('a Core without this feature is left alone', async () => {
   assert.deepEqual([reports.length, unreadable, state], [4, true, 'ok']);
 });
 
+test('while Core is away its last list counts, and it is not asked for each credential', async () => {
+  let [now, asked] = [0, 0];
+  await using desk = await setUp({
+    clock: { now: () => now, after: () => () => {} },
+    async coreConfigs() {
+      if (asked++ > 0) throw new Error('away');
+      return [configOf('notes')];
+    },
+  });
+  const credentialRef = 'cred:keychain:mcp.notes.oauth.0123abcd.1';
+  for (now of [0, 30_000, 30_001]) {
+    const answer = await desk.host.handleRefreshRequest({ serverId: 'notes', credentialRef });
+    assert.deepEqual(answer, { refreshed: false, reason: 'refresh_rejected' });
+  }
+  assert.equal(asked, 2);
+});
+
 test('only connectors that run here have somebody to sign in to', () => {
   const { config } = configOf('notes');
   assert.equal(deviceOAuthConfigOf(config, deviceId)?.serverId, 'notes');

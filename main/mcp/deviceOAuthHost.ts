@@ -213,8 +213,11 @@ export class DeviceMcpOAuthHost {
       this.#configs = { at: this.#clock.now(), list };
       return list;
     } catch (error) {
-      if (!this.#configs) throw error;
-      return this.#configs.list;
+      const known = this.#configs;
+      if (!known || identity !== this.#identity) throw error;
+      // It still counts, and Core is not asked again for each credential.
+      this.#configs = { ...known, at: this.#clock.now() };
+      return known.list;
     }
   }
 

@@ -1,5 +1,5 @@
 /** Learns from a connector's address who signs people in for it, and how. Nothing is kept, and nothing is asked twice. */
-import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
+import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
 import { isMcpOAuthFailure, McpOAuthFailure } from './failure.ts';
 import type { McpOAuthGuard, McpOAuthPurpose } from './guard.ts';
@@ -137,7 +137,7 @@ export async function mcpOAuthDiscoverProtectedResource({
     tried.push(source);
     const answer = await documentAt(http, url, purpose, refusals);
     if (!answer) continue;
-    if (answer.notJson) throw invalid('The protected-resource metadata is not JSON.', 'not_json');
+    if (answer.json === null) throw invalid('The protected-resource metadata is not JSON.', 'not_json');
     const told = object(answer.json) ?? {};
     const named = own(told, 'resource');
     if (named !== resource && !(source === 'header' && named === serverUrl)) {
@@ -235,7 +235,7 @@ async function firstDocument(http: McpOAuthHttp, issuer: string): Promise<JsonRe
   const refusals: unknown[] = [];
   for (const url of mcpOAuthServerMetadataUrls(issuer)) {
     const answer = await documentAt(http, url, 'as_metadata', refusals);
-    if (answer && !answer.notJson) return isRecord(answer.json) ? answer.json : {};
+    if (answer && answer.json !== null) return object(answer.json) ?? {};
   }
   if (refusals.length > 0) throw refusals[0];
   throw new McpOAuthFailure('oauth_metadata_unavailable', 'The authorization server publishes no metadata.', {

@@ -15,9 +15,8 @@ export const MCP_OAUTH_HTTP_LIMITS = Object.freeze({
 
 export interface McpOAuthAnswer {
   status: number;
-  /** Null where there is none. */
+  /** Null where there is none: an empty body, or another text. */
   json: unknown;
-  notJson: boolean;
 }
 
 export interface McpOAuthHttpOptions {
@@ -81,7 +80,7 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
         request,
       );
       const { statusCode: status = 0, headers } = response;
-      if (!REDIRECTS.includes(status)) return { status, ...(await bodyOf(response)) };
+      if (!REDIRECTS.includes(status)) return { status, json: await jsonOf(response) };
       response.destroy();
       if (purpose === 'token_endpoint') {
         throw new McpOAuthFailure('oauth_token_endpoint_redirect', 'The token endpoint answered with a redirect.');
@@ -89,7 +88,7 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
       // What is posted is for nobody else.
       const next =
         request.method === 'GET' && hop < MCP_OAUTH_HTTP_LIMITS.redirects && URL.parse(headers.location ?? '', url!);
-      if (!next) return { status, json: null, notJson: false };
+      if (!next) return { status, json: null };
       url = next;
     }
   }
@@ -108,19 +107,18 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
   };
 }
 
-async function bodyOf(response: http.IncomingMessage): Promise<Pick<McpOAuthAnswer, 'json' | 'notJson'>> {
+async function jsonOf(response: http.IncomingMessage): Promise<unknown> {
   const pieces: Buffer[] = [];
   let length = 0;
   for await (const piece of response) {
     length += piece.length;
     // Leaving the loop ends the connection.
-    if (length > MCP_OAUTH_HTTP_LIMITS.bodyBytes) return { json: null, notJson: true };
+    if (length > MCP_OAUTH_HTTP_LIMITS.bodyBytes) return null;
     pieces.push(piece);
   }
-  if (length === 0) return { json: null, notJson: false };
   try {
-    return { json: JSON.parse(Buffer.concat(pieces).toString('utf8')), notJson: false };
+    return JSON.parse(Buffer.concat(pieces).toString('utf8'));
   } catch {
-    return { json: null, notJson: true };
+    return null;
   }
 }

@@ -1,7 +1,12 @@
 import assert from 'node:assert/strict';
 import http from 'node:http';
 import { test } from 'node:test';
-import { mcpOAuthCanonicalResource, mcpOAuthChooseScopes, mcpOAuthParseChallenge } from './discovery.ts';
+import {
+  mcpOAuthCanonicalResource,
+  mcpOAuthChooseScopes,
+  mcpOAuthDiscoverServer,
+  mcpOAuthParseChallenge,
+} from './discovery.ts';
 import { mcpOAuthAuthorizationUrl, safeSlice } from './flow.ts';
 import { mcpOAuthAddressBlocked } from './guard.ts';
 import { startMcpOAuthLoopback } from './loopback.ts';
@@ -52,6 +57,19 @@ test('a challenge, and the scopes that follow from it', () => {
   assert.deepEqual(mcpOAuthChooseScopes({ previous: 'a', challengeScope: 'b', stepUp: true }), ['a', 'b']);
 });
 
+test('a server that answers an unknown address with nothing is asked at the next one', async () => {
+  const issuer = 'https://a.example';
+  const metadata = {
+    ...{ issuer, authorization_endpoint: `${issuer}/in`, token_endpoint: `${issuer}/token` },
+    code_challenge_methods_supported: ['S256'],
+  };
+  const http = {
+    getJson: async (url: string) => ({ status: 200, json: url.endsWith('/openid-configuration') ? metadata : null }),
+  };
+  const found = await mcpOAuthDiscoverServer({ issuer, http: http as never, guard: (async () => {}) as never });
+  assert.equal(found.tokenEndpoint, `${issuer}/token`);
+});
+
 test('the page of a sign-in keeps what the server put into its address', () => {
   const address = mcpOAuthAuthorizationUrl({
     server: { authorizationEndpoint: 'https://a.example/in?tenant=1&state=old&scope=kept' },
@@ -65,7 +83,7 @@ test('the page of a sign-in keeps what the server put into its address', () => {
 
 test('tokens are read strictly, their lifetime is not', () => {
   const read = (body: object, status = 200) =>
-    mcpOAuthParseTokenResponse({ status, json: body, notJson: false }, { now: 0, requestedScopes: ['a'] });
+    mcpOAuthParseTokenResponse({ status, json: body }, { now: 0, requestedScopes: ['a'] });
   const good = { access_token: 't', token_type: 'BEARER' };
   assert.equal(read({ ...good, expires_in: '3600' }).expiresAt, '1970-01-01T01:00:00.000Z');
   assert.equal(read({ ...good, expires_in: 0 }).expiresAt, '1970-01-31T00:00:00.000Z');
