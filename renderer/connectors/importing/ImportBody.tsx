@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type {
   ImportSelection,
   KernelMcpImportCandidate,
@@ -22,6 +22,7 @@ import { isUnclear } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
 import { KeyField } from '../one/Keys.tsx';
+import { lookAtSignIns, useSignIns } from '../signing/signIns.ts';
 import { type Imported, isNew, lookForImports, takeOver } from './importing.ts';
 import { importWords } from './importWords.ts';
 
@@ -53,21 +54,31 @@ interface CandidatesProps {
   onImported(imported: Imported): void;
 }
 
+type Store = Choice['credentials'][string];
+
+const siteOf = (
+  { defaultExecutionSite: site }: KernelMcpImportCandidate,
+  { executionSite }: Pick<Choice, 'executionSite'>,
+) => (executionSite !== 'default' ? executionSite : site?.kind === 'cloud_isolated' ? 'cloud' : 'runner');
+
+/** Where its keys can lie. Nobody in the cloud reads a keychain, and not every computer has one. */
+const storesFor = (site: 'runner' | 'cloud', hasKeychain: boolean): readonly Store[] =>
+  site === 'runner' && hasKeychain ? ['keychain', 'core', 'skip'] : ['core', 'skip'];
+
 /** Where it belongs by what it needs: a program and its keys stay here. */
-function firstChoice(draft: KernelMcpImportCandidate): Choice {
-  const isInCloud = draft.defaultExecutionSite?.kind === 'cloud_isolated';
+function firstChoice(draft: KernelMcpImportCandidate, hasKeychain: boolean): Choice {
+  const executionSite = 'default';
+  const [first = 'core'] = storesFor(siteOf(draft, { executionSite }), hasKeychain);
   return {
-    scope: { kind: 'user' },
-    executionSite: 'default',
-    credentials: Object.fromEntries(
-      draft.credentials.map(({ candidateId }) => [candidateId, isInCloud ? ('core' as const) : ('keychain' as const)]),
-    ),
+    ...{ scope: { kind: 'user' }, executionSite },
+    credentials: Object.fromEntries(draft.credentials.map(({ candidateId }) => [candidateId, first])),
   };
 }
 
 function Candidates({ found, onImported }: CandidatesProps) {
   const t = useWords(importWords);
   const common = useWords(connectorsWords);
+  useEffect(() => void lookAtSignIns(), []);
   const folders = useAnswer(() => api.localRunner.listBindings()).answer ?? [];
   const [choices, setChoices] = useState<Readonly<Record<string, Choice>>>({});
   const { candidates, sources, unreadable } = found;
@@ -157,6 +168,7 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
   const t = useWords(importWords);
   const { name, existing, proposedConfig, enabledInSource, siteChoices, credentials } = draft;
   const why = useWords(addWords);
+  const hasKeychain = useSignIns()?.available ?? true;
   const code = draft.notImportable ?? '';
   const isOffered = isNew(draft);
   const state = !proposedConfig
@@ -180,7 +192,7 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
           type="checkbox"
           checked={choice !== null}
           disabled={!isOffered}
-          onChange={event => onChoice(event.target.checked ? firstChoice(draft) : null)}
+          onChange={event => onChoice(event.target.checked ? firstChoice(draft, hasKeychain) : null)}
         />
         <span>
           {onOneLine(name)}
@@ -207,9 +219,15 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
             <Line label={t.where}>
               <Select
                 label={t.where}
-                value={choice.executionSite === 'default' ? siteOf(draft) : choice.executionSite}
+                value={siteOf(draft, choice)}
                 options={(['runner', 'cloud'] as const).map(value => ({ value, label: t[value] }))}
-                onValue={executionSite => onChoice({ ...choice, executionSite })}
+                onValue={executionSite => {
+                  const stores = storesFor(executionSite, hasKeychain);
+                  const credentials = Object.entries(choice.credentials).map(
+                    ([key, store]) => [key, stores.includes(store) ? store : 'core'] as const,
+                  );
+                  onChoice({ ...choice, executionSite, credentials: Object.fromEntries(credentials) });
+                }}
               />
             </Line>
           )}
@@ -219,7 +237,7 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
               <Select
                 label={t.keyOf(target.name)}
                 value={choice.credentials[candidateId] ?? 'skip'}
-                options={(['keychain', 'core', 'skip'] as const).map(value => ({ value, label: t[value] }))}
+                options={storesFor(siteOf(draft, choice), hasKeychain).map(value => ({ value, label: t[value] }))}
                 onValue={store => onChoice({ ...choice, credentials: { ...choice.credentials, [candidateId]: store } })}
               />
             </Line>
@@ -229,9 +247,6 @@ function Candidate({ draft, file, folder, choice, onChoice }: CandidateProps) {
     </>
   );
 }
-
-const siteOf = ({ defaultExecutionSite: site }: KernelMcpImportCandidate) =>
-  site?.kind === 'cloud_isolated' ? 'cloud' : 'runner';
 
 const Line = ({ label, children }: { label: string; children: React.ReactNode }) => (
   <div className="ConnectorBody-line">
