@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { CONNECTOR_HOST, openConnectorSite, SIGN_IN_HOST } from '../stand-ins/connectors/connectorSite.ts';
@@ -41,6 +41,10 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await using desk = await setUpDesk({ connectorSite: site });
   const trusted = join(desk.folder, 'authority.pem');
   writeFileSync(trusted, site.ca, { mode: 0o644 });
+  const home = join(desk.folder, 'home');
+  mkdirSync(home, { recursive: true });
+  const mcpServers = { membership: { command: 'club-members', env: { KEY: `$\{NOTES_KEY}` } } };
+  writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers }));
   await using application = await desk.start({
     onMac: true,
     sites: { [CONNECTOR_HOST]: site.port, [SIGN_IN_HOST]: site.port },
@@ -63,17 +67,12 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.waitForText(`Signed in at ${SIGN_IN_HOST}`);
 
   // Nobody but the keychain gets what another program reads from the environment.
-  const imported = await page.evaluate(() =>
-    veskBrell.localRunner.storeMcpImportCredentials([
-      {
-        ...{ endpointId: `mcp_runtime_${'0'.repeat(32)}`, ref: 'cred:keychain:notes.key', store: 'keychain' },
-        ...{ target: { kind: 'env', name: 'KEY' }, source: 'var_ref', template: `$\{NOTES_KEY}` },
-      },
-    ]),
-  );
-  const outcome = { ref: 'cred:keychain:notes.key', store: 'keychain', outcome: 'stored' };
-  assert.deepEqual(imported, { ok: true, value: { results: [outcome] } });
-  assert(writtenIn(join(desk.folder, 'user-data-keychain')).includes(IMPORTED));
+  await page.click({ role: 'button', name: 'Import…' });
+  await page.click({ role: 'checkbox', name: 'membership club-members · From ~/.claude.json' });
+  await page.click({ role: 'button', name: 'Take over 1 connector' });
+  await page.waitForText('One connector was taken over.');
+  const isKept = () => writtenIn(join(desk.folder, 'user-data-keychain')).includes(IMPORTED);
+  assert(isKept());
 
   site.authorization.endTokens();
   await page.press('Control+n');
@@ -109,6 +108,13 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   await page.click({ role: 'button', name: 'Remove' });
   await page.waitFor(() => !document.body.textContent.includes('notes.example.com'));
   assert.equal(site.authorization.counts.revoked, 5);
+
+  await pressRow(page, 'membership');
+  await page.waitForText('There is a value');
+  await electron.answerMessageBox('Remove');
+  await page.click({ role: 'button', name: 'Remove' });
+  await page.waitFor(() => !document.body.textContent.includes('membership'));
+  while (isKept()) await new Promise(wait => setTimeout(wait, 20));
   const told = application.output() + writtenIn(join(desk.folder, 'user-data'));
   assert(site.authorization.issued.length > 4);
   const leaked = [IMPORTED, ...site.authorization.issued].filter(secret => told.includes(secret));

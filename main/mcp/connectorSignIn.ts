@@ -13,18 +13,27 @@ import { type ImportCredentialDeps, storeDeviceMcpImportCredentials } from './cr
 import type { DeviceKeychain } from './credentials/keychain.ts';
 import type { DeviceMcpOAuthHost } from './deviceOAuthHost.ts';
 
-/** By hand and by import go only credentials that a person has: what a sign-in left is written by the sign-in alone. */
-export const keychainForPeople = (
+/** By hand and by import go only credentials that a person has: what a sign-in left belongs to the sign-in alone. */
+export function keychainForPeople(
   keychain: DeviceKeychain,
   stored: (reference: string) => Promise<void>,
-): Pick<DeviceKeychain, 'available' | 'write'> => ({
-  available: keychain.available,
-  async write(reference, value) {
+): Pick<DeviceKeychain, 'available' | 'write' | 'remove'> {
+  const check = (reference: string) => {
     if (isMcpOAuthKeychainItem(reference)) throw hostError('keychain_reference_invalid');
-    await keychain.write(reference, value);
-    void stored(reference).catch(() => {});
-  },
-});
+  };
+  return {
+    available: keychain.available,
+    async write(reference, value) {
+      check(reference);
+      await keychain.write(reference, value);
+      void stored(reference).catch(() => {});
+    },
+    async remove(reference) {
+      check(reference);
+      await keychain.remove(reference);
+    },
+  };
+}
 
 export interface ConnectorSignInOptions {
   oauth: DeviceMcpOAuthHost;

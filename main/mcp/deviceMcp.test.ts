@@ -47,10 +47,16 @@ test('a scan reaches Core whole, and a torn one does not', async () => {
   assert.deepEqual(torn.posted, []);
 });
 
-test('a keychain value is kept under its reference, and in no answer', async () => {
+test('a keychain value is kept under its reference, in no answer, and no longer than it is wanted', async () => {
   const kept: string[][] = [];
-  const keychain = { available: () => true, write: async (...item: string[]) => kept.push(item) };
-  const store = setUp({}, { keychain }).handlers['localRunner:storeMcpKeychainValue'];
+  const keychain = {
+    available: () => true,
+    write: async (...item: string[]) => void kept.push(item),
+    remove: async (ref: string) => void kept.splice(0, kept.length, ...kept.filter(([one]) => one !== ref)),
+  };
+  const { handlers } = setUp({}, { keychain });
+  const store = handlers['localRunner:storeMcpKeychainValue'];
+  const remove = handlers['localRunner:removeMcpKeychainValue'];
   const codeOf = async (ref: string, value: string) => {
     const answer = await store(null, ref, value);
     return answer.ok ? 'ok' : answer.code;
@@ -60,6 +66,9 @@ test('a keychain value is kept under its reference, and in no answer', async () 
   assert.equal(await codeOf('cred:keychain:a', 'x'.repeat(8_193)), 'keychain_value_invalid');
   assert.equal(await codeOf('cred:keychain:a', 'secret'), 'ok');
   assert.deepEqual(kept, [['cred:keychain:a', 'secret']]);
+  assert.deepEqual(await remove(null, 'a'), { ok: false, code: 'keychain_reference_invalid' });
+  assert.deepEqual(await remove(null, 'cred:keychain:a'), { ok: true, value: { removed: true } });
+  assert.deepEqual(kept, []);
   const without = setUp({}).handlers['localRunner:storeMcpKeychainValue'];
   assert.deepEqual(await without(null, 'cred:keychain:a', 'x'), { ok: false, code: 'keychain_unavailable' });
 });

@@ -13,6 +13,7 @@ import { type RunnerLink, requireConnection } from '../runner/connection/runnerL
 import type { ControlRequest } from '../runner/relay/controlRequest.ts';
 import type { RelayAnswer } from '../runner/relay/coreRelay.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
+import type { DeviceKeychain } from './credentials/keychain.ts';
 
 export interface DeviceMcpOptions {
   link: Pick<RunnerLink, 'current'>;
@@ -21,7 +22,7 @@ export interface DeviceMcpOptions {
   onRelayed(listener: (path: string, body: unknown, answer: RelayAnswer) => void): unknown;
   deviceNodeId(): string | null;
   /** The system's keychain; null where there is none. */
-  keychain: { available(): boolean; write(reference: string, value: string): Promise<unknown> } | null;
+  keychain: Pick<DeviceKeychain, 'available' | 'write' | 'remove'> | null;
   /** A server of this computer says that it lacks a credential, or has it again. */
   noteServerState?(state: { serverId: string; status: unknown; reason: string | null }): Promise<unknown>;
   timings: { healthTimeoutMs: number; coreRequestTimeoutMs: number };
@@ -86,6 +87,15 @@ export function openDeviceMcp(options: DeviceMcpOptions) {
           await keychain.write(reference, secret);
           return { stored: true as const };
         }, 'keychain_write_failed'),
+
+      /** Where there is no keychain, nothing is left in it either. */
+      'localRunner:removeMcpKeychainValue': (ref: unknown) =>
+        call(async () => {
+          const reference = keychainCredentialRef(ref);
+          if (reference === undefined) throw hostError('keychain_reference_invalid');
+          if (keychain?.available()) await keychain.remove(reference);
+          return { removed: true as const };
+        }, 'keychain_delete_failed'),
 
       /** Lets the Runner start a server again that it had given up. */
       'localRunner:mcpSessionsReset': (asked: unknown) =>

@@ -21,6 +21,10 @@ export const deviceMcpRequests = {
   'localRunner:storeMcpKeychainValue': guarded(
     request<[ref: string, value: string], OperationResult<{ stored: true }>>()(word(256), whole),
   ),
+  /** With the connector that it was for. */
+  'localRunner:removeMcpKeychainValue': guarded(
+    request<[ref: string], OperationResult<{ removed: true }>>()(word(256)),
+  ),
   'localRunner:mcpSessionsReset': guarded(
     request<[serverId: string], OperationResult<{ serverId: string; reset: number }>>()(id),
   ),

@@ -3,6 +3,7 @@ import { buildKernelMcpCredentialWrite } from '../../../core-adapter/mcp/configC
 import { type KernelMcpDirectoryEntry, readKernelMcpDirectory } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths, kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import { type McpConfigListEntryV1, readKernelMcpConfigList } from '../../../core-adapter/mcp/serverConfig.ts';
+import { parseKernelMcpOAuthRef } from '../../../core-contracts/mcp/oauthRefs.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
@@ -135,6 +136,25 @@ export async function removeConnector({ endpointId, config, managedInstall }: Mc
   );
   if (!isRefusal(removed)) dropView('connector', config.serverId);
   return removed;
+}
+
+/** Keys that somebody has typed or imported. What a sign-in left is renewed and ended by signing in and out. */
+export const keysOf = ({ credentials }: McpConfigListEntryV1) =>
+  credentials.filter(({ ref }) => parseKernelMcpOAuthRef(ref) === null);
+
+/** Another computer has a keychain of its own, which nobody reaches from here. */
+export const isOfAnotherComputer = (
+  { config: { executionSite: site } }: McpConfigListEntryV1,
+  nodeId: string | null,
+): boolean => site.kind === 'runner' && nodeId !== null && site.deviceId !== nodeId;
+
+/** What lies in the keychain of this computer for this connector alone. */
+export function keychainRefsOf(entry: McpConfigListEntryV1): string[] {
+  if (isOfAnotherComputer(entry, thisComputer())) return [];
+  const others = (catalog.get().answer?.list ?? []).flatMap(one =>
+    one.entry && one.entry.endpointId !== entry.endpointId ? one.entry.credentials.map(({ ref }) => ref) : [],
+  );
+  return keysOf(entry).flatMap(({ ref, store }) => (store === 'keychain' && !others.includes(ref) ? [ref] : []));
 }
 
 /** The value goes to where its reference says, and is kept nowhere on its way. */

@@ -11,11 +11,15 @@ import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import {
   type Connector,
   isInTrouble,
+  isOfAnotherComputer,
+  keychainRefsOf,
+  keysOf,
   lookAtConnectors,
   projectOf,
   removeConnector,
@@ -168,15 +172,34 @@ function Connection({ connector }: { connector: Connector }) {
 
 function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
   const t = useWords(oneWords);
+  const common = useWords(commonWords);
   const [isAsking, setAsking] = useState(false);
   const removing = useAction(async () => {
     const left = await signOutOf(entry);
-    return isRefusal(left) ? left : removeConnector(entry);
+    if (isRefusal(left)) return left;
+    const refs = keychainRefsOf(entry);
+    const removed = await removeConnector(entry);
+    if (!isRefusal(removed)) await forgetKeys(refs);
+    return removed;
   });
-  const staysHere = entry.credentials.some(({ ref, store }) => store === 'keychain' && !ref.includes('.oauth.'));
+  /** Its page is gone by now, so what stays behind is told by itself. */
+  async function forgetKeys(refs: readonly string[]): Promise<void> {
+    const rest: string[] = [];
+    for (const ref of refs) {
+      if (isRefusal(await ask(done(api.localRunner.removeMcpKeychainValue(ref))))) rest.push(ref);
+    }
+    const isWanted =
+      rest.length > 0 &&
+      (await api.dialog.confirmChoice({
+        ...{ message: t.keysLeft(name), detail: t.keysLeftAbout, confirmLabel: common.retry },
+      }));
+    if (isWanted) await forgetKeys(rest);
+  }
+  const staysThere =
+    isOfAnotherComputer(entry, useThisComputer()) && keysOf(entry).some(({ store }) => store === 'keychain');
   async function remove() {
     setAsking(true);
-    const detail = staysHere ? t.removeAboutHere : t.removeAbout;
+    const detail = staysThere ? t.removeAboutThere : t.removeAbout;
     const isWanted = await api.dialog.confirmChoice({
       ...{ message: t.removeAsk(name), detail, confirmLabel: t.remove, destructive: true },
     });

@@ -6,7 +6,7 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { giveKey } from '../catalog/catalog.ts';
+import { giveKey, isOfAnotherComputer, keysOf, useThisComputer } from '../catalog/catalog.ts';
 import { oneWords } from './oneWords.ts';
 
 export interface KeyFieldProps {
@@ -17,20 +17,34 @@ export interface KeyFieldProps {
 /** The keys that a connector needs. Their values can be given, and never be seen. */
 export function Keys({ entry, isMissing }: { entry: McpConfigListEntryV1; isMissing: boolean }) {
   const t = useWords(oneWords);
-  // What a sign-in left is renewed by signing in.
-  const typed = entry.credentials.filter(({ ref }) => !ref.includes('.oauth.'));
-  if (typed.length === 0) return null;
+  const isAway = isOfAnotherComputer(entry, useThisComputer());
+  const keys = keysOf(entry);
+  if (keys.length === 0) return null;
   return (
     <section>
       <h3>{t.keys}</h3>
-      {typed.map(credential => (
-        <KeyField
-          key={credential.ref}
-          endpointId={entry.endpointId}
-          // Core can't look into the keychain.
-          credential={isMissing && credential.store === 'keychain' ? { ...credential, configured: false } : credential}
-        />
-      ))}
+      {keys.map(credential => {
+        const { ref, store, target } = credential;
+        // Typed here it would lie where nobody looks for it.
+        if (store === 'keychain' && isAway) {
+          return (
+            <div key={ref} className="ConnectorBody-line">
+              <span>
+                {target.name}
+                <small>{t.keyOfAnother}</small>
+              </span>
+            </div>
+          );
+        }
+        return (
+          <KeyField
+            key={ref}
+            endpointId={entry.endpointId}
+            // Core can't look into the keychain.
+            credential={isMissing && store === 'keychain' ? { ...credential, configured: false } : credential}
+          />
+        );
+      })}
     </section>
   );
 }
@@ -73,7 +87,9 @@ export function KeyField({ endpointId, credential }: KeyFieldProps) {
         autoComplete="off"
         hint={store === 'keychain' ? t.keyHere : t.keyCore}
       />
-      <Refused refusal={saving.refusal}>{t.keyNotKept}</Refused>
+      <Refused refusal={saving.refusal}>
+        {saving.refusal?.code === 'keychain_value_unsupported' ? t.keyUnfit : t.keyNotKept}
+      </Refused>
       <Button type="submit" busy={saving.isBusy} disabled={value === ''}>
         {common.save}
       </Button>

@@ -53,18 +53,31 @@ export const oneWords = {
     zh: 'Vesk 将不能再使用它，给它的许可和密钥也会一并移除。',
     en: 'VeskBrell can’t use it any more. What it was allowed and its keys are removed too.',
   },
-  removeAboutHere: {
-    zh: 'Vesk 将不能再使用它，给它的许可也会一并移除。它的密钥会留在这台电脑的钥匙串里。',
-    en: 'VeskBrell can’t use it any more. What it was allowed is removed too. Its keys stay in the keychain of this computer.',
+  removeAboutThere: {
+    zh: 'Vesk 将不能再使用它，给它的许可也会一并移除。它的密钥会留在运行它的那台电脑的钥匙串里。',
+    en: 'VeskBrell can’t use it any more. What it was allowed is removed too. Its keys stay in the keychain of the computer on which it ran.',
+  },
+  keysLeft: {
+    zh: (name: string) => `${name}的密钥还在钥匙串里`,
+    en: (name: string) => `The keys of ${name} are still in the keychain`,
+  },
+  keysLeftAbout: {
+    zh: '连接器已移除，但钥匙串没有回应。请解锁后再试。',
+    en: 'The connector is removed, but the keychain did not answer. Unlock it, and try again.',
   },
   notRemoved: { zh: '没有移除，请再试一次。', en: 'It was not removed. Please try again.' },
 
   key: { zh: (name: string) => `${name} 的值`, en: (name: string) => `Value of ${name}` },
   keyHere: { zh: '保存在这台电脑的钥匙串里', en: 'Stays in the keychain of this computer' },
   keyCore: { zh: '加密保存在云端', en: 'Kept encrypted in the cloud' },
+  keyOfAnother: { zh: '保存在运行它的那台电脑上', en: 'Kept on the computer on which it runs' },
   keyThere: { zh: '已经有一个值', en: 'There is a value' },
   replaceKey: { zh: '替换…', en: 'Replace…' },
   keyNotKept: { zh: '没有保存，请检查后再试。', en: 'It was not kept. Please check it and try again.' },
+  keyUnfit: {
+    zh: '钥匙串无法保存这个值：它太长，或者含有引号、反斜杠或外文字母。',
+    en: 'The keychain can’t keep this value: it is too long, or has quotation marks, backslashes or foreign letters.',
+  },
   keys: { zh: '密钥', en: 'Keys' },
 
   reach: { zh: '可以访问的网站', en: 'Sites it may reach' },
