@@ -2,7 +2,8 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { ComputerService } from './computerService.ts';
 import { DesktopControlError, notGranted } from './desktopControlError.ts';
 
-const ONLY_LOOKS = new Set(['windows-list', 'ax-find']);
+/** These press and type nothing. */
+export const ONLY_LOOKS: ReadonlySet<string> = new Set(['windows-list', 'ax-find']);
 
 /** What the steps of the assistant use of the service. */
 export type GatedComputer = Pick<

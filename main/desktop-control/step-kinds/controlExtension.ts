@@ -24,6 +24,8 @@ export interface DesktopControlExtension {
   /** Asked anew for each claim. */
   available(platform: NodeJS.Platform): boolean;
   executionTimeoutMs(): number;
+  /** It cannot press or type anything, so it may be done while the person is being asked something. */
+  pressesNothing?: true;
   /** Resolves with the evidence so far and its own. */
   execute(params: JsonRecord, evidence: StepEvidence, hold: StepHold): Promise<StepEvidence>;
 }

@@ -55,14 +55,14 @@ function clip(value: unknown, max: number): string | null {
 const isAllowed = async ({ accessibility }: Pick<DesktopDc16Operations, 'accessibility'>) =>
   (await accessibility().catch(() => '')) === 'granted';
 
-/** What a failed call of the companion comes to. It is never repeated. */
+/** What a failed call of the companion comes to, unless that is known better. It is never repeated. */
 async function call(ops: DesktopDc16Operations, method: string, params: JsonRecord, failure: DesktopControlError) {
   ops.checkpoint();
   let answer: unknown;
   try {
     answer = await ops.helper(method, params);
-  } catch {
-    throw failure;
+  } catch (error) {
+    throw error instanceof DesktopControlError ? error : failure;
   }
   return isRecord(answer) ? answer : {};
 }

@@ -35,6 +35,7 @@ export function createDesktopNotifyExtension(options: DesktopNotifyOptions): Des
     capability: DESKTOP_NOTIFY,
     available: platform => isMac(platform) && supported(),
     executionTimeoutMs: () => 15_000,
+    pressesNothing: true,
     async execute({ action, ...given }, evidence, { checkpoint }) {
       const { title: titleChars, body: bodyChars, perWindow, windowMs } = DESKTOP_NOTIFY_LIMITS;
       const isKnown = Object.keys(given).every(key => key === 'title' || key === 'body');
@@ -113,6 +114,7 @@ export const createDesktopSystemInfoExtension = (options: DesktopSystemInfoOptio
   capability: DESKTOP_SYSTEM_INFO,
   available: isMac,
   executionTimeoutMs: () => 10_000,
+  pressesNothing: true,
   async execute({ action, ...given }, evidence) {
     if (Object.keys(given).length > 0) {
       throw new DesktopControlError('desktop_system_info_invalid', 'desktop.system_info takes no arguments.');

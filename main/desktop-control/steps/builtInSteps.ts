@@ -3,6 +3,7 @@ import { pause } from '../../../shared/clock.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { sha256Hex } from '../../device-node/keys/coreDeviceSignatures.ts';
 import { recordOf } from '../companion/answers.ts';
+import { ONLY_LOOKS } from '../companion/computerGate.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 import type { DesktopFeature } from '../screen/desktopControlPlatform.ts';
 import { DESKTOP_HIT_ZOOM_LIMITS, desktopImageCodec, greyThumb, thumbDiff } from '../screen/desktopHitZoom.ts';
@@ -20,13 +21,12 @@ import {
   DESKTOP_CONTROL_APP_ACTIVATION_TIMEOUT_MS,
   frontmost,
   frontmostOrNull,
-  guardInput,
   reactivateRecentApp,
   requireInput,
   resolveApp,
   waitForFrontmost,
 } from './focusGuard.ts';
-import { afterInput, inputStep, observeMerged, sendFor, sent } from './inputStep.ts';
+import { afterInput, answered, type Injection, inputStep, observeMerged, sent } from './inputStep.ts';
 import { observeScreen, settleForObservation } from './observation.ts';
 import type { DesktopObserveAfterV1 } from './observeAfter.ts';
 import { present, type Step } from './step.ts';
@@ -104,11 +104,11 @@ export function runBuiltIn(of: BuiltInStep): Promise<void> {
     case 'desktop.clipboard_write':
       return writeClipboardStep(of);
     case 'desktop.drag':
-      return dragStep(of);
+      return inputStep(step, stores, null, dragOf);
     case 'desktop.menu':
-      return menuStep(of);
+      return inputStep(step, stores, null, menuOf);
     case 'desktop.file_dialog':
-      return fileDialogStep(of);
+      return inputStep(step, stores, null, fileDialogOf);
     default:
       return inputStep(step, stores, observeAfter);
   }
@@ -119,7 +119,10 @@ function operationsOf(step: Step): DesktopDc16Operations {
   const { platform, clock } = step;
   return {
     supports: feature => platform.input.supports(feature as DesktopFeature),
-    helper: platform.input.desktopHelper,
+    helper(method, params) {
+      const told = platform.input.desktopHelper(method, params);
+      return ONLY_LOOKS.has(method) ? told : answered(told);
+    },
     checkpoint: step.checkpoint,
     isSelf: app => platform.isSelfApp({ ...app, name: null }),
     accessibility: platform.input.accessibility,
@@ -230,45 +233,37 @@ async function writeClipboardStep({ step }: BuiltInStep): Promise<void> {
   step.acted();
 }
 
-/** One input of another kind than a click or a key, with the same care for what is in front. */
-async function guarded(
-  { step, stores }: BuiltInStep,
-  of: { kind: 'mouse' | 'keys'; points?: PointTarget[]; outcomeCode: string },
-  act: (ops: DesktopDc16Operations, front: { pid: number | null }) => Promise<void>,
-): Promise<void> {
-  await requireInput(step);
-  const guard = await guardInput(step);
-  const { points = [], kind } = of;
-  await sendFor(step, stores, guard, { kind, points })(() => act(operationsOf(step), guard.front));
-  step.evidence['outcomeCode'] = of.outcomeCode;
-  step.acted();
-}
-
-function dragStep(of: BuiltInStep): Promise<void> {
-  const { platform, params } = of.step;
+function dragOf(step: Step): Injection {
+  const { platform, params } = step;
   const drag = recordOf(params['drag']);
-  const [from, to] = [params['target'], drag['to'] ?? drag].map(
+  const [at, to] = [params['target'], drag['to'] ?? drag].map(
     end => placeOf(platform, { kind: 'point', ...recordOf(end) }), // assumed
   ) as [PointTarget, PointTarget];
   const global = ({ globalX: x, globalY: y }: PointTarget) => ({ x, y });
-  of.step.evidence['target'] = from.evidence;
-  return guarded(of, { kind: 'mouse', points: [from, to], outcomeCode: 'desktop_dragged' }, ops =>
-    dragOnDesktop(ops, global(from), global(to)),
-  );
+  return {
+    ...{ kind: 'mouse', at, to, isUnchecked: true, outcomeCode: 'desktop_dragged' },
+    inject: send => send(() => dragOnDesktop(operationsOf(step), global(at), global(to))),
+  };
 }
 
-function menuStep(of: BuiltInStep): Promise<void> {
-  const { path } = recordOf(of.step.params['target']);
-  return guarded(of, { kind: 'keys', outcomeCode: 'desktop_menu_chosen' }, async (ops, { pid }) => {
-    of.step.evidence['menuPath'] = await chooseDesktopMenu(ops, path, pid ?? undefined); // assumed
-  });
+function menuOf(step: Step): Injection {
+  const { path } = recordOf(step.params['target']);
+  return {
+    ...{ kind: 'keys', at: null, isUnchecked: true, outcomeCode: 'desktop_menu_chosen' },
+    async inject(send, { pid }) {
+      const pressed = await send(() => chooseDesktopMenu(operationsOf(step), path, pid ?? undefined));
+      step.evidence['menuPath'] = pressed; // assumed
+    },
+  };
 }
 
-function fileDialogStep(of: BuiltInStep): Promise<void> {
-  const { text } = of.step.params;
-  return guarded(of, { kind: 'keys', outcomeCode: 'desktop_file_dialog_moved' }, async ops => {
-    of.step.evidence['fileDialog'] = await goToFolderInDialog(ops, text);
-  });
+function fileDialogOf(step: Step): Injection {
+  return {
+    ...{ kind: 'keys', at: null, isUnchecked: true, outcomeCode: 'desktop_file_dialog_moved' },
+    async inject(send) {
+      step.evidence['fileDialog'] = await send(() => goToFolderInDialog(operationsOf(step), step.params['text']));
+    },
+  };
 }
 
 async function windowStep({ step, stores }: BuiltInStep): Promise<void> {

@@ -115,10 +115,13 @@ export function createControlSteps(options: ControlStepOptions) {
       if (options.isWithdrawn()) throw notGranted();
     }
 
-    function begin() {
-      requireInputAllowed(options);
+    function noteBegun() {
       if (!hasBegun) begunSteps.begin(lease.taskId);
       hasBegun = true;
+    }
+    function begin() {
+      requireInputAllowed(options);
+      noteBegun();
     }
 
     const step: Step = {
@@ -145,7 +148,7 @@ export function createControlSteps(options: ControlStepOptions) {
       checkpoint();
       const extension = extensions.get(capability);
       if (extension) {
-        begin();
+        (extension.pressesNothing ? noteBegun : begin)();
         const hold = { checkpoint, commandId, homeAccess, attach };
         Object.assign(evidence, await extension.execute({ ...params, action: capability }, evidence, hold));
         actedAt ??= performance.now();
@@ -174,6 +177,8 @@ export function createControlSteps(options: ControlStepOptions) {
           return told;
         } catch (thrown) {
           const error = await byHand(thrown);
+          // What it has seen is stored by the time that Core hears of the failure.
+          if (!(error instanceof DesktopControlAborted)) await stores.flush({ mayLose: true }).catch(() => {});
           // Stopped while it only looked: what it was for has happened.
           const isFinished = actedAt !== null && error instanceof DesktopControlAborted;
           if (hasBegun) begunSteps.end(lease.taskId, isFinished ? { told: evidence } : { code: failureOf(error).code });

@@ -121,3 +121,21 @@ test('another app in front by the person’s own click is a take-over, and no fa
   const [receipt] = await desk.run({ action: 'desktop.menu' });
   assert.equal(receipt?.failureCode, 'interrupted_by_user');
 });
+
+test('while the person is being asked, commands wait for another time, and notifications come', async t => {
+  const desk = await openControlDesk(t);
+  desk.state.isPersonAsked = true;
+  for (const [capability, more] of [
+    ['desktop.run_command', {}],
+    ['desktop.notify', { pressesNothing: true }],
+  ] as const) {
+    const execute = async () => ({ outcomeCode: capability });
+    const kind = { capability, available: () => true, executionTimeoutMs: () => 1000, execute, ...more };
+    desk.executor.registerDesktopControlExtension(kind);
+  }
+  const receipts = await desk.run({ action: 'desktop.run_command' }, { action: 'desktop.notify' });
+  assert.deepEqual(
+    receipts.map(({ failureCode }) => failureCode),
+    ['desktop_confirmation_open', undefined],
+  );
+});

@@ -27,8 +27,8 @@ import type { StepStores } from './stepStores.ts';
 import { displayIdOf, elementTarget, elementUnsupported, type PointTarget, placeOf, pointTarget } from './targets.ts';
 
 export const DESKTOP_CONTROL_SCROLL_STEP_PX = 100;
-/** Longer than the drawn pointer ever glides. */
-export const DESKTOP_CONTROL_PRESENTER_INPUT_BOUND_MS = 600;
+/** Longer than the drawn pointer takes, also on a display where its page loads first. */
+export const DESKTOP_CONTROL_PRESENTER_INPUT_BOUND_MS = 800;
 const MOST_TYPED = 20_000;
 
 /** Ready to be done, once nothing stands in its way. */
@@ -36,11 +36,15 @@ export interface Injection {
   kind: Hand;
   /** Where the pointer goes; null for keys and elements. */
   at: PointTarget | null;
+  /** Where it lets go of what it drags. */
+  to?: PointTarget;
   /** Does not reach the app in front: shortcuts of the system don't. */
   anywhere?: boolean;
+  /** No picture can tell whether it worked. */
+  isUnchecked?: true;
   outcomeCode: string;
   /** Every single input goes through `send`. */
-  inject(send: Send): Promise<void>;
+  inject(send: Send, front: FocusGuard['front']): Promise<void>;
 }
 type Hand = 'mouse' | 'keys';
 /** Does one input once nothing stands in its way. `hand` says what it is done with, where that is not the step's own. */
@@ -49,24 +53,30 @@ export type Send = <T>(input: () => Promise<T>, hand?: Hand) => Promise<T>;
 const invalid = (message: string) => new DesktopControlError('desktop_control_params_invalid', message);
 
 /** Tells an input that was refused from one of which nobody knows. */
-export async function delivered(input: Promise<boolean>): Promise<void> {
+export async function answered<T>(input: Promise<T>): Promise<T> {
+  try {
+    return await input;
+  } catch (error) {
+    if (!(error instanceof UnansweredRequest)) throw error;
+    throw new DesktopControlError(
+      'desktop_input_unconfirmed',
+      'The input was sent, but nobody confirmed it. Look at the screen before it is repeated.',
+    );
+  }
+}
+
+async function delivered(input: Promise<boolean>): Promise<void> {
   let isDone: boolean;
   try {
-    isDone = await input;
+    isDone = await answered(input);
   } catch (error) {
     if (error instanceof DesktopControlError) throw error;
-    if (error instanceof UnansweredRequest) {
-      throw new DesktopControlError(
-        'desktop_input_unconfirmed',
-        'The input was sent, but nobody confirmed it. Look at the screen before it is repeated.',
-      );
-    }
     throw new DesktopControlError('desktop_input_not_delivered', `The input was not delivered: ${messageOf(error)}`);
   }
   if (!isDone) throw new DesktopControlError('desktop_input_not_delivered', 'The input was not delivered.');
 }
 
-export function injectionOf(step: Step): Injection {
+function injectionOf(step: Step): Injection {
   switch (step.capability) {
     case 'desktop.click':
       return clickOf(step);
@@ -216,6 +226,7 @@ function scrollOf(step: Step): Injection {
   return {
     kind: 'mouse',
     at,
+    isUnchecked: true,
     outcomeCode: 'desktop_scrolled',
     inject: send => send(() => delivered(platform.input.scroll({ x: at.globalX, y: at.globalY, ...distance }))),
   };
@@ -231,6 +242,7 @@ export async function withAsciiInput(step: Step, action: () => Promise<void>): P
       'This desktop bridge cannot check the keyboard input source, so it will not type.',
     );
   }
+  step.checkpoint();
   const source = await input.ensureAsciiInput().catch(() => {
     throw fail('desktop_input_source_unavailable', 'The keyboard input source could not be read.');
   });
@@ -254,19 +266,15 @@ async function glide({ presenter, clock }: Step, { globalX: x, globalY: y }: Poi
 }
 
 /** Before each single input it is asked anew whether anything has changed since it was looked at. */
-export function sendFor(
-  step: Step,
-  stores: StepStores,
-  guard: FocusGuard,
-  of: { kind: Hand; points: readonly PointTarget[]; anywhere?: boolean | undefined },
-): Send {
+function sendFor(step: Step, stores: StepStores, guard: FocusGuard, { kind, at, to, anywhere }: Injection): Send {
+  const points = [at, to ?? null].filter(one => one !== null);
   let isFirst = true;
-  return async (input, hand = of.kind) => {
+  return async (input, hand = kind) => {
     if (isFirst) await stores.flush({ mayLose: false });
     isFirst = false;
     const front = await guard.check();
-    for (const { globalX: x, globalY: y } of of.points) await refuseOwnWindows(step, { x, y });
-    if (of.kind === 'keys' && !of.anywhere && step.platform.isSelfApp(front)) throw notOurs();
+    for (const { globalX: x, globalY: y } of points) await refuseOwnWindows(step, { x, y });
+    if (kind === 'keys' && !anywhere && step.platform.isSelfApp(front)) throw notOurs();
     return sent(step, hand, input);
   };
 }
@@ -300,22 +308,22 @@ export async function inputStep(
   step: Step,
   stores: StepStores,
   observeAfter: DesktopObserveAfterV1 | null,
+  prepare: (step: Step) => Injection = injectionOf,
 ): Promise<void> {
   const { params, evidence } = step;
   await requireInput(step);
-  const injection = injectionOf(step);
-  const { at } = injection;
+  const injection = prepare(step);
+  const { at, kind } = injection;
   const guard = await guardInput(step);
   const displayId = at ? at.displayId : displayIdOf(params);
   const before = await pictureOf(step, stores, 'screenshot_before', displayId);
-  const hitMode = step.capability === 'desktop.scroll' ? null : hitModeOf(step);
+  const hitMode = injection.isUnchecked ? null : hitModeOf(step);
   const probed = hitMode && (await probe(step, at));
   if (at) {
     evidence['target'] = at.evidence;
-    await glide(step, at, injection.kind === 'mouse' ? 'click' : 'type');
+    await glide(step, at, step.capability === 'desktop.scroll' ? 'scroll' : kind === 'mouse' ? 'click' : 'type');
   }
-  const { kind, anywhere } = injection;
-  await injection.inject(sendFor(step, stores, guard, { kind, anywhere, points: at ? [at] : [] }));
+  await injection.inject(sendFor(step, stores, guard, injection), guard.front);
   const actionEndedAt = performance.now();
   evidence['outcomeCode'] = injection.outcomeCode;
   step.acted();

@@ -36,6 +36,7 @@ export function createStepStores({ upload, local, evidence, log }: StepStoresOpt
   const running: Promise<{ error: unknown } | null>[] = [];
   const timings: { purpose: string; captureMs: number; filterMs: number; storeMs: number | null; local: boolean }[] =
     [];
+  let readyAt = 0;
 
   async function keep(picture: Pick<StoredPicture, 'purpose' | 'mimeType' | 'bytes' | 'maskApplied'>) {
     const { purpose, mimeType, bytes } = picture;
@@ -84,6 +85,7 @@ export function createStepStores({ upload, local, evidence, log }: StepStoresOpt
      */
     async flush({ mayLose }: { mayLose: boolean }): Promise<void> {
       const failures = (await Promise.all(running.splice(0))).filter(result => result !== null);
+      readyAt = performance.now();
       for (const { error } of failures) {
         if (!mayLose || error instanceof DesktopControlAborted) throw error;
         log.warn(`Desktop control: a picture of a finished step was lost (${messageOf(error)}).`);
@@ -92,14 +94,15 @@ export function createStepStores({ upload, local, evidence, log }: StepStoresOpt
     /** One line, without content. */
     logTimings(capability: string, startedAt: number, actionEndedAt: number | null): void {
       if (timings.length === 0) return;
-      const ms = (from: number, to = performance.now()) => Math.round(to - from);
       const entries = timings.map(({ purpose, captureMs, filterMs, storeMs, local: isLocal }) => {
         const name = purpose.replace(/_?screenshot_?/, '');
         const stored = `${isLocal ? 'kept' : 'uploaded'} ${storeMs === null ? '-' : Math.round(storeMs)}`;
         return `${name} capture ${Math.round(captureMs)} / mask ${Math.round(filterMs)} / ${stored}`;
       });
-      const ready = actionEndedAt === null ? '' : `; observation ready ${ms(actionEndedAt)} ms after the action`;
-      log.info(`Desktop control timing (${capability}): ${entries.join('; ')}${ready}; step ${ms(startedAt)} ms.`);
+      const isReady = actionEndedAt !== null && readyAt >= actionEndedAt;
+      const ready = isReady ? `; observation ready ${Math.round(readyAt - actionEndedAt)} ms after the action` : '';
+      const whole = `step ${Math.round(performance.now() - startedAt)} ms`;
+      log.info(`Desktop control timing (${capability}): ${entries.join('; ')}${ready}; ${whole}.`);
     },
   };
 }

@@ -290,6 +290,15 @@ test('menus, drags, dialogs, windows and waits work on what is in front, and are
     shown.map(capability => desktopOverlayActionWords('en', capability)),
     ['choosing from a menu', 'choosing a folder', 'waiting', 'looking at the screen', 'dragging'],
   );
+
+  for (const at of [0, 1, 4]) {
+    const { beforeScreenshotAttachmentId: before, afterScreenshotAttachmentId: after } = receipts[at]!.evidence;
+    assert.ok(desk.pictures.has(String(before)) && desk.pictures.has(String(after)), 'the person sees what was done');
+  }
+
+  desk.served.switches = { exitAt: 'drag' };
+  const [torn] = await desk.run(click(300, 130, { drag: { to: { x: 340, y: 160 } } }));
+  assert.equal(torn!.failureCode, 'desktop_input_unconfirmed', 'nobody knows whether it was dragged');
 });
 
 test('keys on a display that nobody has looked at are not called missed', async t => {
