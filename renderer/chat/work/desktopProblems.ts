@@ -7,6 +7,17 @@ const NO_COMPANION: Bilingual = {
   zh: '目前无法操作这台电脑。重新启动 VeskBrell 后再试。',
   en: 'This computer can’t be used at the moment. Start VeskBrell anew, and try again.',
 };
+const ELEMENT: Bilingual = { zh: '这个按钮或输入框无法使用。', en: 'This button or field could not be used.' };
+const NOT_TAKEN: Bilingual = { zh: '系统没有接受这一步。', en: 'The system didn’t take it.' };
+const NO_COMMANDS: Bilingual = {
+  zh: '目前无法在这台电脑上运行命令，什么都没有运行。',
+  en: 'Commands can’t run on this computer at the moment. Nothing was run.',
+};
+const UNCERTAIN: Bilingual = {
+  zh: '不确定是否已经完成。重复之前请先看看屏幕。',
+  en: 'It isn’t certain whether this was done. Look at the screen before it is repeated.',
+};
+const each = (words: Bilingual, ...codes: string[]) => Object.fromEntries(codes.map(code => [code, words]));
 
 const PROBLEMS: Readonly<Record<string, Bilingual>> = {
   desktop_control_not_granted: {
@@ -27,15 +38,41 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
   },
   desktop_app_not_found: { zh: '这台电脑上没有这个应用。', en: 'There is no such app on this computer.' },
   desktop_app_ambiguous: { zh: '有几个同名的应用。', en: 'Several apps have this name.' },
-  desktop_input_unconfirmed: {
-    zh: '不确定是否已经完成。重复之前请先看看屏幕。',
-    en: 'It isn’t certain whether this was done. Look at the screen before it is repeated.',
+  desktop_menu_item_not_found: { zh: '没有这个菜单项。', en: 'There is no such menu item.' },
+  desktop_menu_item_disabled: { zh: '这个菜单项目前不可用。', en: 'This menu item can’t be chosen at the moment.' },
+  desktop_window_not_found: { zh: '这个窗口已经不在了。', en: 'This window is no longer there.' },
+  desktop_file_dialog_not_found: { zh: '没有打开的文件对话框。', en: 'No file dialog was open.' },
+  desktop_file_dialog_folder_not_found: { zh: '没有这个文件夹。', en: 'There is no such folder.' },
+  desktop_display_not_found: { zh: '这台显示器没有连接。', en: 'This display isn’t connected.' },
+  desktop_element_secure_field: { zh: '不会填写密码框。', en: 'It doesn’t fill in passwords.' },
+  desktop_command_forbidden: { zh: '不会运行这样的命令。', en: 'Such a command is never run.' },
+  desktop_command_folder_not_bound: {
+    zh: '这个项目在这台电脑上没有文件夹。',
+    en: 'The project has no folder on this computer.',
   },
   desktop_step_timed_out: { zh: '用时过长，已停止。', en: 'It took too long, and was stopped.' },
-  ...{ interrupted_by_user: YOUR_HAND, desktop_user_takeover: YOUR_HAND },
-  ...{ desktop_executor_unavailable: NO_COMPANION, desktop_frontmost_app_unsupported: NO_COMPANION },
-  ...{ desktop_target_app_not_frontmost: ANOTHER_APP, desktop_frontmost_app_changed: ANOTHER_APP },
-  desktop_observe_target_not_frontmost: ANOTHER_APP,
+  ...each(YOUR_HAND, 'interrupted_by_user', 'desktop_user_takeover'),
+  ...each(NO_COMPANION, 'desktop_executor_unavailable', 'desktop_frontmost_app_unsupported'),
+  ...each(
+    ANOTHER_APP,
+    ...['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed', 'desktop_observe_target_not_frontmost'],
+  ),
+  ...each(UNCERTAIN, 'desktop_input_unconfirmed', 'desktop_element_ax_failed', 'desktop_command_outcome_unknown'),
+  ...each(
+    ELEMENT,
+    ...['desktop_element_stale', 'desktop_element_no_press', 'desktop_element_not_settable'],
+    ...['desktop_element_value_not_applied', 'desktop_target_element_unsupported'],
+  ),
+  ...each(
+    NOT_TAKEN,
+    ...['desktop_input_not_delivered', 'desktop_drag_failed', 'desktop_menu_unavailable', 'desktop_window_op_failed'],
+    ...['desktop_file_dialog_goto_failed', 'desktop_open_app_failed'],
+  ),
+  ...each(
+    NO_COMMANDS,
+    ...['desktop_command_runner_unavailable', 'desktop_command_sandbox_unavailable'],
+    ...['desktop_command_unisolated_disabled', 'desktop_command_spawn_failed'],
+  ),
 };
 const MISSED: Bilingual = { zh: '已执行，但没有点中或没有效果。', en: 'It was done, but missed what it was for.' };
 
