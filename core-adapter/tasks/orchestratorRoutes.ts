@@ -58,3 +58,5 @@ export const orchestratorInterjectPath = (conversationId: string): string | null
   interject.pathOrNull({ conversationId });
 export const orchestratorInterjectionsPath = (conversationId: string): string | null =>
   interjections.pathOrNull({ conversationId });
+export const orchestratorSubtaskPath = (subtaskId: string): string | null => subtask.pathOrNull({ subtaskId });
+export const orchestratorSubtaskStopPath = (subtaskId: string): string | null => stopRoute.pathOrNull({ subtaskId });

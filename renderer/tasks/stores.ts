@@ -5,8 +5,11 @@ import { api, ask } from '../state/bridge.ts';
 import { route, session } from '../state/stores.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { readThread } from './remoteThreads.ts';
+import { say } from './say.ts';
+import { createSubtasks } from './subtasks.ts';
 import { createTaskAsks } from './taskAsks.ts';
 import { createTaskList } from './taskList.ts';
+import { tasksWords } from './tasksWords.ts';
 
 const messages = createPhoneMessages({
   ...{ api, asks, now },
@@ -32,6 +35,11 @@ api.on('notifications:activate', ({ id, conversationId }) => {
   else route.openChat(conversationId);
 });
 
+const subtasks = createSubtasks({
+  ...{ api, now },
+  notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
+});
+
 let viewing: string | null | undefined;
 function look() {
   const { route: shown } = route.get();
@@ -41,12 +49,14 @@ function look() {
   viewing = chat;
   void ask(api.deviceQueue.setViewing(chat));
   void readThread(chat);
+  subtasks.view(chat);
 }
 route.subscribe(look);
 session.onIdentity(() => {
   messages.reset();
   taskAsks.reset();
   taskList.reset();
+  subtasks.reset();
   viewing = undefined;
   look();
 });

@@ -6,6 +6,7 @@ import { readAssistantRunTextSegmentFrame } from '../../../core-adapter/conversa
 import { installAssistantRunDiagnosticsSink } from '../../../core-adapter/fact-forms/assistantRunDiagnostics.ts';
 import { readAssistantRunDraftDeltaFrame } from '../../../core-adapter/run-stream/frames/assistantRunDraftDelta.ts';
 import { readAssistantRunReplySegmentFrame } from '../../../core-adapter/run-stream/frames/assistantRunReplySegments.ts';
+import { readConversationBackgroundTaskChangedFrame } from '../../../core-adapter/run-stream/frames/backgroundTaskChanged.ts';
 import { readRunStatusLineFrame } from '../../../core-adapter/run-stream/frames/statusLine.ts';
 import { readAssistantRunStepProgressFrame } from '../../../core-adapter/run-stream/frames/stepProgress.ts';
 import { readAssistantRunToolOutputFrame } from '../../../core-adapter/run-stream/frames/toolOutput.ts';
@@ -31,6 +32,7 @@ const FRAME_READERS = new Map<unknown, (frame: unknown) => object | null>([
   [RUN_FRAME_TYPES.statusLine, readRunStatusLineFrame],
   [RUN_FRAME_TYPES.liveProgress, frame => frame as JsonRecord],
   [RUN_FRAME_TYPES.draftDelta, readAssistantRunDraftDeltaFrame],
+  [RUN_FRAME_TYPES.backgroundTaskChanged, readConversationBackgroundTaskChangedFrame],
 ]);
 const EVERYTHING = optIns('textStream', 'textSegments', 'replySegments', 'liveProgress', 'toolOutput');
 

@@ -7,6 +7,7 @@ import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
+import { subtasks } from '../tasks/subtaskScript.ts';
 import { budget, decision } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
@@ -59,6 +60,11 @@ export const SCRIPTS = {
     zh: '媒体',
     about: { en: 'pictures and sound that tools make of others', zh: '由工具加工出来的图片和声音' },
     script: media,
+  },
+  subtasks: {
+    zh: '子任务',
+    about: { en: 'helpers that work beside the chat, and hear what you add', zh: '在对话旁工作的助手，会听取你的补充' },
+    script: subtasks,
   },
   search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },
   memory: {

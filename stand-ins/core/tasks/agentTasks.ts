@@ -8,6 +8,7 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import type { Core } from '../core.ts';
 import { isOver, type Run } from '../runs/run.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
+import { toldSubtask } from './subtasks.ts';
 
 const STATES: Readonly<Record<string, string>> = {
   'agent.task.budget_confirmation_required': 'awaiting_budget_confirmation',
@@ -91,7 +92,7 @@ const projection = (task: Task) => ({
 });
 
 export function agentTaskHandlers(core: Core) {
-  const { accounts, approvals, conversations, records, runs } = core;
+  const { accounts, approvals, conversations, records, runs, subtasks } = core;
   const seen = records.listed<{ read: true }>('reminders-read');
   const tasksOf = (userId: string) => runs.of(userId).flatMap(run => taskOf(run) ?? []);
   const ofRun = (runId: string, userId: string) => {
@@ -165,6 +166,11 @@ export function agentTaskHandlers(core: Core) {
       const resolution = word === 'approve' ? 'approved' : 'denied';
       if (decided.status === 200) runs.answer(task.run.runId, { resolution, with: word });
       return decided;
+    },
+    backgroundTasks({ account, values }) {
+      const { conversationId } = values;
+      if (!conversations.get(conversationId, account.userId)) return notFound('conversation');
+      return ok({ conversationId, tasks: subtasks.in(conversationId, account.userId).map(toldSubtask) });
     },
     crossChatConfirmations: () => ok({ confirmations: [] }),
     crossChatRules: () => ok({ rules: [] }),

@@ -3,13 +3,13 @@ import { subtaskRoutes } from '../../../core-contracts/conversations/routes.ts';
 import type { Core } from '../core.ts';
 import { isOver } from '../runs/run.ts';
 import { hex, iso } from '../server/accounts.ts';
-import { notFound, ok, Reply, serve } from '../server/handlers.ts';
+import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 
-const SUPERVISED: ReadonlySet<string> = new Set(['task', 'research', 'slow']);
+const SUPERVISED: ReadonlySet<string> = new Set(['task', 'research', 'slow', 'subtasks']);
 const NOT_OFFERED = new Reply(404, { ok: false });
 
-export function supervisorHandlers({ accounts, conversations, runs, records, clock }: Core) {
-  const said = records.listed<{ conversationId: string; clientMessageId: unknown; text: unknown; at: string }>('added');
+export function supervisorHandlers({ accounts, conversations, runs, subtasks, clock }: Core) {
+  const { said } = subtasks;
   return serve(subtaskRoutes, accounts.signedIn, {
     interject({ account, body, values }) {
       const { conversationId } = values;
@@ -27,6 +27,21 @@ export function supervisorHandlers({ accounts, conversations, runs, records, clo
       if (!conversations.get(values.conversationId, account.userId)) return notFound('conversation');
       const own = said.all().filter(one => one.conversationId === values.conversationId);
       return ok({ interjections: own.map(one => ({ ...one, state: 'consumed' })) });
+    },
+    subtask({ account, values }) {
+      const found = subtasks.get(values.subtaskId, account.userId);
+      if (!found) return notFound('subtask');
+      const { taskId, revision, events } = found;
+      return ok({ subtask: { taskId, revision }, events });
+    },
+    stop({ account, body, values }) {
+      const found = subtasks.get(values.subtaskId, account.userId);
+      if (!found) return notFound('subtask');
+      if (body['expectedRevision'] !== found.revision) {
+        return refuse(409, 'subtask_revision_conflict', 'The subtask has changed.');
+      }
+      subtasks.stop(found.taskId);
+      return ok({});
     },
   });
 }

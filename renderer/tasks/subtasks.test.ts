@@ -1,0 +1,89 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { settle, TestClock } from '../../shared/testClock.ts';
+import type { Run } from '../../stand-ins/core/runs/run.ts';
+import { openRecords } from '../../stand-ins/core/server/records.ts';
+import { openSubtasks, toldSubtask } from '../../stand-ins/core/tasks/subtasks.ts';
+import type { Now } from '../page/slots.ts';
+import { createFakeApi } from '../testing/fakeApi.ts';
+import { createSubtasks } from './subtasks.ts';
+
+function opened() {
+  const clock = new TestClock();
+  const at = () => new Date(clock.now()).toISOString();
+  const run = {
+    run: { runId: 'run-1', conversationId: 'c', createdAt: at() },
+    ...{ script: 'subtasks', asked: { userText: '/subtasks', attachments: [] } },
+  } as unknown as Run;
+  const core = openSubtasks({ records: openRecords(undefined), clock, runs: { of: () => [run] } });
+  let refusal: { success: false; status: number; payload?: unknown } | null = null;
+  const asked: string[] = [];
+  const { api, emit } = createFakeApi({
+    'core:backgroundTasksList'(id) {
+      asked.push(id);
+      const tasks = core.in(id, 'u').map(toldSubtask);
+      return refusal ?? { success: true, payload: { ok: true, conversationId: id, tasks } };
+    },
+    'orchestrator:request'(path, { method = 'GET', body } = {}) {
+      const found = core.get(path.split('/')[4]!, 'u')!;
+      const { taskId, revision, events } = found;
+      if (method === 'GET') return { success: true, payload: { ok: true, subtask: { taskId, revision }, events } };
+      if ((body as { expectedRevision: number }).expectedRevision !== revision) return { success: false, status: 409 };
+      core.stop(taskId);
+      return { success: true, payload: { ok: true } };
+    },
+  });
+  const lines = new Map<string, Now>();
+  const notStopped: string[] = [];
+  const subtasks = createSubtasks({
+    ...{ api, clock },
+    now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
+    notStopped: (_, task) => notStopped.push(task.title),
+  });
+  const words = () => [...lines.values()].map(one => (typeof one.words === 'string' ? one.words : one.words.en));
+  return {
+    ...{ clock, core, subtasks, lines, words, notStopped, asked, emit },
+    say: () => core.said.put('1', { conversationId: 'c', clientMessageId: 'm', text: 'and boots', at: at() }),
+    refuse: (status: number, payload?: unknown) => {
+      refusal = { success: false, status, payload };
+    },
+  };
+}
+
+test('the subtasks of the open chat say whether they took in what was added, and can be stopped', async () => {
+  const { clock, subtasks, lines, words, notStopped, say } = opened();
+  subtasks.view('c');
+  await settle();
+  assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
+  await clock.advance(1_000);
+  say();
+  await clock.advance(9_000);
+  assert.deepEqual(words(), ['Compare the trains · adjusted to what you added', 'Look at the weather']);
+  [...lines.values()][0]!.stop!();
+  await settle();
+  assert.deepEqual([words(), notStopped], [['Look at the weather'], []]);
+  await clock.advance(60_000);
+  assert.deepEqual(words(), []);
+});
+
+test('another chat takes the lines away, a lost line keeps them, and a service without them is not asked again', async () => {
+  const { clock, subtasks, words, refuse, asked } = opened();
+  subtasks.view('c');
+  await settle();
+  refuse(503);
+  await clock.advance(10_000);
+  assert.equal(words().length, 2);
+  subtasks.view('other');
+  assert.deepEqual(words(), []);
+  refuse(404, { ok: false, error: { code: 'conversation_not_found' } });
+  subtasks.view('new');
+  await settle();
+  refuse(404, { ok: false });
+  subtasks.view('c');
+  await settle();
+  assert.equal(asked.at(-1), 'c');
+  const { length } = asked;
+  subtasks.view('other');
+  await clock.advance(60_000);
+  assert.equal(asked.length, length);
+});

@@ -1,0 +1,18 @@
+/** A run that hands work to two helpers, and answers before they are done. */
+import { lead, live, opening, reply, type Script } from '../runs/script.ts';
+
+export const subtasks: Script = function* (turn) {
+  const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+  yield* opening(turn);
+  yield* lead(
+    turn,
+    say('Two helpers look into it. You can add something meanwhile.', '两个助手正在查，你可以随时补充。'),
+    1,
+  );
+  yield live('backgroundTaskChanged', {
+    ...{ conversationId: turn.conversationId, taskId: turn.id('stask', 0) },
+    ...{ change: 'started', status: 'running', state: 'running' },
+  });
+  yield { pauseMs: 20_000 };
+  yield* reply(say('They go on while we talk about something else.', '我们聊别的时，他们会继续工作。'));
+};
