@@ -233,10 +233,14 @@ export const withholdVersionSource = (version: unknown): unknown =>
     ? { ...version, source: standIn(STAND_IN) }
     : version;
 
-export function parseProjectWorkspaceFileVersion(value: unknown): ProjectWorkspaceFileVersion {
-  const read = parse(versionShape, withholdVersionSource(value));
-  return { ...read, source: sent<ProjectWorkspaceFileVersion['source']>((value as JsonRecord)['source']) };
-}
+/** What was read, with the source that Core sent. */
+export const withSentSource = (read: ProjectWorkspaceFileVersionV1, version: unknown): ProjectWorkspaceFileVersion => ({
+  ...read,
+  source: sent<ProjectWorkspaceFileVersion['source']>((version as JsonRecord)['source']),
+});
+
+export const parseProjectWorkspaceFileVersion = (value: unknown): ProjectWorkspaceFileVersion =>
+  withSentSource(parse(versionShape, withholdVersionSource(value)), value);
 
 /** Core's grant leads to another place than its own renderer. */
 export class ProjectWorkspacePreviewOriginError extends Error {

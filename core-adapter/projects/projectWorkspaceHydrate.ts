@@ -32,7 +32,6 @@ import {
   type ProjectWorkspaceFileVersion,
   type ProjectWorkspacePreviewSession,
   type ProjectWorkspaceRuntime,
-  parseProjectWorkspaceFileVersion,
   parseProjectWorkspacePreviewSession,
   parseProjectWorkspaceRuntime,
   projectEnvelope,
@@ -40,6 +39,7 @@ import {
   withholdCompatBinding,
   withholdVersionSource,
   withSentBinding,
+  withSentSource,
 } from './projectWorkspace.ts';
 import { isGapFree, must } from './strictRecords.ts';
 
@@ -161,7 +161,7 @@ function parseProjectWorkspaceHydrateProjection(value: unknown): ProjectWorkspac
   const hydrate: ProjectWorkspaceHydrate = {
     ...pinned,
     project,
-    fileVersions: (rest['fileVersions'] as unknown[]).map(parseProjectWorkspaceFileVersion),
+    fileVersions: pinned.fileVersions.map((one, at) => withSentSource(one, (rest['fileVersions'] as unknown[])[at])),
     previewSessions: (rest['previewSessions'] as unknown[]).map(parseProjectWorkspacePreviewSession),
     runtimeBindings,
     events: readEvents,
