@@ -1,11 +1,6 @@
 import { useEffect } from 'react';
 import { parseAssistantArtifactProjectPlacement } from '../../../core-adapter/artifacts/assistantArtifactProjectPlacement.ts';
-import {
-  parseProjectWorkspaceArtifactAdoptionResponse,
-  projectWorkspaceArtifactAdoptionRequest,
-} from '../../../core-adapter/projects/projectWorkspaceArtifactAdoption.ts';
 import type { PresentedAssistantArtifact } from '../../../core-adapter/run-stream/presentMessage.ts';
-import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
@@ -13,12 +8,14 @@ import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { commandBus, postToProject, told } from '../core/coreClients.ts';
-import { cloudProjectOf, onProjectChanges, projectChanged } from '../core/projectList.ts';
+import { adopt, adoptions } from '../core/adoptions.ts';
+import { commandBus, told } from '../core/coreClients.ts';
+import { cloudProjectOf, onProjectChanges } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 
-/** Takes what an answer brought into the project of the chat. The same request moves it on until it is there. */
+/** Takes what an answer brought into the project of the chat. */
 export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const t = useWords(cloudWords);
   const { artifactId, artifactVersionId } = artifact;
@@ -34,29 +31,27 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   const { again } = placed;
   // The person confirms it elsewhere.
   useEffect(() => (projectId ? onProjectChanges(again) : undefined), [projectId, again]);
+  const status = useStore(adoptions, held => held[artifactVersionId]?.status);
   const adopting = useAction((projectId: string) =>
     told(async () => {
-      const request = projectWorkspaceArtifactAdoptionRequest({ artifactId, artifactVersionId });
-      const answer = await postToProject(projectRoutes.adoptArtifact.path({ projectId }), request);
-      const adoption = parseProjectWorkspaceArtifactAdoptionResponse(answer);
-      const { status, confirmation } = adoption;
-      if (status === 'awaiting_confirmation' && confirmation) {
-        // The person confirms what the command holds, so it has to be this one.
-        const { plan } = await commandBus.hydrate(confirmation.commandId);
-        const isIts =
-          plan?.planId === confirmation.planId && plan.confirmationChallenge === confirmation.confirmationChallenge;
-        if (!isIts) throw new Error('The plan is not the one of this artifact.');
-        openView('project-plan', { commandId: confirmation.commandId, projectId });
-      }
-      projectChanged();
-      return adoption;
+      const { status, confirmation } = await adopt(projectId, { artifactId, artifactVersionId });
+      if (status !== 'awaiting_confirmation' || !confirmation) return true;
+      // The person confirms what the command holds, so it has to be this one.
+      const { commandId, planId, confirmationChallenge } = confirmation;
+      const { plan } = await commandBus.hydrate(commandId);
+      const isIts = plan?.planId === planId && plan.confirmationChallenge === confirmationChallenge;
+      if (!isIts) throw new Error('The plan is not the one of this artifact.');
+      openView('project-plan', { commandId, projectId });
+      return true;
     }),
   );
   if (!projectId) return null;
-  if (placed.answer || adopting.answer?.status === 'adopted') return <small>{t.adopted}</small>;
+  if (placed.answer || status === 'adopted') return <small>{t.adopted}</small>;
+  // Core never takes up again what was decided, or went wrong.
+  if (status === 'declined' || status === 'failed') return <small>{t[status]}</small>;
   return (
     <>
-      <Button size="small" busy={adopting.isBusy} onClick={() => void adopting.run(projectId)}>
+      <Button size="small" busy={adopting.isBusy || status === 'staging'} onClick={() => void adopting.run(projectId)}>
         {t.adopt}
       </Button>
       <Refused refusal={adopting.refusal}>{t.notDecided}</Refused>

@@ -129,6 +129,8 @@ export const cloudWords = {
   cancel: { zh: '取消', en: 'Cancel' },
   adopt: { zh: '放入项目', en: 'Add to the project' },
   adopted: { zh: '已放入项目', en: 'In the project' },
+  declined: { zh: '没有放入项目', en: 'Left out of the project' },
+  failed: { zh: '未能放入项目', en: 'It couldn’t be added to the project' },
 } as const;
 
 /** Why a chat did not become a project. */

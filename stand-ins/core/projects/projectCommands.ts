@@ -30,6 +30,8 @@ export interface ProjectCommand {
   lifecycle: 'awaiting_confirmation' | 'succeeded' | 'conflicted' | 'cancelled';
   /** The paths that somebody else changed before it was confirmed. */
   conflicts: string[];
+  /** What it brings waits, once it is confirmed, until whoever wished for it asks again. */
+  isStaged?: boolean;
 }
 
 export type ProjectCommands = ReturnType<typeof openProjectCommands>;
@@ -67,12 +69,17 @@ export function openProjectCommands(of: {
       settle(one, 'conflicted', conflicts);
       return;
     }
-    const changes = one.planned.map(({ relativePath, content, source }) => ({
+    if (!one.isStaged) commit(one);
+    settle(one, 'succeeded');
+  }
+
+  function commit({ commandId, projectId, userId, planned }: ProjectCommand): void {
+    const project = projects.get(projectId, userId)!;
+    const changes = planned.map(({ relativePath, content, source }) => ({
       ...{ relativePath, source },
       content: Buffer.from(content, 'base64'),
     }));
     projects.commit(project, changes, project.changesets.find(set => set.commandId === commandId)!.changesetId);
-    settle(one, 'succeeded');
   }
 
   of.commands.join({
@@ -92,13 +99,19 @@ export function openProjectCommands(of: {
   return {
     get: (commandId: string) => held.get(commandId) ?? null,
     current,
+    commit,
     /** Waits for the person from now on. */
     plan(
       project: Project,
-      by: { account: Account; productForm: string; intent: string; runBinding?: JsonRecord | null },
+      by: Pick<ProjectCommand, 'isStaged'> & {
+        account: Account;
+        productForm: string;
+        intent: string;
+        runBinding?: JsonRecord | null;
+      },
       steps: { effect: string; relativePath: string; content: string; patch?: JsonRecord; source: Change['source'] }[],
     ): ProjectCommand {
-      const { account, productForm, intent, runBinding = null } = by;
+      const { account, productForm, intent, runBinding = null, isStaged = false } = by;
       const commandId = hex('command');
       const changesetId = hex('workspace_changeset');
       const operations = steps.map(({ effect, relativePath, content, patch }, at) => {
@@ -140,7 +153,7 @@ export function openProjectCommands(of: {
       }));
       const one: ProjectCommand = {
         ...{ commandId, projectId: project.projectId, userId: account.userId, command, plan, planned },
-        ...{ lifecycle: 'awaiting_confirmation', conflicts: [] },
+        ...{ lifecycle: 'awaiting_confirmation', conflicts: [], isStaged },
       };
       held.put(commandId, one);
       const set = { changesetId, commandId, title: intent, lifecycle: one.lifecycle };

@@ -64,6 +64,11 @@ export function projectHandlers(core: Core) {
     };
   }
 
+  const checkpointOf = ({ changesets, checkpoints }: Project, { commandId }: Pick<ProjectCommand, 'commandId'>) => {
+    const set = changesets.find(one => one.commandId === commandId);
+    return set && checkpoints.find(one => one.changesetId === set.changesetId);
+  };
+
   function adoption(
     project: Project,
     asked: JsonRecord,
@@ -72,9 +77,12 @@ export function projectHandlers(core: Core) {
   ) {
     const { commandId, plan, lifecycle } = one;
     const waits = lifecycle === 'awaiting_confirmation';
-    const isIn = lifecycle === 'succeeded';
-    const set = project.changesets.find(found => found.commandId === commandId);
-    const checkpoint = project.checkpoints.find(found => isIn && found.changesetId === set?.changesetId);
+    const checkpoint = checkpointOf(project, one);
+    const ends = {
+      succeeded: checkpoint ? 'adopted' : 'staging',
+      cancelled: 'declined',
+      conflicted: 'failed',
+    } as const;
     const { planId, authorizationVersion, confirmationChallenge } = plan;
     const changes = paths.map(path => ({ path }));
     return {
@@ -84,7 +92,7 @@ export function projectHandlers(core: Core) {
         artifactVersionId: asked['artifactVersionId'],
       },
       ...{ targetDir, paths, commandId },
-      status: waits ? 'awaiting_confirmation' : isIn ? 'adopted' : lifecycle === 'cancelled' ? 'declined' : 'failed',
+      status: lifecycle === 'awaiting_confirmation' ? lifecycle : ends[lifecycle],
       confirmation: waits
         ? { commandId, planId, authorizationVersion, confirmationChallenge, risk: 'medium', changes }
         : null,
@@ -100,8 +108,7 @@ export function projectHandlers(core: Core) {
       const chat = conversations.get(version.version.conversationId, account.userId);
       const project = projects.get(chat?.projectId, account.userId);
       const held = project && adoptions.get(`${project.projectId} ${values.artifactVersionId}`);
-      const set = project?.changesets.find(one => one.commandId === held?.commandId && one.lifecycle === 'succeeded');
-      const checkpoint = set && project?.checkpoints.find(one => one.changesetId === set.changesetId);
+      const checkpoint = project && held && checkpointOf(project, held);
       const placement = {
         ...{ projectId: project?.projectId ?? null, inProject: checkpoint !== undefined, keptReason: null },
         state: !project ? 'not_bound' : checkpoint ? 'written' : 'not_written',
@@ -197,7 +204,12 @@ export function projectHandlers(core: Core) {
       const key = `${values.projectId} ${body['artifactVersionId']}`;
       const before = adoptions.get(key);
       const found = before && projectCommands.get(before.commandId);
-      if (found) return ok({ adoption: adoption(project, body, before, found) });
+      if (found) {
+        const answer = ok({ adoption: adoption(project, body, before, found) });
+        const isStaging = found.lifecycle === 'succeeded' && !checkpointOf(project, found);
+        if (isStaging) projectCommands.commit(found);
+        return answer;
+      }
       const { runId, conversationId, artifactId, artifactVersionId, title } = version.version;
       const slug =
         title
@@ -210,7 +222,8 @@ export function projectHandlers(core: Core) {
       const steps = paths.map((relativePath, at) => ({
         ...{ effect: 'create', relativePath, content: version.contents[at]!, source },
       }));
-      const one = projectCommands.plan(project, { account, productForm: session.productForm, intent: title }, steps);
+      const by = { account, productForm: session.productForm, intent: title, isStaged: true };
+      const one = projectCommands.plan(project, by, steps);
       const kept = { commandId: one.commandId, targetDir, paths };
       adoptions.put(key, kept);
       return ok({ adoption: adoption(projects.get(values.projectId, account.userId)!, body, kept, one) });

@@ -161,7 +161,9 @@ test('a conversation becomes a project, takes an artifact in, and is shown', asy
   const { command, plan } = await bus.hydrate(confirmation!.commandId);
   assert.equal(plan!.confirmationChallenge, confirmation!.confirmationChallenge);
   await confirm({ replayed: false, command, plan: plan! });
-  assert.deepEqual([(await adopt()).status, (await adopt()).paths], ['adopted', ['generated/floor-plan/plan.md']]);
+  // Only the same request moves it on.
+  assert.deepEqual([(await adopt()).status, (await adopt()).status], ['staging', 'adopted']);
+  assert.deepEqual((await adopt()).paths, ['generated/floor-plan/plan.md']);
 
   const path = projectRoutes.previewSession.path({ projectId });
   const { previewSession } = (await transport(path, { method: 'POST', headers: {}, body: '{}' })) as {
