@@ -83,4 +83,5 @@ test('what does not work is told on its card, and VeskBrell is asked to repair i
   await page.click({ role: 'button', name: 'Preview' });
   await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
   await page.waitForText('VeskBrell is repairing it.');
+  await page.waitFor(() => !/repairing|as it should/.test(document.body.textContent ?? ''));
 });

@@ -24,6 +24,7 @@ export {
   mergeAssistantArtifactBffSnapshot,
   mergeAssistantArtifactReferencedSnapshot,
 } from './assistantArtifactState.ts';
+export { withEndedRepairs } from './endedRepairs.ts';
 export * from './previewVersionState.ts';
 
 /** The artifacts after what an answer about the whole conversation tells of them: a page, and versions that cards name. */

@@ -40,7 +40,11 @@ const ATTEMPTS = 6;
 /** The version may not have reached the BFF yet, or neither of them can answer now. */
 const passes = (status: number) => status === 0 || status === 404 || status === 408 || status === 429 || status >= 500;
 
-function checkBinding(data: unknown, { conversationId, artifactId, artifactVersionId }: ArtifactReadOptions) {
+/** Takes the version in as Core has answered it. Throws for another one. */
+export function takeAssistantArtifactSnapshot(
+  { conversationId, artifactId, artifactVersionId, reduce }: Omit<ArtifactReadOptions, 'ask' | 'signal'>,
+  data: unknown,
+): AssistantRunState {
   const artifact = isRecord(data) ? data.artifact : null;
   const version = isRecord(artifact) && isRecord(artifact.version) ? artifact.version : {};
   const isAsked =
@@ -49,20 +53,18 @@ function checkBinding(data: unknown, { conversationId, artifactId, artifactVersi
     version.artifactVersionId === artifactVersionId;
   if (!isAsked)
     throw new AssistantRunStateConflictError('Assistant artifact snapshot binding does not match the request.');
+  return reduce({ type: 'artifactSnapshotResponse', artifactId, artifactVersionId, body: data });
 }
 
 /** The state with the version; null when Core does not give it. Throws for an answer that breaks Core's contract. */
 export async function readAssistantArtifactSnapshot(options: ArtifactReadOptions): Promise<AssistantRunState | null> {
-  const { artifactId, artifactVersionId, ask, reduce, signal, clock = systemClock, random = Math.random } = options;
+  const { artifactId, artifactVersionId, ask, signal, clock = systemClock, random = Math.random } = options;
   const path = artifactRoutes.version.pathOrNull({ artifactId, artifactVersionId });
   const since = clock.now();
   for (let attempt = 1; path !== null && !signal.aborted; attempt++) {
     const { ok, status, data } = await ask(path);
     if (signal.aborted) break;
-    if (ok) {
-      checkBinding(data, options);
-      return reduce({ type: 'artifactSnapshotResponse', artifactId, artifactVersionId, body: data });
-    }
+    if (ok) return takeAssistantArtifactSnapshot(options, data);
     if (!passes(status) || attempt === ATTEMPTS) break;
     const retryAfterMs = retryAfterMsFromCoreBody(data);
     const delay = coreReconnectDelayMs(attempt, { retryAfterMs, outageMs: clock.now() - since, random: random() });

@@ -11,6 +11,7 @@ import {
   AssistantArtifactStateConflictError,
   applyAssistantArtifactEvent,
   assertAssistantArtifactCardCommitted,
+  withEndedRepairs,
 } from '../artifacts/runArtifacts.ts';
 import { AssistantRunStateConflictError } from '../fact-forms/assistantRunErrors.ts';
 import {
@@ -102,7 +103,7 @@ export function withArtifacts(
   next: (held: AssistantRunState['artifactState']) => AssistantRunState['artifactState'],
 ): AssistantRunState {
   try {
-    const artifactState = next(state.artifactState);
+    const artifactState = withEndedRepairs(state.artifactState, next(state.artifactState));
     return artifactState === state.artifactState ? state : { ...state, artifactState };
   } catch (error) {
     throw error instanceof AssistantArtifactStateConflictError ? conflict(error.message) : error;

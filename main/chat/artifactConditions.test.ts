@@ -25,7 +25,9 @@ const bundle = (digit: string) => ({
 test('the preview of a document that only Core can convert is begun once, and another one never takes its place', async () => {
   const held = createHeldConversations({ send() {}, clock: new TestClock() });
   const conversation = held.of('c1');
-  const snapshot = snapshotOf('v2', { preview: { capability: { runtime: 'none', canPreview: false } } });
+  const snapshot = snapshotOf('v2', {
+    preview: { capability: { runtime: 'none', canPreview: false }, currentAttempt: null },
+  });
   const artifact = { ...snapshot, files: [{ ...snapshot.files[0], mimeType }] };
   const taken = { type: 'artifactSnapshotResponse', ...version, body: { ok: true, artifact } } as const;
   conversation.state = reduceAssistantRunState(createAssistantRunState('c1'), taken);

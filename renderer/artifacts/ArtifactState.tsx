@@ -1,19 +1,17 @@
-import { useEffect } from 'react';
 import { assistantArtifactPreviewNotReadyReasonText } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
-import { systemClock } from '../../shared/clock.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
-import { useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import { useAnswer, useLookAgain } from '../page/useAnswer.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { artifactWords } from './artifactWords.ts';
 import { shelf } from './shelf.ts';
 
-const LOOK_EVERY_MS = 10_000;
+const LOOK_EVERY_MS = 5_000;
 /** These pass by themselves. */
 const PREPARED: readonly string[] = ['converting', 'raster_conversion_not_started'];
 
@@ -23,22 +21,21 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
   const say = useText();
   const { artifactId, artifactVersionId } = artifact;
   const version = { artifactId, artifactVersionId };
-  const { answer, isAsking, again } = useAnswer(() =>
-    part(api.conversation.artifactCondition(chat, version), it => it.condition),
-  );
-  const repairing = useAction(() => part(api.conversation.repairArtifact(chat, version), it => it.condition));
-  const condition = repairing.answer ?? answer;
-  const isPrepared = PREPARED.includes(answer?.notReady ?? '');
-  useEffect(
-    () => (isPrepared && !isAsking ? systemClock.after(LOOK_EVERY_MS, again) : undefined),
-    [isPrepared, isAsking, again],
-  );
+  const asked = useAnswer(() => part(api.conversation.artifactCondition(chat, version), it => it.condition));
+  const repairing = useAction(async () => {
+    const told = await part(api.conversation.repairArtifact(chat, version), it => it.condition);
+    if (!isRefusal(told)) asked.again();
+    return told;
+  });
+  const condition = asked.answer;
+  const isUnderWay = condition !== null && (condition.isRepairing || PREPARED.includes(condition.notReady ?? ''));
+  useLookAgain(asked, isUnderWay, LOOK_EVERY_MS);
   if (!condition) return null;
   const { isBroken, isRepairing, notReady } = condition;
   if (isRepairing) return <Notice>{t.repairing}</Notice>;
   if (isBroken) {
     const repair = (
-      <Button size="small" busy={repairing.isBusy} onClick={() => void repairing.run()}>
+      <Button size="small" busy={repairing.isBusy || asked.isAsking} onClick={() => void repairing.run()}>
         {t.repair}
       </Button>
     );

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import { systemClock } from '../../shared/clock.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 
 export interface Asked<T> {
@@ -42,4 +43,12 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
     };
   }, [again, about]);
   return { ...state, again };
+}
+
+/** Asks again after a while, for as long as the answer says that something is under way. */
+export function useLookAgain({ isAsking, again }: Asked<unknown>, isUnderWay: boolean, afterMs: number): void {
+  useEffect(
+    () => (isUnderWay && !isAsking ? systemClock.after(afterMs, again) : undefined),
+    [isUnderWay, isAsking, afterMs, again],
+  );
 }

@@ -47,7 +47,7 @@ export function openCore(of: {
   const records = openRecords(of.folder);
   const accounts = openAccounts({ records, clock });
   const conversations = openConversations({ records, clock, makeUp: makeUpHistory });
-  const artifacts = openArtifacts({ records, conversations });
+  const artifacts = openArtifacts({ records, clock, conversations });
   const devices = openDevices({ records, clock, log, accounts });
   const approvals = openApprovals({ records, devices });
   const commands = openCommands();
@@ -73,7 +73,7 @@ export function openCore(of: {
     commands,
     projects,
     projectCommands: openProjectCommands({ records, projects, approvals, commands }),
-    projectPreviews: openProjectPreviews({ records }),
+    projectPreviews: openProjectPreviews({ records, clock }),
     deviceTasks,
     nativeActions: openNativeActions({ records, clock, artifacts, approvals, devices, deviceTasks, commands }),
     approvalKeys: openApprovalKeys({ records, clock }),

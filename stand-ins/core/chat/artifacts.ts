@@ -6,6 +6,7 @@ import {
 import { artifactRoutes } from '../../../core-contracts/artifacts/routes.ts';
 import type { AssistantRunV1 } from '../../../core-contracts/assistant-run/answers.ts';
 import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
+import type { Clock } from '../../../shared/clock.ts';
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
@@ -40,7 +41,10 @@ interface Made {
   files: { filePath: string; mimeType: string; contentHash: string; byteLength: number }[];
   contents: string[];
   isBroken: boolean;
+  /** When it will work, if somebody wished for that. */
+  worksAt?: number;
 }
+const REPAIR_MS = 2_000;
 
 const hash = (data: string | Uint8Array) => createHash('sha256').update(data).digest('hex');
 const bytesIn = ({ mimeType }: { mimeType: string }, content: string) =>
@@ -50,7 +54,8 @@ const PAGE = 50;
 export type Artifacts = ReturnType<typeof openArtifacts>;
 
 /** The versions that runs have made, with their files. */
-export function openArtifacts({ records, conversations }: { records: Records; conversations: Conversations }) {
+export function openArtifacts(of: { records: Records; clock: Clock; conversations: Conversations }) {
+  const { records, clock, conversations } = of;
   const versions = records.listed<Made>('artifacts');
   const placeOf = (one: Made) => assistantArtifactCursorForV1(one.version);
 
@@ -76,22 +81,26 @@ export function openArtifacts({ records, conversations }: { records: Records; co
     };
   }
 
+  /** How its preview was tried last. */
+  function attemptOf({ version: { artifactVersionId, createdAt: startedAt }, isBroken, worksAt }: Made) {
+    if (!isBroken) return null;
+    const attemptId = `attempt_${artifactVersionId}`;
+    const failed = { attemptId, artifactVersionId, status: 'failed', errorCode: 'preview_script_error', startedAt };
+    const isRepaired = worksAt !== undefined && clock.now() >= worksAt;
+    return isRepaired ? { ...failed, attemptId: `${attemptId}_2`, status: 'succeeded', errorCode: null } : failed;
+  }
+
   /** With what a newer Core says beside the version. */
-  const told = ({ version, files, isBroken }: Made) => ({
-    version: { ...version, lineage: 'project', versionLabel: `v${version.versionNumber}` },
-    files,
-    manifest: { entrypoint: version.primaryFilePath, files: files.map(file => file.filePath) },
+  const told = (made: Made) => ({
+    version: { ...made.version, lineage: 'project', versionLabel: `v${made.version.versionNumber}` },
+    files: made.files,
+    manifest: { entrypoint: made.version.primaryFilePath, files: made.files.map(file => file.filePath) },
     preview: {
       capability: { runtime: 'html', canPreview: false },
-      currentAttempt: isBroken
-        ? {
-            ...{ attemptId: `attempt_${version.artifactVersionId}`, artifactVersionId: version.artifactVersionId },
-            ...{ status: 'failed', errorCode: 'preview_script_error', startedAt: version.createdAt },
-          }
-        : null,
+      currentAttempt: attemptOf(made),
       lastKnownGood: null,
     },
-    series: { id: version.artifactId, title: version.title },
+    series: { id: made.version.artifactId, title: made.version.title },
     previewBlocker: null,
     editedBy: null,
   });
@@ -128,6 +137,7 @@ export function openArtifacts({ records, conversations }: { records: Records; co
       return found && told(found);
     },
     whole,
+    repair: (made: Made) => versions.put(made.version.artifactVersionId, { ...made, worksAt: clock.now() + REPAIR_MS }),
     /** As the list of what a run made names them. */
     ofRun: ({ runId, conversationId, assistantMessageId: messageId }: AssistantRunV1) =>
       ofConversation(conversationId)
@@ -193,7 +203,9 @@ export const artifactHandlers = ({ accounts, artifacts, clock }: Core) => [
     },
     repairAttempts({ account, values }) {
       const { artifactId, artifactVersionId: baseArtifactVersionId } = values;
-      if (!artifacts.whole(artifactId, baseArtifactVersionId, account.userId)?.isBroken) return notFound('repair');
+      const made = artifacts.whole(artifactId, baseArtifactVersionId, account.userId);
+      if (!made?.isBroken) return notFound('repair');
+      artifacts.repair(made);
       const at = iso(clock.now());
       const times = { createdAt: at, updatedAt: at };
       const repairAttemptId = hex('repair_attempt');
