@@ -8,7 +8,7 @@ import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { WorkspacePreview } from '../../previews/WorkspacePreview.tsx';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -19,6 +19,13 @@ import { cloudWords } from './cloudWords.ts';
 
 const sessionOf = record({ previewSessionId: text(512) });
 const isRunning = ({ actions: { canOpen, canEmbed } }: ProjectWorkspaceRuntime) => canOpen || canEmbed;
+/** Core tells when each step of a start was done. */
+const isStarting = (one: ProjectWorkspaceRuntime) =>
+  !isRunning(one) &&
+  !one.failureDetail &&
+  one.timings?.launchReadyAt === null &&
+  !/^(?:stop|fail|cancel|expire|revoke|end)/.test(one.lifecycle ?? ''); // assumed
+const LOOK_EVERY_MS = 2_000;
 
 /** Plain letters alone: other systems read the name as well. */
 const packageName = (title: string) =>
@@ -37,6 +44,8 @@ export function CloudPreview({ projectId }: { projectId: string }) {
   const project = useAnswer(() => told(() => hydrateOf(projectId)), projectId);
   const { again } = project;
   useEffect(() => onProjectChanges(again), [again]);
+  const newest = project.answer?.runtimeBindings.at(-1);
+  useLookAgain(project, newest !== undefined && isStarting(newest), LOOK_EVERY_MS);
   const acting = useAction((work: () => Promise<unknown>) =>
     told(async () => {
       try {
@@ -71,6 +80,7 @@ export function CloudPreview({ projectId }: { projectId: string }) {
             if (isRefusal(saved) && !('cancelled' in saved)) throw new Error(saved.error);
           };
           const runs = runtime !== undefined && isRunning(runtime);
+          const starts = runtime !== undefined && isStarting(runtime);
           const button = (words: string, work: () => Promise<unknown>, by = acting) => (
             <Button size="small" busy={by.isBusy} onClick={() => void by.run(work)}>
               {words}
@@ -92,18 +102,18 @@ export function CloudPreview({ projectId }: { projectId: string }) {
                 action={
                   <span className="ProjectsPage-actions">
                     {runs && button(t.openPreview, open)}
-                    {runs ? button(t.stop, stop) : button(runtime ? t.restart : t.start, restart)}
+                    {runs || starts ? button(t.stop, stop) : button(runtime ? t.restart : t.start, restart)}
                   </span>
                 }
               >
-                {runs ? t.isRunning : runtime ? t.isStopped : t.noPreview}
+                {runs ? t.isRunning : starts ? t.isStarting : runtime ? t.isStopped : t.noPreview}
               </Notice>
               {runtime?.actions.canDownload && headCheckpointId !== null && (
                 <p className="CloudPreview-download">{button(t.download, download, downloading)}</p>
               )}
               {runtime?.failureDetail && <Notice kind="warning">{runtime.failureDetail}</Notice>}
               <Refused refusal={acting.refusal ?? downloading.refusal}>{t.previewFailed}</Refused>
-              {runtime && <Log key={runtimeBindingId} runtime={runtime} isLive={runs} />}
+              {runtime && <Log key={runtimeBindingId} runtime={runtime} isLive={runs || starts} />}
             </>
           );
         }}

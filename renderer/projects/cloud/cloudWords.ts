@@ -113,6 +113,7 @@ export const cloudWords = {
   openPreview: { zh: '在浏览器中打开', en: 'Open in the browser' },
   download: { zh: '下载项目包…', en: 'Download the project…' },
   isRunning: { zh: '预览正在运行', en: 'The preview is running' },
+  isStarting: { zh: '预览正在启动…', en: 'The preview is starting…' },
   isStopped: { zh: '预览已停止', en: 'The preview has stopped' },
   noPreview: { zh: '还没有启动预览。', en: 'The preview hasn’t been started yet.' },
   log: { zh: '日志', en: 'Log' },

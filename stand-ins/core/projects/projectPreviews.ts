@@ -3,6 +3,7 @@ import { gzipSync } from 'node:zlib';
 import { CORE_RENDERER_ORIGIN } from '../../../core-contracts/previews/origins.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { routes } from '../../../core-contracts/routes.ts';
+import type { Clock } from '../../../shared/clock.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { type AskedByUser, hex, iso } from '../server/accounts.ts';
@@ -29,12 +30,15 @@ interface Runtime {
 }
 export type ProjectPreviews = ReturnType<typeof openProjectPreviews>;
 
-export function openProjectPreviews({ records }: { records: Records }) {
+const START_MS = 1_000;
+
+export function openProjectPreviews({ records, clock }: { records: Records; clock: Clock }) {
   const sessions = records.listed<Session>('project-preview-sessions');
   const runtimes = records.listed<Runtime>('project-runtimes');
   return {
     sessions,
     runtimes,
+    told,
     of: (projectId: string) => ({
       previewSessions: sessions.all().filter(one => one.projectId === projectId),
       runtimeBindings: runtimes
@@ -43,23 +47,28 @@ export function openProjectPreviews({ records }: { records: Records }) {
         .map(told),
     }),
   };
-}
 
-function told({ log: _, ...runtime }: Runtime): JsonRecord {
-  const { projectId, runtimeBindingId, lifecycle, startedAt } = runtime;
-  const path = `/v1/project-workspaces/${projectId}/runtime-bindings/${runtimeBindingId}`;
-  const isRunning = lifecycle === 'running';
-  return {
-    ...{ ...runtime, domain: 'assistant', fence: runtime.generation, reused: false, failureDetail: null },
-    timings: { claimedAt: startedAt, packageReadyAt: startedAt, sessionReadyAt: startedAt, launchReadyAt: startedAt },
-    actions: {
-      ...{ canOpen: isRunning, canEmbed: isRunning, canDownload: true },
-      ...{
-        proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null,
-        packageDownloadRequestUrl: `${path}/package-downloads`,
+  function told({ log: _, ...runtime }: Runtime): JsonRecord {
+    const { projectId, runtimeBindingId, startedAt } = runtime;
+    const path = `/v1/project-workspaces/${projectId}/runtime-bindings/${runtimeBindingId}`;
+    const isReady = clock.now() >= Date.parse(startedAt) + START_MS;
+    const lifecycle = runtime.lifecycle === 'running' && !isReady ? 'starting' : runtime.lifecycle;
+    const isRunning = lifecycle === 'running';
+    return {
+      ...{ ...runtime, lifecycle, domain: 'assistant', fence: runtime.generation, reused: false, failureDetail: null },
+      timings: {
+        ...{ claimedAt: startedAt, packageReadyAt: startedAt, sessionReadyAt: startedAt },
+        launchReadyAt: isReady ? startedAt : null,
       },
-    },
-  };
+      actions: {
+        ...{ canOpen: isRunning, canEmbed: isRunning, canDownload: true },
+        ...{
+          proxyGrantUrl: isRunning ? `${path}/proxy-grants` : null,
+          packageDownloadRequestUrl: `${path}/package-downloads`,
+        },
+      },
+    };
+  }
 }
 
 const packageRoutes = routes('gateway', {
@@ -85,7 +94,7 @@ export const projectPackageHandlers = ({ accounts, projects }: Core) =>
   });
 
 export function projectPreviewHandlers({ accounts, clock, projects, projectPreviews }: Core) {
-  const { sessions, runtimes } = projectPreviews;
+  const { sessions, runtimes, told } = projectPreviews;
   const now = () => iso(clock.now());
 
   type WithRuntime = AskedByUser & { values: { projectId: string; runtimeBindingId: string } };

@@ -15,13 +15,15 @@ import { accountRoutes } from '../../../core-contracts/account/routes.ts';
 import { commandRoutes } from '../../../core-contracts/commands/routes.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { TestClock } from '../../../shared/testClock.ts';
 import { createLocalCore } from '../localCore.ts';
 import { createTestDesktop } from '../testDesktop.ts';
 import { sha256 } from './projects.ts';
 
 /** The application's own clients, on this Core. */
 async function setUp(t: TestContext) {
-  const core = await createLocalCore();
+  const clock = new TestClock();
+  const core = await createLocalCore({ clock });
   t.after(core.close);
   const desktop = createTestDesktop(core);
   await desktop.login();
@@ -56,7 +58,7 @@ async function setUp(t: TestContext) {
     const { review } = (await transport(path)) as { review: { binding: { bindingDigest: string } } };
     return bus.confirm(made.command, made.plan, { reviewDigest: review.binding.bindingDigest });
   };
-  return { core, desktop, context, transport, bus, client, importFiles, hydrate, confirm };
+  return { clock, core, desktop, context, transport, bus, client, importFiles, hydrate, confirm };
 }
 
 test('a folder and its project are edited on both sides, and nothing is lost', async t => {
@@ -135,7 +137,7 @@ test('a folder and its project are edited on both sides, and nothing is lost', a
 });
 
 test('a conversation becomes a project, takes an artifact in, and is shown', async t => {
-  const { core, desktop, context, transport, bus, client, hydrate, confirm } = await setUp(t);
+  const { clock, core, desktop, context, transport, bus, client, hydrate, confirm } = await setUp(t);
   const [chat] = core.conversations.of(core.people.user.userId);
   const { conversationId } = chat!;
   const source = { conversationId };
@@ -169,9 +171,11 @@ test('a conversation becomes a project, takes an artifact in, and is shown', asy
   const { previewSession } = (await transport(path, { method: 'POST', headers: {}, body: '{}' })) as {
     previewSession: { previewSessionId: string };
   };
-  const runtime = await client.bindRuntime(projectId, previewSession.previewSessionId);
+  const started = await client.bindRuntime(projectId, previewSession.previewSessionId);
+  assert.deepEqual([started.actions.canEmbed, started.timings?.launchReadyAt], [false, null]);
+  await clock.advance(1_000);
+  const runtime = (await hydrate(projectId)).runtimeBindings[0]!;
   assert.match((await client.createProxyGrant(runtime)).embedUrl, /^https:/);
-  assert.equal((await hydrate(projectId)).runtimeBindings.length, 1);
   const { generation, fence, revision, runtimeBindingId } = runtime;
   const stopped = await client.stopRuntime(projectId, runtimeBindingId, { generation, fence, revision });
   assert.equal(stopped.lifecycle, 'stopped');
