@@ -86,6 +86,7 @@ const fields =
   };
 const text = (max: number) => (value: unknown) => canonicalText(value, max);
 const record = (value: unknown) => (isRecord(value) ? value : refuse(BODY));
+const toolName = (value: unknown) => (typeof value === 'string' && TOOL.test(value) ? value : refuse(BODY));
 
 const endpoint = { displayName: text(256), uri: httpsUri, transport: text(64), exposedTools, toolTiers };
 const userTool = { name: text(128), title: text(256), description: text(4_096), enabled: flag, definition: record };
@@ -96,9 +97,7 @@ const BODIES: Readonly<Record<string, (body: unknown) => unknown>> = {
   'endpoint PATCH': fields(endpoint),
   'endpointCredential PUT': credential,
   'endpointAction POST': fields({}),
-  'callTool POST': fields({ name: value => (TOOL.test(String(value)) ? value : refuse(BODY)), arguments: record }, [
-    'name',
-  ]),
+  'callTool POST': fields({ name: toolName, arguments: record }, ['name']),
   'fileEngineInstall POST': fields({}),
   'userTools POST': fields(userTool, ['name']),
   'userTool PATCH': fields(userTool),
@@ -165,12 +164,7 @@ export function normalizeCapabilityCatalogRequest(asked: unknown, init: unknown)
   const url = URL.parse(path, NOWHERE);
   if (!url || url.origin !== NOWHERE || url.hash !== '' || path.includes('#')) return refuse(PATH);
   const route = Object.values(routes).find(one => one.accepts(url.pathname, method));
-  if (!route)
-    return refuse(
-      method !== 'DELETE' && SKILL.test(url.pathname)
-        ? skillProblem(url.pathname, method)
-        : `${CATALOG}_path_not_allowed`,
-    );
+  if (!route) return refuse(isSkillOf(url.pathname, method) ? PATH : `${CATALOG}_path_not_allowed`);
   const target = route.pathOrNull(route.read(url.pathname)!) ?? refuse(PATH);
   const query =
     url.search === '' && route.name !== 'fileConvertCapabilities' ? '' : queryOf(route.name, url.searchParams);
@@ -178,14 +172,14 @@ export function normalizeCapabilityCatalogRequest(asked: unknown, init: unknown)
   const read = BODIES[`${route.name} ${method}`];
   if (!read && (body ?? null) !== null) refuse(BODY);
   const made = read?.(body);
-  const carriesCredential =
-    method === 'PUT' && route.name === 'endpointCredential' ? true : isRecord(made) && 'credential' in made;
+  const isCredential = route.name === 'endpointCredential' && method === 'PUT';
+  const carriesCredential = isCredential || (isRecord(made) && 'credential' in made);
   return { method, pathWithQuery: target + query, ...(read && { body: made }), carriesCredential };
 }
 
 /** A skill whose id can't be read is another mistake than a path that leads nowhere. */
-const skillProblem = (path: string, method: string) =>
-  method === (path.endsWith('/policy') ? 'PUT' : 'GET') ? PATH : `${CATALOG}_path_not_allowed`;
+const isSkillOf = (path: string, method: string) =>
+  SKILL.test(path) && method === (path.endsWith('/policy') ? 'PUT' : 'GET');
 
 /** Whether what a person keeps secret may be sent there: encrypted, or without leaving this computer. */
 export function isCredentialSafeCoreBaseUrl(baseUrl: string): boolean {
