@@ -89,6 +89,5 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
     identityChanged: () => oauth.identityChanged(),
     /** For the bridge that hears which sign-ins Core begins. */
     cloudSignIn,
-    configs,
   };
 }

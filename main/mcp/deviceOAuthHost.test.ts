@@ -183,6 +183,9 @@ test('a Core without this feature is left alone', async () => {
   await host.sync();
   const { unreadable, core: state } = await host.status();
   assert.deepEqual([reports.length, unreadable, state], [4, true, 'ok']);
+  // Tried with every tick, and told once.
+  for (const _ of [1, 2]) await host.grantForRun();
+  assert.equal(log.lines.filter(line => line.includes('Could not hand')).length, 1);
 });
 
 test('while Core is away its last list counts, and it is not asked for each credential', async () => {

@@ -143,6 +143,7 @@ export class DeviceMcpOAuthHost {
   #coreOffSince = 0;
   /** Told once, and not with each try of the coming hours. */
   #reportFailure: string | null = null;
+  #grantFailure: string | null = null;
   #lastReport: { key: string; at: number; asksForMore: boolean } | null = null;
   #lastGrant: number | null = null;
   #ticks: Cancel | null = null;
@@ -357,10 +358,14 @@ export class DeviceMcpOAuthHost {
     try {
       const count = await this.#parts.host.grantForRun();
       this.#lastGrant = this.#clock.now();
+      this.#grantFailure = null;
       return count;
     } catch (error) {
       const code = codeOf(error, 'secret_grant_failed');
-      this.#deps.log.warn(`Could not hand device MCP OAuth grants to the Local Runner (${code}).`);
+      if (code !== this.#grantFailure) {
+        this.#deps.log.warn(`Could not hand device MCP OAuth grants to the Local Runner (${code}).`);
+      }
+      this.#grantFailure = code;
       return 0;
     }
   }

@@ -102,10 +102,10 @@ export function createMcpOAuthKeychain({
 
     async delete(name) {
       requireName(name);
-      const parts = partsOf(name, await keychain.read(name));
+      // Before the item that names them: else nobody would find those that a keychain refuses to remove.
+      await removeAll(partsOf(name, await keychain.read(name)));
       await keychain.remove(name);
       note(all => all.delete(name));
-      await removeAll(parts);
     },
 
     list: () => [...names()],

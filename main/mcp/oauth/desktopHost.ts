@@ -40,13 +40,6 @@ export interface McpOAuthDesktopHostOptions {
 }
 
 const MIN_GRANT_MS = 1_000;
-const TOLD: readonly RefreshRefusal[] = [
-  'refresh_rejected',
-  'refresh_unavailable',
-  'expired',
-  'issuer_changed',
-  'credential_scope_mismatch',
-];
 
 const readPending = readable(
   record({
@@ -70,14 +63,14 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
 
   const configOf = async (serverId: string) => (await configs()).find(config => config.serverId === serverId);
 
-  /** False when there is no token to grant. */
-  async function grant(credentialRef: string, config: DeviceServerConfig): Promise<boolean> {
+  /** Null once the Runner has it, or why there is no token to grant. */
+  async function grant(credentialRef: string, config: DeviceServerConfig): Promise<RefreshRefusal | null> {
     const token = await client.accessToken(credentialRef, { config });
-    if (!token.ok) return false;
+    if (!token.ok) return token.reason;
     const left = token.expiresAt === null ? 0 : Date.parse(token.expiresAt) - now();
     const ttlMs = Math.max(MIN_GRANT_MS, Math.min(left || grantTtlMs, grantTtlMs));
     await grantToRunner({ credentialRef, value: token.accessToken, ttlMs, maxUses: grantUses });
-    return true;
+    return null;
   }
 
   async function authorizeAsked(requestId: string, serverId: string, reason?: McpOAuthStartReason) {
@@ -99,9 +92,9 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
         const config = await configOf(serverId);
         if (!config) return refused('unknown_credential');
         const fresh = await client.refresh(credentialRef, { config, force: true });
-        if (!fresh.ok) return refused(TOLD.includes(fresh.reason) ? fresh.reason : 'refresh_rejected');
-        if (!(await grant(credentialRef, config))) return refused('refresh_rejected');
-        return { refreshed: true, expiresAt: fresh.expiresAt };
+        if (!fresh.ok) return refused(fresh.reason);
+        const refusal = await grant(credentialRef, config);
+        return refusal === null ? { refreshed: true, expiresAt: fresh.expiresAt } : refused(refusal);
       } catch {
         return refused('refresh_unavailable');
       }
@@ -112,7 +105,7 @@ export function createMcpOAuthDesktopHost(options: McpOAuthDesktopHostOptions) {
       let granted = 0;
       for (const { status, serverId, credentialRef } of await client.states()) {
         const config = status === 'active' ? await configOf(serverId) : undefined;
-        if (config && (await grant(credentialRef, config))) granted++;
+        if (config && (await grant(credentialRef, config)) === null) granted++;
       }
       return granted;
     },
