@@ -273,6 +273,11 @@ test('a person sees which tools there are, and says what may be used in long tas
   await page.click({ role: 'switch', name: 'Show basic tools too' });
   await page.click(button('Search the web Finds pages for what you ask'));
   await page.waitForText('Works in every chat');
+  await page.click(button('Back to the list'));
+  await page.click(button('Letters Writes letters in the tone that fits'));
+  await page.click({ role: 'switch', name: 'Use Letters' });
+  await page.click(button('Back to the list'));
+  await row(page, 'Letters', 'Off');
 
   await page.click(button('Back to the chat'));
   await page.click(button('Packing for the coast'));

@@ -88,6 +88,8 @@ export function openCore(of: {
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),
+    /** By their people. */
+    skillsOff: records.listed<string[]>('skills-off'),
     connectors: openConnectors({ records, clock, devices, connectorSite }),
     vaults: openVaults({ records, clock }),
     memories: openMemories({ records, clock }),

@@ -117,6 +117,8 @@ export const changed = catalog.changing;
 export const useConnectors = catalog.use;
 export const useConnector = (serverId: string): Connector | undefined =>
   useStore(catalog, ({ answer }) => answer?.list.find(one => one.serverId === serverId));
+export const connectorAt = (endpointId: string): Connector | undefined =>
+  catalog.get().answer?.list.find(({ entry }) => entry?.endpointId === endpointId);
 export const thisComputer = (): string | null => computer.get().nodeId;
 export const useThisComputer = (): string | null => useStore(computer, held => held.nodeId);
 
@@ -166,7 +168,6 @@ export async function giveKey(endpointId: string, ref: string, value: string): P
   }
   const kept = await api.localRunner.storeMcpKeychainValue(ref, value);
   if (!kept.ok) return { success: false as const, code: kept.code };
-  const of = catalog.get().answer?.list.find(({ entry }) => entry?.endpointId === endpointId);
-  keyGiven(ref, of);
+  keyGiven(ref, connectorAt(endpointId));
   return changed(Promise.resolve({ success: true as const }));
 }

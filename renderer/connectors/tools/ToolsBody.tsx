@@ -12,6 +12,7 @@ import { useSearch } from '../../page/useSearch.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../catalog/List.css';
+import { connectorAt, openConnector } from '../catalog/catalog.ts';
 import { Many } from '../catalog/Many.tsx';
 import '../one/ConnectorBody.css';
 import {
@@ -20,6 +21,7 @@ import {
   isStoreWhole,
   removeEngine,
   removeUserTool,
+  switchStoreSkill,
   switchUserTool,
   toolDoc,
   toolStoreList,
@@ -30,13 +32,18 @@ import { toolsWords } from './toolsWords.ts';
 /** All that the assistant can use, and what can be added to it. */
 export function ToolsBody() {
   const [open, setOpen] = useState<ToolStoreEntry | null>(null);
+  function show(tool: ToolStoreEntry) {
+    const connector = tool.type === 'mcp_endpoint' && connectorAt(tool.id);
+    if (connector) openConnector(connector.serverId);
+    else setOpen(tool);
+  }
   return (
     <div className="ConnectorBody">
       {open ? (
         <Tool tool={open} onBack={() => setOpen(null)} />
       ) : (
         <>
-          <Store onOpen={setOpen} />
+          <Store onOpen={show} />
           <Yours />
           <Formats />
         </>
@@ -117,6 +124,29 @@ function Tool({ tool, onBack }: { tool: ToolStoreEntry; onBack(): void }) {
           <p>{tool.description}</p>
         </>
       )}
+      {tool.type === 'skill' && <SkillSwitch skill={tool} />}
+    </>
+  );
+}
+
+function SkillSwitch({ skill: { id, title, enabled } }: { skill: ToolStoreEntry }) {
+  const t = useWords(toolsWords);
+  const [isOn, setOn] = useState(enabled);
+  const switching = useAction(switchStoreSkill);
+  return (
+    <>
+      <div className="ConnectorBody-line">
+        <span>{t.use(title)}</span>
+        <Switch
+          label={t.use(title)}
+          checked={isOn}
+          disabled={switching.isBusy}
+          onChecked={async on => {
+            if (await switching.run(id, on)) setOn(on);
+          }}
+        />
+      </div>
+      <Refused refusal={switching.refusal}>{t.notSwitched}</Refused>
     </>
   );
 }

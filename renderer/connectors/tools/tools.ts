@@ -11,6 +11,7 @@ import { part } from '../../page/answers.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import { createFollowed, looked } from '../catalog/followed.ts';
+import { skillCatalog } from '../skills/skills.ts';
 
 /** Carries a refusal through a client that only knows answers. */
 class Refused extends Error {
@@ -71,6 +72,10 @@ const shown =
   (max: number): Reader<string> =>
   value =>
     kernelMcpPlainText(value, max) ?? undefined;
+
+/** The person's own list of skills may show it too. */
+export const switchStoreSkill = (capabilityId: string, enabled: boolean) =>
+  skillCatalog.changing(catalog(routes.skillPolicy.path({ capabilityId }), { method: 'PUT', body: { enabled } }));
 
 const readEngine = record({
   pack: text(64),

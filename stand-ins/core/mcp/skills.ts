@@ -21,13 +21,18 @@ const BUILT_IN = [
   ['tables-and-charts', 'Makes tables and charts of numbers'],
 ] as const;
 
-export function skillHandlers({ accounts, records, connectors, clock }: Core) {
+export const skillsOffFor = ({ skillsOff }: Core, userId: string) => skillsOff.get(userId) ?? [];
+export function switchSkill(core: Core, userId: string, name: string, enabled: unknown) {
+  const others = skillsOffFor(core, userId).filter(one => one !== name);
+  core.skillsOff.put(userId, enabled === true ? others : [...others, name]);
+}
+
+export function skillHandlers(core: Core) {
+  const { accounts, records, connectors, clock } = core;
   const skills = records.listed<Skill>('skills');
-  const off = records.listed<{ off: string[] }>('skills-off');
   const seeded = records.listed<{ seeded: true }>('skills-seeded');
   const keyOf = ({ userId, name, root }: Pick<Skill, 'userId' | 'name' | 'root'>) => `${userId} ${root} ${name}`;
   const put = (skill: Skill) => skills.put(keyOf(skill), skill);
-  const offOf = (userId: string) => off.get(userId)?.off ?? [];
 
   const own = (userId: string, name: string, description: string): Skill => ({
     ...{
@@ -60,7 +65,7 @@ export function skillHandlers({ accounts, records, connectors, clock }: Core) {
     const { userId, name, description, digest, root, path, missing } = skill;
     const isOnDevice = root.startsWith('project');
     const deviceId = isOnDevice ? connectors.deviceOf(userId) : null;
-    const enabled = !offOf(userId).includes(name);
+    const enabled = !skillsOffFor(core, userId).includes(name);
     const isReady = missing.length === 0;
     return {
       record: {
@@ -120,8 +125,7 @@ export function skillHandlers({ accounts, records, connectors, clock }: Core) {
     },
     policy({ account, values: { skillName: name }, body }) {
       if (!of(account).some(skill => skill.name === name)) return notFound('skill');
-      const others = offOf(account.userId).filter(one => one !== name);
-      off.put(account.userId, { off: body['enabled'] === true ? others : [...others, name] });
+      switchSkill(core, account.userId, name, body['enabled']);
       return ok();
     },
     copyToProject({ account, values: { skillName: name } }) {

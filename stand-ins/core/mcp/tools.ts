@@ -10,6 +10,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { type Account, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
+import { skillsOffFor, switchSkill } from './skills.ts';
 
 const LONG_TASK_TOOLS: Readonly<Record<(typeof LONG_TASK_TOOL_IDS)[number], string>> = {
   'web.read_public': 'Reads public web pages while it works on by itself',
@@ -28,7 +29,8 @@ const ENGINES = [
   ['ocr', 'Text in scans', 140],
 ] as const;
 
-export function toolHandlers({ accounts, records, connectors, clock }: Core) {
+export function toolHandlers(core: Core) {
+  const { accounts, records, connectors, clock } = core;
   const policies = records.listed<{ enabled: string[]; revision: number }>('long-task-tools');
   const engines = records.listed<{ installed: string[] }>('file-engines');
   const userTools = records.listed<JsonRecord & { userId: string; userToolId: string }>('user-tools');
@@ -61,8 +63,10 @@ export function toolHandlers({ accounts, records, connectors, clock }: Core) {
 
   const store = serve(toolStoreRoutes, accounts.signedIn, {
     list({ account, values: { view = 'standard', q = '' } }) {
+      const off = skillsOffFor(core, account.userId);
       const entry = (type: string, id: string, title: string, description: string, shelf: string) => ({
-        ...{ type, id, title, description, shelf, enabled: true, pinned: false, advanced: type === 'core_tool' },
+        ...{ type, id, title, description, shelf, pinned: false, advanced: type === 'core_tool' },
+        enabled: !off.includes(id),
       });
       const entries = [
         entry('skill', 'letters', 'Letters', 'Writes letters in the tone that fits', 'writing'),
@@ -122,6 +126,10 @@ export function toolHandlers({ accounts, records, connectors, clock }: Core) {
   });
 
   const catalog = serve(capabilityCatalogRoutes, accounts.signedIn, {
+    skillPolicy({ account, values, body }) {
+      switchSkill(core, account.userId, values.capabilityId, body['enabled']);
+      return ok();
+    },
     fileEngines: ({ account }) =>
       ok({
         engines: ENGINES.map(([pack, title, megabytes]) => ({
