@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { Fragment, useEffect, useState } from 'react';
 import type {
   ImportSelection,
   KernelMcpImportCandidate,
@@ -288,18 +288,17 @@ function Result({ imported: { count, refused, missing } }: { imported: Imported 
       {count > 0 && <Notice kind="good">{t.done(count)}</Notice>}
       {refused.map(name => (
         <Notice key={name} kind="warning">
-          {t.refused(onOneLine(name))}
+          {t.refused(name)}
         </Notice>
       ))}
       {missing.length > 0 && (
         <section>
           <p>{t.missing}</p>
-          {missing.map(({ endpointId, task }) => (
-            <KeyField
-              key={`${endpointId} ${task.ref}`}
-              endpointId={endpointId}
-              credential={{ ...task, configured: false }}
-            />
+          {missing.map(({ name, endpointId, task }, at) => (
+            <Fragment key={`${endpointId} ${task.ref}`}>
+              {missing[at - 1]?.endpointId !== endpointId && <h3>{name}</h3>}
+              <KeyField endpointId={endpointId} credential={{ ...task, configured: false }} />
+            </Fragment>
           ))}
         </section>
       )}

@@ -9,6 +9,7 @@ import {
   readKernelMcpImportCommitResult,
 } from '../../../core-adapter/mcp/importCandidates.ts';
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -35,6 +36,8 @@ export async function lookForImports(): Promise<KernelMcpImportCandidates | Refu
 
 /** A value that the person has to type, since this computer did not find it or could not keep it. */
 export interface MissingKey {
+  /** Of the connector: several may want a key of the same name. */
+  name: string;
   endpointId: string;
   task: KernelMcpCredentialTask;
 }
@@ -57,6 +60,7 @@ export async function takeOver(
   );
   if (isRefusal(result)) return result;
   const draftOf = (draftId: string) => candidates.find(one => one.draftId === draftId);
+  const nameOf = (draftId: string) => onOneLine(draftOf(draftId)?.name ?? draftId);
 
   const keys = result.imported.flatMap(({ draftId, endpointId, credentialTasks }) => {
     const draft = draftOf(draftId);
@@ -64,7 +68,7 @@ export async function takeOver(
       ...{ format: draft.source.format, label: draft.source.label, serverName: draft.name },
       ...{ claudeScope: draft.claudeScope, bindingId: draft.bindingId },
     };
-    return credentialTasks.map(task => ({ endpointId, task, origin }));
+    return credentialTasks.map(task => ({ name: nameOf(draftId), endpointId, task, origin }));
   });
   const missing: MissingKey[] = [];
   for (let at = 0; at < keys.length; at += TASKS_AT_ONCE) {
@@ -78,7 +82,7 @@ export async function takeOver(
   void lookForImports();
   return {
     count: result.imported.length,
-    refused: result.refused.map(({ draftId }) => draftOf(draftId)?.name ?? draftId),
+    refused: result.refused.map(({ draftId }) => nameOf(draftId)),
     missing,
   };
 }
