@@ -26,6 +26,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await electron.answerOpenDialog([folder]);
   await page.click(button('Add a folder…'));
   await page.click('.ProjectsPage li > button');
+  await page.waitForText('The rules of this project are in its folder');
   await page.click(button('Files'));
   await page.click(button('pages'));
   await page.click('.FilesView-list button');

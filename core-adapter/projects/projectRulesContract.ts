@@ -17,16 +17,6 @@ import {
 } from '../../shared/reading/read.ts';
 import { bool, count, digest, like, oneOf, text } from '../../shared/reading/values.ts';
 
-export const PROJECT_RULES_CHANNEL = 'projectRules:request';
-
-/** The routes below a project, as Core names them. */
-export const PROJECT_RULES_V1_ROUTES = Object.freeze({
-  rules: '/rules',
-  preview: '/rules/preview',
-  memory: '/rules/memory',
-  claudeAgentsImport: '/rules/claude/agents-import', // assumed
-});
-
 export const RULE_ENTRY_CHARS = 4_000; // assumed
 
 export type ProjectRulesOperation =

@@ -1,3 +1,4 @@
+import { PROJECT_WORKSPACE_LOCAL_IMPORT_V1_ROUTES } from '../projects/pathPolicy.ts';
 import { wholeNumber } from '../queryForms.ts';
 import { routes } from '../routes.ts';
 
@@ -43,6 +44,6 @@ export const signedDeviceRoutes = routes('gateway', {
   controlGrant: { methods: ['GET', 'PUT'], path: '/v2/device-nodes/desktop/control-grant' },
   vaultClaim: { methods: ['POST'], path: '/v2/device-nodes/desktop/vault/claim' },
   vaultWriteClaim: { methods: ['POST'], path: '/v2/device-nodes/desktop/vault/writes/claim' },
-  importFolder: { methods: ['POST'], path: '/v1/project-workspaces/local-folder-imports' },
-  importFolderAgain: { methods: ['POST'], path: '/v1/project-workspaces/:projectId/local-folder-imports' },
+  importFolder: { methods: ['POST'], path: PROJECT_WORKSPACE_LOCAL_IMPORT_V1_ROUTES.import },
+  importFolderAgain: { methods: ['POST'], path: PROJECT_WORKSPACE_LOCAL_IMPORT_V1_ROUTES.resync },
 });

@@ -11,6 +11,7 @@ import { folderWords } from '../runner/folders/folderWords.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
+import { ProjectRules } from './cloud/ProjectRules.tsx';
 import { FolderKeeping } from './FolderKeeping.tsx';
 import { OutputFolders } from './OutputFolders.tsx';
 import { ProjectChats } from './parts/ProjectChats.tsx';
@@ -72,6 +73,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
       </Card>
       <OutputFolders rootId={rootId} />
       <FolderKeeping folder={folder} />
+      {projectId !== null && <ProjectRules projectId={projectId} />}
     </PlacePage>
   );
 }

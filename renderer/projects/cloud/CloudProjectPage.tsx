@@ -63,7 +63,7 @@ export function CloudProjectPage({ project }: { project: ProjectSummary }) {
         </Card>
       )}
       <ProjectChats projectId={projectId} />
-      {!isOnDevice && <ProjectRules projectId={projectId} />}
+      <ProjectRules projectId={projectId} />
     </PlacePage>
   );
 }

@@ -34,6 +34,8 @@ export function ImportFolder() {
 export function ImportRefused({ refusal, children }: { refusal: Refusal | null; children: string }) {
   const known: Partial<Record<string, string>> = useWords(folderRefusals);
   const { code = '', error } = refusal ?? {};
+  // It may have arrived all the same.
+  if (code === 'core_unreachable') return <Refused refusal={{ success: false }}>{known[code]!}</Refused>;
   if (!known[code]) return <Refused refusal={refusal}>{error ? `${children} ${error}` : children}</Refused>;
   // The name of a file stands in that sentence alone.
   const file = code === 'local_import_file_unreadable' ? /“.+”/s.exec(error ?? '') : null;

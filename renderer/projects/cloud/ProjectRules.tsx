@@ -14,6 +14,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import './ProjectRules.css';
 import { cloudWords } from './cloudWords.ts';
@@ -40,15 +41,17 @@ export function ProjectRules({ projectId }: { projectId: string }) {
     rules.again();
     return answer;
   });
-  // A Core without rules has no such page.
-  if (rules.refusal?.status === 404 && !rules.answer) return null;
+  // A Core without rules has no such page. Until it answers, nobody knows where they may be changed.
+  if (!rules.answer && (!rules.refusal || rules.refusal.status === 404)) return null;
   const isOnDevice = rules.answer?.location === 'device';
+  // Then the folder may hold others.
+  const isAll = !isOnDevice || (entries.answer?.entries.length ?? 0) > 0;
   return (
     <Card title={t.rules} about={isOnDevice ? t.rulesOnDevice : t.rulesAbout}>
       <Answered of={entries}>
         {({ entries: list }) => (
           <>
-            {list.length === 0 && <Nothing>{t.noRules}</Nothing>}
+            {list.length === 0 && isAll && <Nothing>{t.noRules}</Nothing>}
             {list.map((entry, at) => (
               <Entry
                 key={entry.sha256 ?? at}
@@ -73,8 +76,13 @@ export function ProjectRules({ projectId }: { projectId: string }) {
         />
       )}
       <Refused refusal={changing.refusal}>{t.notSaved}</Refused>
-      {rules.answer?.files?.map(({ path, layer }) => (
-        <CardRow key={`${layer} ${path}`} label={path} about={t.ruleFiles}>
+      {rules.answer?.files?.map(({ path, layer, truncated }) => (
+        <CardRow key={`${layer} ${path}`} label={path} about={truncated ? t.ruleFileCut : t.ruleFile}>
+          {null}
+        </CardRow>
+      ))}
+      {rules.answer?.skipped.map(({ path }) => (
+        <CardRow key={`skipped ${path}`} label={path} about={t.ruleFileSkipped}>
           {null}
         </CardRow>
       ))}
@@ -89,7 +97,7 @@ export function ProjectRules({ projectId }: { projectId: string }) {
           </Button>
         </CardRow>
       )}
-      <Whole projectId={projectId} about={entries.answer} />
+      {isAll && <Whole projectId={projectId} about={entries.answer} />}
     </Card>
   );
 }
@@ -127,6 +135,7 @@ interface EntryProps {
 
 function Entry({ entry: { text, sha256, date }, isFixed, onChange }: EntryProps) {
   const t = useWords(cloudWords);
+  const { cancel } = useWords(commonWords);
   const [typed, setTyped] = useState<string | null>(null);
   if (typed !== null && sha256 !== null) {
     return (
@@ -140,6 +149,9 @@ function Entry({ entry: { text, sha256, date }, isFixed, onChange }: EntryProps)
         <TextField label={t.rules} hideLabel value={typed} onValue={setTyped} maxLength={RULE_ENTRY_CHARS} />
         <Button type="submit" size="small" disabled={isFixed || typed.trim() === ''}>
           {t.save}
+        </Button>
+        <Button size="small" kind="quiet" onClick={() => setTyped(null)}>
+          {cancel}
         </Button>
       </form>
     );

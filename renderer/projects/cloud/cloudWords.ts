@@ -100,7 +100,9 @@ export const cloudWords = {
   notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
   ruleTooLong: { zh: '规则太长。', en: 'The rule is too long.' },
   wholeRules: { zh: '助手读到的全部规则', en: 'All rules, as the assistant reads them' },
-  ruleFiles: { zh: '规则文件', en: 'Rule files' },
+  ruleFile: { zh: '规则文件', en: 'Rule file' },
+  ruleFileCut: { zh: '规则文件太长，助手只读开头。', en: 'Too long: the assistant reads its beginning only.' },
+  ruleFileSkipped: { zh: '助手没有读这个规则文件。', en: 'The assistant doesn’t read this rule file.' },
   useAgents: {
     zh: 'CLAUDE.md 没有用到 AGENTS.md 里的规则。',
     en: 'CLAUDE.md doesn’t use the rules in AGENTS.md.',
@@ -151,6 +153,10 @@ export const promotionWords = {
 
 /** Why a folder was not read, by the code of this computer's refusal. */
 export const folderRefusals = {
+  core_unreachable: {
+    zh: '服务没有回应，不确定是否已收到这个文件夹。请再试一次，不会重复。',
+    en: 'The service didn’t answer, so it may or may not have the folder. Try again: nothing arrives twice.',
+  },
   local_folder_too_broad: {
     zh: '请选择一个项目文件夹，不要选整个磁盘或个人文件夹。',
     en: 'Choose a project folder, not your home folder or a whole disk.',
