@@ -137,6 +137,15 @@ export function createFolderWatch(options: FolderWatchOptions) {
       for (const [path, one] of selfWrites) if (at - one.at > LOCAL_WRITE_BACK_ECHO_MS) selfWrites.delete(path);
       for (const { absolutePath, digest } of written) selfWrites.set(absolutePath.normalize('NFC'), { digest, at });
     },
+    /** What was heard under the first name belongs to the second, and nothing that was heard under that one before. */
+    rename(from: string, to: string): void {
+      if (from === to) return;
+      for (const one of watched.values()) if (one.projectId === from) one.projectId = to;
+      const held = changes.get(from);
+      changes.delete(from);
+      if (held) changes.set(to, held);
+      else changes.delete(to);
+    },
     changesFor: (projectId: string): LocalChanges | null => changes.get(projectId) ?? null,
     /** Counts what was heard so far, and gives how many changes there are. */
     async settle(projectId: string): Promise<number> {

@@ -174,12 +174,19 @@ test('a folder is imported, its edits wait, and a sync takes them along', async 
 });
 
 test('one folder has one project', async t => {
-  const { folder, projects, state, heard } = desk(t);
+  const { folder, projects, state, heard, edit } = desk(t);
+  const editMeanwhile = (projectId: string) => async (body: LocalFolderImportRequest) => {
+    await edit('late.txt');
+    return answerFor(projectId, body);
+  };
+  state.answer = editMeanwhile(id('workspace_project'));
   await projects.importFromPicker();
+  assert.equal(projects.localChangesFor(id('workspace_project'))?.count, 1);
   await projects.importFromPicker();
   assert.equal(projects.all().length, 1);
-  state.answer = body => answerFor(id('workspace_project', '2'), body);
+  state.answer = editMeanwhile(id('workspace_project', '2'));
   await projects.importFromPicker();
+  assert.equal(projects.localChangesFor(id('workspace_project', '2'))?.count, 1);
   assert.deepEqual(
     projects.active().map(one => one.projectId),
     [id('workspace_project', '2')],

@@ -95,10 +95,12 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   const watch = createFolderWatch({
     clock,
     ...(watcher !== undefined && { watcher }),
-    ...(onLocalChanges && { onChanged: onLocalChanges }),
-    wanted: () => new Map(bindings.active().map(one => [one.rootPath, one.projectId])),
+    onChanged: (projectId, pending) => void (workspaceProjectId(projectId) && onLocalChanges?.(projectId, pending)),
+    wanted: () => new Map([...reading, ...bindings.active().map(one => [one.rootPath, one.projectId] as const)]),
   });
   let isRunning = false;
+  /** The folder of the running import, which may have no project yet: what is edited there meanwhile counts too. */
+  const reading = new Map<string, string>();
 
   const activeOf = (projectId: unknown): FolderBinding | null =>
     (workspaceProjectId(projectId) && bindings.active().find(one => one.projectId === projectId)) || null;
@@ -174,10 +176,13 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     };
     try {
       const rootPathDigest = localFolderRootPathDigest(rootKey(), root);
-      const known = pinned ?? bindings.active().find(one => one.rootPathDigest === rootPathDigest)?.projectId ?? null;
+      const bound = bindings.active().find(one => one.rootPathDigest === rootPathDigest);
+      const heardAs = pinned ?? bound?.projectId ?? requestId;
+      reading.set(root, heardAs);
+      watch.refresh();
       tell({ phase: 'scanning', scanned: 0 });
       // Only what was counted before the scan is surely in the snapshot.
-      const before = known === null ? 0 : await watch.settle(known);
+      const before = await watch.settle(heardAs);
       const snapshot = await snapshotOf(root, scopeOf(rootPathDigest), tell);
       const request = buildLocalFolderImportRequest({
         title,
@@ -203,9 +208,8 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         },
       );
       noteOfSave(projectId, { importedSince: true }, owner);
-      // Of another folder that the project had, nothing waits any more.
-      watch.forget(projectId, projectId === known ? before : undefined);
-      watch.refresh();
+      watch.rename(heardAs, projectId);
+      watch.forget(projectId, before);
       const { ignoredCount, truncated } = manifest;
       const facts = `${JSON.stringify(counts)} ignored=${ignoredCount} truncated=${truncated}`;
       log.info(`Local folder ${kind} ${lastImportId} → ${projectId}: ${facts}`);
@@ -219,6 +223,9 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       throw failure;
     } finally {
       isRunning = false;
+      reading.clear();
+      watch.forget(requestId);
+      watch.refresh();
     }
   }
 
