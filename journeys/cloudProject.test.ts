@@ -137,7 +137,11 @@ test('a project gets a folder on this computer, and moves into one that the pers
   await page.waitForText('The folder of “Trip to the sea”: ~/Documents/VeskBrell Projects/Trip to the sea');
   const own = join(desk.folder, 'sea');
   mkdirSync(own);
+  writeFileSync(join(own, 'plan.md'), 'mine');
+  writeFileSync(join(desk.folder, 'home/Documents/VeskBrell Projects/Trip to the sea/plan.md'), 'planned');
   await electron.answerOpenDialog([own]);
   await page.click(button('Choose a folder…'));
   await page.waitForText(`The folder of “Trip to the sea”: ${own}`);
+  await page.waitForText('one came under a new name');
+  assert.equal(readFileSync(join(own, 'plan (2).md'), 'utf8'), 'planned');
 });

@@ -59,7 +59,10 @@ export function openProjects(system: ProjectsSystem, hub: ProjectsHub) {
   }
 
   const gatewayBaseUrl = bases.gateway;
-  const requests = createProjectRequests({ fetchJson, gatewayBaseUrl, userToken, localFolderInfoFor, pickSavePath });
+  const requests = createProjectRequests({
+    ...{ fetchJson, gatewayBaseUrl, userToken, localFolderInfoFor, pickSavePath },
+    ownerKey: hub.ownerKey,
+  });
   const rules = createProjectRulesBridge(
     createRoutePort({ fetchJson, userToken, baseUrl: gatewayBaseUrl, timeoutMs: RULES_MS }),
   );

@@ -1,6 +1,6 @@
 /** Makes folders for projects that need one on this computer, and moves them into a folder of the person's own. */
 import { randomBytes } from 'node:crypto';
-import { existsSync, lstatSync, mkdirSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, statSync } from 'node:fs';
 import fs from 'node:fs/promises';
 import { basename, isAbsolute, join, resolve, sep } from 'node:path';
 import {
@@ -29,7 +29,8 @@ interface AutoCreated {
   createdAt: number;
   /** Of a migration that was begun: Core knows a repeated one by it. */
   migrationId?: string;
-  /** Where its folders went that had to take another name. */
+  /** Where it went, and its folders that had to take another name there. */
+  into?: string;
   renamed?: Record<string, string>;
 }
 
@@ -119,7 +120,8 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       return { rootId, workspaceBindingId, displayPath: bound.displayPath || label, folderName: label, created: false };
     }
     const earlier = ofProject(projectId);
-    const path = earlier && existsSync(earlier.path) ? earlier.path : freeFolder(projectFolderSlug(slug));
+    const isKept = earlier && statSync(earlier.path, { throwIfNoEntry: false })?.isDirectory();
+    const path = isKept ? earlier.path : freeFolder(projectFolderSlug(slug));
     mkdirSync(path, { recursive: true });
     const isReused = earlier?.path === path;
     // Noted before it is bound: a failure leaves one folder, which the next attempt takes up.
@@ -137,11 +139,13 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
 
   /** Removes the created folder, after taking over what a run wrote into it meanwhile. */
   async function removeSource(source: string, target: string, merge: Merge) {
+    const facts = lstatSync(source, { throwIfNoEntry: false });
+    if (!facts) return true;
     // The person put a link in its place: what it leads to is theirs.
-    if (!isThere(source) || lstatSync(source).isSymbolicLink()) return false;
+    if (facts.isSymbolicLink()) return false;
     const aside = `${source}.${randomBytes(4).toString('hex')}`;
-    await fs.rename(source, aside);
     try {
+      await fs.rename(source, aside);
       await mergeFolder(aside, target, merge);
       await fs.rm(aside, { recursive: true });
       return true;
@@ -163,12 +167,12 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
 
     const counts: MergeCounts = { movedFiles: 0, conflictCopies: 0, identicalSkipped: 0 };
     const migrationId = record.migrationId ?? `fb2_${randomBytes(12).toString('hex')}`;
-    const renamed = { ...record.renamed };
+    const renamed = record.into === into ? { ...record.renamed } : {};
     const merge: Merge = { counts, renamed, seen: new Map() };
     try {
       if (existsSync(source)) await mergeFolder(source, into, merge);
     } finally {
-      put({ ...(ofProject(projectId) ?? record), migrationId, renamed });
+      put({ ...(ofProject(projectId) ?? record), migrationId, into, renamed });
     }
     const { movedFiles, conflictCopies, identicalSkipped } = counts;
     const { binding: moved, sourceRemovable } = await binding.rebindToPath(rootId, target, {

@@ -74,6 +74,7 @@ test('the files of a project, and those that only its folder has', () => {
 test('requests go to the routes of projects alone, in the name of whoever is signed in', async t => {
   const sent: [url: string, method: string | undefined, body: unknown][] = [];
   let token = 'token';
+  let next = token;
   let answer: JsonAnswer = { ok: true, status: 200, data: { ok: true, projects: [folder] } };
   const target = fs.mkdtempSync(join(tmpdir(), 'package-'));
   t.after(() => fs.rmSync(target, { recursive: true, force: true }));
@@ -88,11 +89,15 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
     ...{
       gatewayBaseUrl: 'http://core',
       userToken: () => token,
+      ownerKey: () => token,
       localFolderInfoFor: () => null,
       clock: new TestClock(),
     },
     pickSavePath: async () => saved,
-    fetch: async () => bytes,
+    fetch: async () => {
+      token = next;
+      return bytes;
+    },
   });
   const list = requests.handleListCanonicalProjectWorkspaces;
   assert.equal((await list())[0]?.id, projectId);
@@ -128,6 +133,11 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
   assert.deepEqual(await download(), { success: false, error: 'VeskBrell returned HTTP 200' });
   bytes = new Response('', { headers: { 'content-type': 'Application/GZIP' } });
   assert.deepEqual(await download(), { success: false, error: 'project_workspace_download_size_invalid' });
+  // Somebody else is here when it has come.
+  next = 'other';
+  bytes = new Response('package', { headers: { 'content-type': 'application/gzip' } });
+  assert.deepEqual(await download(), { success: false, error: 'project_workspace_auth_required' });
+  token = 'token';
 
   const { handleAssistantArtifactConversionRead: conversion } = requests;
   const version = { artifactId: 7, artifactVersionId: 'v' };

@@ -25,6 +25,7 @@ export interface ProjectRequestsOptions {
   gatewayBaseUrl: string;
   /** The empty text while nobody is signed in. */
   userToken(): string;
+  ownerKey(): string | null;
   localFolderInfoFor: LocalFolderFor;
   /** The system's box for where to save; null when the person closed it. */
   pickSavePath(fileName: string): Promise<string | null>;
@@ -193,7 +194,9 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
         if (!PACKAGE_NAME.test(name) || !name.endsWith(PACKAGE_ENDING)) {
           throw new Error('project_workspace_download_name_invalid');
         }
+        const owner = options.ownerKey();
         const bytes = await downloadPackage(target);
+        if (options.ownerKey() !== owner) throw new Error('project_workspace_auth_required');
         const path = await pickSavePath(name);
         if (!path) return { success: false as const, cancelled: true as const };
         await save(path, bytes);

@@ -17,6 +17,7 @@ import { useFolders } from '../runner/folders/useFolders.ts';
 import { api, ask } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
+import { Moved } from './Moved.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
 
 /** What an answer says of the folder that its project needs on this computer. */
@@ -58,6 +59,7 @@ function Wanted({ projectId, name }: { projectId: string; name: string }) {
       <Notice action={(!folder || folder.autoCreated) && choose}>
         {folder ? t.hasFolder(name, folder.displayPath) : t.getsFolder(name)}
       </Notice>
+      <Moved of={choosing.answer?.migrated} />
       <FolderRefused refusal={choosing.refusal} />
     </>
   );

@@ -58,4 +58,12 @@ export const projectsWords = {
     zh: '可以把文件移到你自己的文件夹里。',
     en: 'Its files can move into a folder of your own.',
   },
+  keptBoth: {
+    zh: (count: number) => `${count} 个文件与你文件夹里的同名文件不同，已用新名称存入。`,
+    en: (count: number) =>
+      count === 1
+        ? 'Your folder had another file of the same name: one came under a new name.'
+        : `Your folder had other files of the same names: ${count} came under new names.`,
+  },
+  firstStays: { zh: '原来的文件夹还在。', en: 'The first folder is still in its place.' },
 } as const;

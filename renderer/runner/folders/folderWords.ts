@@ -104,6 +104,14 @@ export const folderProblems = {
     zh: '系统和密钥所在的文件夹不能添加。',
     en: 'System folders and folders that contain keys can’t be added.',
   },
+  migrate_target_invalid: {
+    zh: '请选择项目现有文件夹以外的文件夹。',
+    en: 'Choose a folder that neither holds the project’s present one nor lies in it.',
+  },
+  migrate_target_missing: {
+    zh: '找不到所选的文件夹。',
+    en: 'The chosen folder isn’t there.',
+  },
   runner_unavailable: {
     zh: '本机执行器没有运行。可以在“概览”中启动它。',
     en: 'The Local Runner isn’t running. You can start it under Overview.',
