@@ -234,6 +234,13 @@ test('a skill comes from a folder, and one of VeskBrell’s own goes into a proj
       input.dispatchEvent(new Event('change', { bubbles: true }));
     }, description);
   await page.click(button('New skill'));
+  await page.type('Too long', field('Name'));
+  await page.type('Never', field('When to use it'));
+  await page.click(field('What to do'));
+  await page.protocol('Input.insertText', { text: 'x'.repeat(80_000) });
+  await page.waitForText('This skill is too large.');
+  assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value.length), 80_000);
+  await page.click(button('Discard changes'));
   await page.waitForText('Import a folder…');
   await choose('When I travel');
   await row(page, 'Trip plan', 'Yours');

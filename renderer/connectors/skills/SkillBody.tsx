@@ -39,6 +39,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
     [t.lies, record.path],
     [t.wants, [...requires.bins, ...requires.python, ...requires.node].join(', ')],
     [t.tools, record.allowedToolsHint.join(', ')],
+    [t.worksWith, record.compatibility],
     [t.license, record.license],
     [t.notSupported, record.unsupportedFields.join(', ')],
   ];

@@ -55,19 +55,29 @@ export function SkillsCard() {
                 />
               )}
             </Many>
-            {devices
-              .flatMap(({ issues }) => issues)
-              .slice(0, 5)
-              .map(({ code, label }) => (
-                <p key={`${code} ${label}`} className="CatalogList-note">
-                  {t.notRead(label)}
-                </p>
-              ))}
+            <Unread labels={[...new Set(devices.flatMap(({ issues }) => issues.map(({ label }) => label)))]} />
             {dropped > 0 && <p className="CatalogList-note">{t.hidden(dropped)}</p>}
           </>
         )}
       </Answered>
     </section>
+  );
+}
+
+const NAMED = 5;
+
+/** Folders of the person's computers in which Core expected a skill. */
+function Unread({ labels }: { labels: readonly string[] }) {
+  const t = useWords(skillsWords);
+  return (
+    <>
+      {labels.slice(0, NAMED).map(label => (
+        <p key={label} className="CatalogList-note">
+          {t.notRead(label)}
+        </p>
+      ))}
+      {labels.length > NAMED && <p className="CatalogList-note">{t.moreNotRead(labels.length - NAMED)}</p>}
+    </>
   );
 }
 

@@ -5,6 +5,7 @@ import {
   readKernelSkillInvalidIssues,
 } from '../../../core-adapter/mcp/skillRecords.ts';
 import { buildKernelSkillWriteRequest, checkKernelSkillMarkdown } from '../../../core-adapter/mcp/skillWrites.ts';
+import { KERNEL_SKILL_WRITE_LIMITS } from '../../../core-contracts/mcp/skillRoutes.ts';
 import { nullable, orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -33,13 +34,14 @@ const EMPTY: SkillText = { description: '', instructions: '', head: '' };
 /** Core doesn't give back the text of a skill. What was written here last is kept for the next edit. */
 const keptText = orNull(record({ digest: text(64, 0), markdown: text(70_000) }));
 
-/** What is typed stays until it is saved or discarded, wherever the person goes meanwhile. */
+const anyText = text(undefined, 0);
+/** What is typed stays until it is saved or discarded, wherever the person goes meanwhile, and however long it is. */
 const keptDraft = orNull(
   record({
-    title: text(200, 0),
-    description: text(4_000, 0),
-    instructions: text(70_000, 0),
-    head: text(70_000, 0),
+    title: anyText,
+    description: anyText,
+    instructions: anyText,
+    head: anyText,
     /** Of the version with which the edit began; null for a new skill. */
     digest: nullable(text(64)),
   }),
@@ -111,6 +113,8 @@ function Editor({ of, skill, first }: EditorProps) {
   const [, keep] = useTyped('skill', name, keptText, null);
   const markdown = writeSkillText(name, written);
   const check = checkKernelSkillMarkdown({ markdown, dirName: name });
+  const isTooLong = markdown.length > KERNEL_SKILL_WRITE_LIMITS.skillMarkdownBytes;
+  const issues = [...check.issues, ...(isTooLong ? ['skill_too_large'] : [])];
   const isEmpty = title.trim() === '' || written.description.trim() === '' || written.instructions.trim() === '';
 
   const saving = useAction(async (): Promise<{ success: true } | Refusal> => {
@@ -169,7 +173,7 @@ function Editor({ of, skill, first }: EditorProps) {
         </div>
       )}
       {!isEmpty &&
-        check.issues.map(issue => (
+        issues.map(issue => (
           <Notice key={issue} kind="warning">
             {issueWords(issue, t)}
           </Notice>
@@ -182,7 +186,7 @@ function Editor({ of, skill, first }: EditorProps) {
           kind="primary"
           type="submit"
           busy={saving.isBusy}
-          disabled={isEmpty || check.issues.length > 0 || (place?.kind === 'bound' && folder === null)}
+          disabled={isEmpty || issues.length > 0 || (place?.kind === 'bound' && folder === null)}
         >
           {t.save}
         </Button>
@@ -238,7 +242,7 @@ function ImportFolder({ of }: { of: unknown }) {
   const [, keep] = useTyped('skill', typed, keptText, null);
   const importing = useAction(async (files: readonly File[]): Promise<{ success: true } | Refusal> => {
     const read = await readFolder(files);
-    if (!read) return { success: false, code: 'notText' };
+    if ('code' in read) return { success: false, ...read };
     setTyped(read.name);
     const [issue] = checkKernelSkillMarkdown({ markdown: read.skillMarkdown, dirName: read.name }).issues;
     if (issue) return { success: false, code: issue };
@@ -270,23 +274,23 @@ function ImportFolder({ of }: { of: unknown }) {
 
 const MAX_READ = 2 * 1024 * 1024;
 
-/** The texts of a skill's folder; null for one with other things in it, or without a SKILL.md. */
-async function readFolder(files: readonly File[]) {
-  if (files.reduce((sum, { size }) => sum + size, 0) > MAX_READ) return null;
+/** The texts of a skill's folder, or why it is none. */
+async function readFolder(chosen: readonly File[]) {
+  const files = chosen
+    .map(file => ({ file, path: (file.webkitRelativePath || `skill/${file.name}`).split('/') }))
+    // What systems leave in folders is no part of a skill.
+    .filter(({ path }) => !path.slice(1).some(name => name.startsWith('.')));
+  if (files.reduce((sum, { file }) => sum + file.size, 0) > MAX_READ) return { code: 'skill_too_large' };
   const decoder = new TextDecoder('utf-8', { fatal: true });
   const texts: { path: string; content: string }[] = [];
-  let name = '';
-  for (const file of files) {
-    const [folder = '', ...path] = (file.webkitRelativePath || `skill/${file.name}`).split('/');
-    name = folder;
-    // What systems leave in folders is no part of a skill.
-    if (path.some(part_ => part_.startsWith('.'))) continue;
+  for (const { file, path } of files) {
     try {
-      texts.push({ path: path.join('/'), content: decoder.decode(await file.arrayBuffer()) });
+      texts.push({ path: path.slice(1).join('/'), content: decoder.decode(await file.arrayBuffer()) });
     } catch {
-      return null;
+      return { code: 'notText' };
     }
   }
   const main = texts.find(({ path }) => path === 'SKILL.md');
-  return main ? { name, skillMarkdown: main.content, files: texts.filter(one => one !== main) } : null;
+  if (!main) return { code: 'notText' };
+  return { name: files[0]?.path[0] ?? '', skillMarkdown: main.content, files: texts.filter(one => one !== main) };
 }

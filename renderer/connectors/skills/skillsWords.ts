@@ -7,6 +7,10 @@ export const skillsWords = {
     zh: (count: number) => `有 ${count} 个技能无法显示。`,
     en: (count: number) => (count === 1 ? 'One skill can’t be shown.' : `${count} skills can’t be shown.`),
   },
+  moreNotRead: {
+    zh: (count: number) => `还有 ${count} 个文件夹无法读取。`,
+    en: (count: number) => (count === 1 ? 'One more folder can’t be read.' : `${count} more folders can’t be read.`),
+  },
   notRead: { zh: (folder: string) => `无法读取 ${folder}。`, en: (folder: string) => `${folder} can’t be read.` },
   yours: { zh: '你的', en: 'Yours' },
   builtIn: { zh: '内置', en: 'Built in' },
@@ -26,6 +30,7 @@ export const skillsWords = {
 
   gone: { zh: '这个技能已不存在。', en: 'This skill isn’t there any more.' },
   lies: { zh: '位置', en: 'Where' },
+  worksWith: { zh: '适用于', en: 'Works with' },
   license: { zh: '许可', en: 'Licence' },
   wants: { zh: '需要', en: 'Needs' },
   tools: { zh: '会用到', en: 'Uses' },
@@ -68,6 +73,10 @@ export const skillsWords = {
     en: 'There is a skill of this name already. Choose another name, or delete that one first.',
   },
   skill_too_large: { zh: '这个技能太大了。', en: 'This skill is too large.' },
+  skill_request_invalid: {
+    zh: '除 SKILL.md 外最多 32 个文件，每个不超过 256 KB，文件名只能用拉丁字母和数字。',
+    en: 'Beside its SKILL.md a skill has 32 files at most, of 256 KB each, named in Latin letters and digits.',
+  },
   notText: {
     zh: '只能导入含有 SKILL.md 的文本文件夹。',
     en: 'Only a folder of text files with a SKILL.md in it can be imported.',
