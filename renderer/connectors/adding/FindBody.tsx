@@ -16,15 +16,16 @@ import {
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
 import { TextField } from '../../design/TextField.tsx';
-import { Answered } from '../../page/Answered.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useSearch } from '../../page/useSearch.ts';
+import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { askKernel, openConnector, readKernel, useConnectors } from '../catalog/catalog.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { NotAdded } from './AddBody.tsx';
-import { addAndShow } from './adding.ts';
+import { addAndShow, isOldTransport } from './adding.ts';
 import '../catalog/List.css';
 import '../one/ConnectorBody.css';
 import { Tile } from '../catalog/Tile.tsx';
@@ -39,6 +40,7 @@ export function FindBody() {
   const t = useWords(findWords);
   const { typed, setTyped, query } = useSearch();
   const [open, setOpen] = useState<KernelMcpRegistryEntry | null>(null);
+  const [renewed, setRenewed] = useState(0);
   const facts = useInstallFacts();
   return (
     <div className="ConnectorBody">
@@ -50,8 +52,8 @@ export function FindBody() {
           <p>
             <small>{t.unaudited}</small>
           </p>
-          <Results key={query} query={query} facts={facts} onOpen={setOpen} />
-          <Freshness />
+          <Results key={`${renewed} ${query}`} query={query} facts={facts} onOpen={setOpen} />
+          <Freshness onRenewed={() => setRenewed(renewed + 1)} />
         </>
       )}
     </div>
@@ -76,26 +78,33 @@ function useInstallFacts(): readonly InstallFact[] {
 }
 
 /** How old the directory is, and a way to have it renewed. */
-function Freshness() {
+function Freshness({ onRenewed }: { onRenewed(): void }) {
   const t = useWords(findWords);
   const language = useLanguage();
   const status = useAnswer(() => readKernel(kernelMcpRegistryPaths.status(), readKernelMcpRegistryStatus));
   const renewing = useAction(async () => {
-    const ran = await part(askKernel(kernelMcpRegistryPaths.sync(), 'POST', {}), it =>
+    const told = await part(askKernel(kernelMcpRegistryPaths.sync(), 'POST', {}), it =>
       readKernelMcpRegistrySyncResult(it.payload),
     );
+    if (isRefusal(told)) return told;
+    if (!told.ran) return { success: false as const, code: told.reason ?? 'not_run' };
     status.again();
-    return ran;
+    onRenewed();
+    return told;
   });
-  const at = status.answer?.lastSuccessAt;
-  if (!at) return null;
+  if (!status.answer) return null;
+  const { lastSuccessAt: at } = status.answer;
+  const day = at && new Intl.DateTimeFormat(language, { dateStyle: 'medium' }).format(new Date(at));
   return (
-    <div className="ConnectorBody-line">
-      <small>{t.asOf(new Intl.DateTimeFormat(language, { dateStyle: 'medium' }).format(new Date(at)))}</small>
-      <Button size="small" kind="quiet" busy={renewing.isBusy} onClick={() => void renewing.run()}>
-        {t.renew}
-      </Button>
-    </div>
+    <>
+      <Refused refusal={renewing.refusal}>{t.notRenewed}</Refused>
+      <div className="ConnectorBody-line">
+        <small>{day ? t.asOf(day) : t.notThere}</small>
+        <Button size="small" kind="quiet" busy={renewing.isBusy} onClick={() => void renewing.run()}>
+          {t.renew}
+        </Button>
+      </div>
+    </>
   );
 }
 
@@ -180,6 +189,7 @@ function Entry({ entry: listed, facts, onBack }: EntryProps) {
   const { state, installed } = kernelMcpDiscoveryStateOf(entry, { installs: facts });
   const { name, version, repository, installSupport, packages, remotes } = entry;
   const npm = packages.find(({ registryType }) => registryType === 'npm');
+  const remote = remotes.find(({ transport }) => !isOldTransport(transport)) ?? remotes[0];
   const rows: FactsProps['rows'] = [
     [t.from, entry.namespace],
     [t.version, version],
@@ -206,16 +216,16 @@ function Entry({ entry: listed, facts, onBack }: EntryProps) {
       {ADDABLE.includes(state) && installSupport.kind === 'managed_npm' && status.answer?.managedInstall !== false && (
         <Install source={{ registry: { name, version } }} variables={npm?.envVars ?? []} from={VIEW} />
       )}
-      {ADDABLE.includes(state) && installSupport.kind === 'remote_url' && remotes[0] && (
-        <Remote name={entry.title ?? name} url={remotes[0].url} />
+      {ADDABLE.includes(state) && installSupport.kind === 'remote_url' && remote && (
+        <Remote name={entry.title ?? name} {...remote} />
       )}
     </>
   );
 }
 
-function Remote({ name, url }: { name: string; url: string }) {
+function Remote({ name, url, transport }: { name: string; url: string; transport: string }) {
   const t = useWords(findWords);
-  const adding = useAction(() => addAndShow({ kind: 'web', name, address: url }, VIEW));
+  const adding = useAction(() => addAndShow({ kind: 'web', name, address: url, transport }, VIEW));
   return (
     <div className="ConnectorBody-form">
       <p>

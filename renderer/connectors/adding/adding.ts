@@ -27,7 +27,11 @@ export function serverIdFor(name: string): string {
 }
 
 export type Typed =
-  { kind: 'web'; name: string; address: string } | { kind: 'program'; name: string; command: string; folder: string };
+  // The transport is as a directory names it. Without one the address tells it.
+  | { kind: 'web'; name: string; address: string; transport?: string }
+  | { kind: 'program'; name: string; command: string; folder: string };
+
+export const isOldTransport = (transport: string): boolean => /(?:^|[_-])sse$/.test(transport);
 
 function serverOf(typed: Typed, nodeId: string | null): Record<string, unknown> {
   if (typed.kind === 'program') {
@@ -36,9 +40,11 @@ function serverOf(typed: Typed, nodeId: string | null): Record<string, unknown> 
   }
   const url = typed.address.trim();
   const { hostname, pathname } = URL.canParse(url) ? new URL(url) : new URL('none:');
-  // What only this computer reaches runs from here. Servers of the older kind have this ending by custom.
+  // What only this computer reaches runs from here.
   const isHere = mcpHostIsLocal(hostname);
-  const transport = pathname.endsWith('/sse') ? 'legacy_sse' : 'streamable_http';
+  // Servers of the older kind have this ending by custom.
+  const isOld = typed.transport ? isOldTransport(typed.transport) : pathname.endsWith('/sse');
+  const transport = isOld ? 'legacy_sse' : 'streamable_http';
   return { kind: 'remote_url', url, transport, site: isHere ? 'runner' : 'cloud', nodeId: isHere ? nodeId : null };
 }
 

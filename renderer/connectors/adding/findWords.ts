@@ -12,6 +12,8 @@ export const findWords = {
   },
   asOf: { zh: (day: string) => `截至 ${day}`, en: (day: string) => `As of ${day}` },
   renew: { zh: '更新目录', en: 'Renew the directory' },
+  notThere: { zh: '目录还没有加载。', en: 'The directory was never loaded.' },
+  notRenewed: { zh: '目录没有更新。', en: 'The directory was not renewed.' },
   back: { zh: '返回列表', en: 'Back to the list' },
   off: { zh: '目录现在不可用。', en: 'There is no directory at the moment.' },
 
