@@ -12,6 +12,7 @@ import {
   readKernelMcpOAuthServerState,
   readKernelMcpOAuthStart,
 } from '../../../core-adapter/mcp/oauthRecords.ts';
+import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
 import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
@@ -49,13 +50,19 @@ export function SignIn({ connector }: { connector: Connector }) {
   if (!hasSignIn(connector)) return turn === 'key' ? <Notice kind="warning">{t.needsKey}</Notice> : null;
   if (site?.kind === 'cloud_isolated') return <InCloud connector={connector} isAsked={isAsked} />;
   if (site?.deviceId === thisComputer) return <Here connector={connector} isAsked={isAsked} />;
-  return isAsked ? <Elsewhere serverId={connector.serverId} /> : null;
+  return isAsked ? <Elsewhere connector={connector} /> : null;
 }
 
 interface PlaceProps {
   connector: Connector;
   /** The connector has refused the last call for want of a sign-in. */
   isAsked: boolean;
+}
+
+/** A connector may want more than it was allowed when somebody signed in. */
+function reasonOf(server: Connector['server'], wasSignedIn: boolean): McpOAuthStartReason {
+  if (!wasSignedIn) return 'first';
+  return (server?.state?.detail.requiredScopes.length ?? 0) > 0 ? 'step_up' : 'reauth';
 }
 
 const hostOf = (address: string) => URL.parse(address)?.host ?? address;
@@ -102,8 +109,7 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
   // Core remembers that somebody was signed in, also when nobody is any more.
   const isForAccounts = accounts.length > 0 || server?.state?.detail.oauthDetail?.site === 'device';
   const isNeeded = (isAsked && !(isActive && isNewer)) || (isForAccounts && !isActive);
-  const needsMore = (server?.state?.detail.requiredScopes.length ?? 0) > 0;
-  const begin = (reason: Parameters<typeof signIn>[1]) => void signing.run(serverId, reason);
+  const begin = (reason: McpOAuthStartReason) => void signing.run(serverId, reason);
   return (
     <section>
       {isNeeded && (
@@ -114,7 +120,7 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
               kind="primary"
               size="small"
               busy={signing.isBusy}
-              onClick={() => begin(accounts.length === 0 ? 'first' : needsMore ? 'step_up' : 'reauth')}
+              onClick={() => begin(reasonOf(server, accounts.length > 0))}
             >
               {t.signIn}
             </Button>
@@ -141,14 +147,19 @@ function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
       })}
       <Refused refusal={leaving.refusal}>{t.notSignedOut}</Refused>
       {leaving.answer?.isUnclear && <Notice kind="warning">{t.goneHere}</Notice>}
-      {isActive && (
-        <div className="ConnectorBody-buttons">
-          <Button kind="quiet" size="small" busy={signing.isBusy} onClick={() => begin('switch_account')}>
-            {t.otherAccount}
-          </Button>
-        </div>
-      )}
+      {isActive && <OtherAccount isBusy={signing.isBusy} onWanted={() => begin('switch_account')} />}
     </section>
+  );
+}
+
+function OtherAccount({ isBusy, onWanted }: { isBusy: boolean; onWanted(): void }) {
+  const t = useWords(signWords);
+  return (
+    <div className="ConnectorBody-buttons">
+      <Button kind="quiet" size="small" busy={isBusy} onClick={onWanted}>
+        {t.otherAccount}
+      </Button>
+    </div>
   );
 }
 
@@ -206,12 +217,11 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
   );
   const oauth = detail?.oauthDetail ?? told.answer;
   const ref = oauth?.credentialRef ?? null;
+  const reason = reasonOf(server, ref !== null);
 
-  const starting = useAction(async () => {
+  const starting = useAction(async (why: McpOAuthStartReason) => {
     setOutcome(null);
-    const body = buildKernelMcpOAuthStart({
-      ...{ serverId, projectId: projectOf(entry), reason: ref === null ? 'first' : 'reauth' },
-    });
+    const body = buildKernelMcpOAuthStart({ serverId, projectId: projectOf(entry), reason: why });
     const answer = await askKernel(paths.start(), 'POST', body);
     setFailure(isRefusal(answer) ? readKernelMcpOAuthFailure(own({ ...answer }, 'payload')) : null);
     const start = await part(Promise.resolve(answer), ({ payload }) =>
@@ -282,7 +292,7 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
         <Notice
           kind="warning"
           action={
-            <Button kind="primary" size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+            <Button kind="primary" size="small" busy={starting.isBusy} onClick={() => void starting.run(reason)}>
               {t.signIn}
             </Button>
           }
@@ -290,19 +300,22 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
           {ref === null ? t.signInFirst : t.signInAgain}
         </Notice>
       ) : (
-        <div className="ConnectorBody-line">
-          <span>{t.signedIn(hostOf(oauth?.issuer ?? ''))}</span>
-          <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(ref!)}>
-            {t.signOut}
-          </Button>
-        </div>
+        <>
+          <div className="ConnectorBody-line">
+            <span>{t.signedIn(hostOf(oauth?.issuer ?? ''))}</span>
+            <Button size="small" busy={leaving.isBusy} onClick={() => void leaving.run(ref!)}>
+              {t.signOut}
+            </Button>
+          </div>
+          <OtherAccount isBusy={starting.isBusy} onWanted={() => void starting.run('switch_account')} />
+        </>
       )}
       {outcome !== null && !['completed', 'cancelled'].includes(outcome) && <Notice code={outcome}>{t.notDone}</Notice>}
       {failure?.code === 'oauth_registration_unavailable' ? (
         <ManualClient
           issuer={oauth?.issuer ?? null}
           redirectUri={failure.redirectUri}
-          onSaved={() => void starting.run()}
+          onSaved={() => void starting.run(reason)}
         />
       ) : (
         <Refused refusal={starting.refusal}>{t.notBegun}</Refused>
@@ -312,12 +325,14 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
   );
 }
 
-function Elsewhere({ serverId }: { serverId: string }) {
+function Elsewhere({ connector: { serverId, server } }: { connector: Connector }) {
   const t = useWords(signWords);
   const [outcome, setOutcome] = useState<string | null>(null);
   const asking = useAction(() => {
     setOutcome(null);
-    return part(askKernel(paths.deviceAuthorize(), 'POST', buildKernelMcpOAuthDeviceAuthorize({ serverId })), it => ({
+    const reason = reasonOf(server, Boolean(server?.state?.detail.oauthDetail?.credentialRef));
+    const body = buildKernelMcpOAuthDeviceAuthorize({ serverId, reason });
+    return part(askKernel(paths.deviceAuthorize(), 'POST', body), it => ({
       // Without it the computer was asked all the same.
       request: within(readKernelMcpOAuthDeviceRequest)(it.payload),
     }));
