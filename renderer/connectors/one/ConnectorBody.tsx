@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import type { KernelMcpInstall } from '../../../core-adapter/mcp/managedInstall.ts';
+import { type KernelMcpInstall, readKernelMcpInstallList } from '../../../core-adapter/mcp/managedInstall.ts';
+import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
@@ -22,6 +23,7 @@ import {
   keysOf,
   lookAtConnectors,
   projectOf,
+  readKernel,
   removeConnector,
   switchConnector,
   useConnector,
@@ -88,15 +90,25 @@ function One({ connector }: { connector: Connector }) {
 const LOOK_MS = 2_000;
 
 /** Core installs it on the person's computer, which takes a while. */
-function Installing({ install: { state } }: { install: KernelMcpInstall }) {
+function Installing({ install: { state, installId } }: { install: KernelMcpInstall }) {
   const t = useWords(oneWords);
+  // Why it failed stands only in Core's list of installations.
+  const installs = useAnswer(
+    async () => (state === 'failed' ? readKernel(kernelMcpRegistryPaths.installs(), readKernelMcpInstallList) : null),
+    state,
+  );
+  const failure = installs.answer?.installs.find(one => one.installId === installId)?.failure;
   useEffect(() => {
     if (state !== 'installing') return;
     const timer = setInterval(() => void lookAtConnectors(), LOOK_MS);
     return () => clearInterval(timer);
   }, [state]);
   if (state === 'installing') return <Notice>{t.installing}</Notice>;
-  return state === 'failed' ? <Notice kind="error">{t.notInstalled}</Notice> : null;
+  return state === 'failed' ? (
+    <Notice kind="error" code={failure?.code}>
+      {t.notInstalled}
+    </Notice>
+  ) : null;
 }
 
 function Trouble({ connector: { serverId, server } }: { connector: Connector }) {
@@ -148,6 +160,8 @@ function Connection({ connector }: { connector: Connector }) {
     [t.protocol, protocol && [protocol.version, protocol.experimental && t.experimental].filter(Boolean).join(' · ')],
     [t.size, toolLoad?.estimatedTokens ? t.tokens(toolLoad.estimatedTokens.toLocaleString(language)) : null],
     [t.notSupported, unsupported.join(', ')],
+    [t.leftOut, entry?.skippedCredentials.map(one => one.name).join(', ')],
+    [t.mayAlso, entry?.config.riskProfile && t[entry.config.riskProfile]],
   ];
   return (
     <section>
