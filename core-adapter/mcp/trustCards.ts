@@ -3,7 +3,6 @@ import { credentialRef, mcpServerId } from '../../core-contracts/mcp/forms.ts';
 import { kernelMcpBodies, mcpProjectId } from '../../core-contracts/mcp/kernelBodies.ts';
 import {
   MCP_OUTBOUND_DATA_CLASSES,
-  MCP_PROPOSAL_STATES,
   MCP_SIDE_EFFECT_CLASSES,
   MCP_TOOL_SCOPE_MAX,
   type McpSideEffectClass,
@@ -55,7 +54,8 @@ const offeredTool = record({
 const proposal = record({
   confirmationId,
   tools: readable(offeredTool, { look: 10_000 }),
-  outboundDataClasses: or(list(oneOf(MCP_OUTBOUND_DATA_CLASSES), 16), []),
+  /** One that is new to this build can't be allowed here. */
+  outboundDataClasses: or(readable(oneOf(MCP_OUTBOUND_DATA_CLASSES), { keep: 16 }), []),
 }); // assumed
 export type KernelMcpOfferedTool = Read<typeof offeredTool>;
 export type KernelMcpProposal = Read<typeof proposal>;
@@ -72,7 +72,8 @@ export const readKernelMcpTrustServerStatus = orNull(trustServerStatus);
 
 export interface KernelMcpStoredProposal {
   proposal: KernelMcpProposal;
-  state: (typeof MCP_PROPOSAL_STATES)[number];
+  /** Among them `pending`. */
+  state: string;
   grantId: string | null;
   serverStatus?: Read<typeof trustServerStatus>;
 }
@@ -80,7 +81,7 @@ export interface KernelMcpStoredProposal {
 export function readKernelMcpStoredProposal(value: unknown): KernelMcpStoredProposal | null {
   if (!isRecord(value)) return null;
   const read = proposal(own(value, 'proposal'));
-  const state = oneOf(MCP_PROPOSAL_STATES)(own(value, 'state'));
+  const state = safeCode(own(value, 'state'));
   const grant = nullable(grantId)(own(value, 'grantId') ?? null);
   if (!read || !state || grant === undefined) return null;
   const serverStatus = trustServerStatus(own(value, 'serverStatus'));
