@@ -17,11 +17,11 @@ export type RegionReader = () => Promise<SensitiveRegions>;
 
 /** As wide as the companion walks: a field that the walk does not reach would stay visible. */
 export const NATIVE_MASK_TREE_OPTIONS = Object.freeze({ maxElements: 5000, maxDepth: 64, timeBudgetMs: 1500 });
+/** The system gives the name in its own language. */
 export const NOTIFICATION_OWNERS: ReadonlySet<string> = new Set([
-  'notification center',
-  'notificationcenter',
-  'usernotificationcenter',
-  '通知中心',
+  ...['notification center', 'notification centre', 'notificationcenter', 'usernotificationcenter', '通知中心'],
+  ...['通知センター', '알림 센터', 'centre de notifications', 'mitteilungszentrale', 'centro de notificaciones'],
+  ...['centro notifiche', 'central de notificações', 'berichtencentrum', 'notiscenter', 'центр уведомлений'],
 ]);
 const SCRIPT_TIMEOUT_MS = 2000;
 const SCRIPT_OUTPUT_BYTES = 256 * 1024;
