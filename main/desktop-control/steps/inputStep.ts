@@ -9,6 +9,7 @@ import { DesktopControlError } from '../companion/desktopControlError.ts';
 import { UnansweredRequest } from '../companion/nativeComputerHelper.ts';
 import { axFailureCode } from '../screen/desktopAxTree.ts';
 import {
+  DESKTOP_HIT_ZOOM_LIMITS,
   desktopHitVerdict,
   desktopImageCodec,
   type HitFacts,
@@ -397,11 +398,9 @@ async function finishHit(
   const images = hitImageFacts(was ?? null, is ?? null, of.before, of.at?.evidence ?? null);
   // Without a point nobody knows on which of several displays the keys have shown.
   const mayBeElsewhere = !of.at && displayIdOf(params) === undefined && step.platform.display(1) !== null;
+  const isStill = images.screenDiff !== null && images.screenDiff < DESKTOP_HIT_ZOOM_LIMITS.changedDiff;
   // And a few letters are smaller than what the thumbnails look at.
-  if (was && is && images.screenDiff !== null && (mayBeElsewhere || picturesDiffer(was, is))) {
-    const { region } = images;
-    if (images.screenDiff < 3 && (!region || region.diff < 3)) images.screenDiff = null;
-  }
+  if (isStill && (mayBeElsewhere || (was && is && picturesDiffer(was, is)))) images.screenDiff = null;
   const facts: HitFacts = {
     atPoint: of.at ? hitAtPoint(of.probed?.['at'], of.front) : null,
     focusBefore: hitElement(of.probed?.['focused']),
