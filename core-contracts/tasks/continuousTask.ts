@@ -28,6 +28,7 @@ export const CONTINUOUS_TASK_END_REASONS = Object.freeze([
 ] as const);
 
 export const CONTINUOUS_TASK_CONTROL_ACTIONS = [
+  'confirm_criteria',
   'pause',
   'resume',
   'stop',

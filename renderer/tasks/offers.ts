@@ -1,8 +1,11 @@
 import { lazy } from 'react';
+import { record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { TasksIcon } from '../design/icons.tsx';
 import { asks, withoutEchoes } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
 import { companions, sendToCompanion } from './companion.ts';
+import { goalWords } from './goalWords.ts';
 import { handOver, handovers } from './handOver.ts';
 import { phoneWords } from './phoneWords.ts';
 import { remoteThread, switchThread } from './remoteThreads.ts';
@@ -10,6 +13,8 @@ import { remoteThread, switchThread } from './remoteThreads.ts';
 import './stores.ts';
 import { routineWords } from './routineWords.ts';
 import { tasksWords } from './tasksWords.ts';
+
+const goalRef = record({ title: text(200) });
 
 export const offers: Offers = {
   places: [
@@ -20,6 +25,15 @@ export const offers: Offers = {
       Page: lazy(() => import('./TasksPage.tsx')),
       badge: () => withoutEchoes(asks.get().list).length,
       watch: asks.subscribe,
+    },
+  ],
+  views: [
+    {
+      kind: 'goal',
+      icon: TasksIcon,
+      wish: 440,
+      title: ref => goalRef(ref)?.title ?? goalWords.goal,
+      Body: lazy(() => import('./GoalView.tsx')),
     },
   ],
   chatActions: [

@@ -38,6 +38,7 @@ api.on('notifications:activate', ({ id, conversationId }) => {
 const subtasks = createSubtasks({
   ...{ api, now },
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
+  goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),
 });
 
 let viewing: string | null | undefined;

@@ -39,6 +39,7 @@ function opened() {
     ...{ api, clock },
     now: { put: one => void lines.set(one.id, one), drop: id => void lines.delete(id) },
     notStopped: (_, task) => notStopped.push(task.title),
+    goals: () => {},
   });
   const words = () => [...lines.values()].map(one => (typeof one.words === 'string' ? one.words : one.words.en));
   return {

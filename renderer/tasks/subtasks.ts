@@ -4,6 +4,7 @@ import {
   type AssistantSubtaskScopeRow,
   readAssistantSubtaskDetail,
 } from '../../core-adapter/conversation-facts/progress/assistantRunFullDuplexExtras.ts';
+import { isActiveContinuousTaskStatus } from '../../core-adapter/tasks/continuousTaskList.ts';
 import {
   type ConversationBackgroundTask,
   readConversationBackgroundTasksResponse,
@@ -11,6 +12,7 @@ import {
 import { orchestratorSubtaskPath, orchestratorSubtaskStopPath } from '../../core-adapter/tasks/orchestratorRoutes.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { coreErrorCode } from '../../shared/coreErrorBody.ts';
+import { isRecord, own } from '../../shared/reading/read.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import type { Now } from '../page/slots.ts';
@@ -27,6 +29,8 @@ export interface SubtasksOptions {
   api: Pick<WindowApi, 'on' | 'core' | 'orchestrator'>;
   now: { put(now: Now): void; drop(id: string): void };
   notStopped(chat: string, task: Subtask): void;
+  /** Goals that go on beside the same chat, as Core sent them. */
+  goals(items: readonly unknown[]): void;
   clock?: Clock;
 }
 
@@ -39,7 +43,7 @@ function stateOf({ subagent }: Subtask, changes: readonly AssistantSubtaskScopeR
   return change ? subtaskWords[change.state] : null;
 }
 
-export function createSubtasks({ api, now, notStopped, clock = systemClock }: SubtasksOptions) {
+export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
   const lines = new Set<string>();
   /** Read again when their revision has changed. */
   const details = new Map<string, AssistantSubtaskDetail>();
@@ -104,7 +108,8 @@ export function createSubtasks({ api, now, notStopped, clock = systemClock }: Su
       if (lines.size > 0 && isOffered) lookAfter(LOOK_EVERY_MS);
       return;
     }
-    const { tasks = [] } = readConversationBackgroundTasksResponse(answer.payload, of) ?? {};
+    const { tasks = [], continuousItems = [] } = readConversationBackgroundTasksResponse(answer.payload, of) ?? {};
+    if (continuousItems.length > 0) goals(continuousItems);
     const going = tasks.filter(
       (task): task is Subtask => 'subagent' in task && (task.status === 'running' || task.status === 'waiting'),
     );
@@ -112,7 +117,10 @@ export function createSubtasks({ api, now, notStopped, clock = systemClock }: Su
     await Promise.all(changed.map(({ taskId }) => readDetail(taskId)));
     if (mine !== turn) return;
     show(of, going);
-    if (going.length > 0) lookAfter(LOOK_EVERY_MS);
+    const hasGoal = continuousItems.some(
+      one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
+    );
+    if (going.length > 0 || hasGoal) lookAfter(LOOK_EVERY_MS);
   }
 
   api.on('chat:backgroundTasks', ({ sessionId }) => {

@@ -30,6 +30,7 @@ import type { DeviceFolder, FolderRequests } from './runner/folders.ts';
 import { openRuns } from './runs/runs.ts';
 import { openAccounts } from './server/accounts.ts';
 import { openRecords } from './server/records.ts';
+import { openGoals } from './tasks/goals.ts';
 import { openSubtasks } from './tasks/subtasks.ts';
 
 /** What the areas of the local Core share. */
@@ -84,6 +85,7 @@ export function openCore(of: {
     deviceFolders: records.listed<DeviceFolder>('runner-folders'),
     runs,
     subtasks: openSubtasks({ records, clock, runs }),
+    goals: openGoals({ records, clock, runs }),
     controlSteps: openControlSteps({ clock, runs, records, desktopGrants }),
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */

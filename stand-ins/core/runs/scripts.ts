@@ -7,7 +7,7 @@ import type { Account } from '../server/accounts.ts';
 import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
-import { subtasks } from '../tasks/subtaskScript.ts';
+import { goal, subtasks } from '../tasks/subtaskScript.ts';
 import { budget, decision } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
@@ -65,6 +65,11 @@ export const SCRIPTS = {
     zh: '子任务',
     about: { en: 'helpers that work beside the chat, and hear what you add', zh: '在对话旁工作的助手，会听取你的补充' },
     script: subtasks,
+  },
+  goal: {
+    zh: '目标',
+    about: { en: 'a goal that is pursued until it is met, with questions', zh: '一直做到完成的目标，途中会提问' },
+    script: goal,
   },
   search: { zh: '搜索', about: { en: 'a web search', zh: '网页搜索' }, script: search },
   memory: {

@@ -3,6 +3,7 @@ import {
   ASSISTANT_AGENT_TASK_PROJECTION_TYPE,
   type AssistantAgentStepLifecycle,
 } from '../../../core-contracts/run-step-facts/agent-task/agentTask.ts';
+import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../../core-contracts/tasks/continuousTask.ts';
 import { agentTaskRoutes } from '../../../core-contracts/tasks/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
@@ -92,7 +93,7 @@ const projection = (task: Task) => ({
 });
 
 export function agentTaskHandlers(core: Core) {
-  const { accounts, approvals, conversations, records, runs, subtasks } = core;
+  const { accounts, approvals, conversations, records, runs, subtasks, goals } = core;
   const seen = records.listed<{ read: true }>('reminders-read');
   const tasksOf = (userId: string) => runs.of(userId).flatMap(run => taskOf(run) ?? []);
   const ofRun = (runId: string, userId: string) => {
@@ -170,7 +171,35 @@ export function agentTaskHandlers(core: Core) {
     backgroundTasks({ account, values }) {
       const { conversationId } = values;
       if (!conversations.get(conversationId, account.userId)) return notFound('conversation');
-      return ok({ conversationId, tasks: subtasks.in(conversationId, account.userId).map(toldSubtask) });
+      const told = subtasks.in(conversationId, account.userId).map(toldSubtask);
+      return ok({ conversationId, tasks: [...goals.in(conversationId, account.userId), ...told] });
+    },
+    continuousTask({ account, values }) {
+      const found = goals.get(values.continuousTaskId, account.userId);
+      if (!found) return notFound('continuous_task');
+      const { task, iterations, interjections } = found;
+      return ok({ task, iterations, interjections });
+    },
+    continuousTaskControl({ account, body, values }) {
+      const taskId = values.continuousTaskId;
+      const found = goals.get(taskId, account.userId);
+      if (!found) return notFound('continuous_task');
+      if (found.task.endedAt || body['expectedRevision'] !== found.task.revision) {
+        return refuse(409, 'continuous_task_revision_conflict', 'The task has changed meanwhile.');
+      }
+      const { action } = body;
+      const eventId = goals.act(taskId, action as (typeof CONTINUOUS_TASK_CONTROL_ACTIONS)[number]);
+      return ok({ action, outcome: 'applied', eventId, taskId, task: goals.get(taskId, account.userId)!.task });
+    },
+    continuousTaskInterject({ account, body, values }) {
+      const taskId = values.continuousTaskId;
+      const found = goals.get(taskId, account.userId);
+      if (!found) return notFound('continuous_task');
+      if (found.task.endedAt) return refuse(409, 'continuous_task_ended', 'The task has ended.');
+      const said = { text: String(body['text']), clientMessageId: String(body['clientMessageId']) };
+      const interjectionId = goals.act(taskId, 'interject', said).replace('ctevt', 'ctint');
+      const runId = found.item.parentRunId;
+      return ok({ taskId, interjectionId, delivery: 'next_iteration', runId, replayed: false });
     },
     crossChatConfirmations: () => ok({ confirmations: [] }),
     crossChatRules: () => ok({ rules: [] }),

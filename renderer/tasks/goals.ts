@@ -1,0 +1,225 @@
+/**
+ * Goals that are pursued over many runs until they are met. While one goes on it is a line on the field of its chat, and a
+ * card whenever it waits for the person. All of this loads with the first goal.
+ */
+import {
+  type ContinuousTask,
+  type ContinuousTaskDetail,
+  isActiveContinuousTaskStatus,
+  readContinuousTaskControlReceipt,
+  readContinuousTaskResponse,
+  readConversationContinuousTaskItems,
+} from '../../core-adapter/tasks/continuousTask.ts';
+import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
+import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { Ask, AskChoice, Now } from '../page/slots.ts';
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
+import type { Text } from '../words/useWords.ts';
+import { goalWords } from './goalWords.ts';
+
+export const GOAL = 'goal';
+/** The list of the open chat tells of changes sooner. */
+const LOOK_EVERY_MS = 60_000;
+
+type Action = (typeof CONTINUOUS_TASK_CONTROL_ACTIONS)[number];
+/** What the person may want whatever has become of the goal since they looked. */
+const ANY_TIME: ReadonlySet<Action> = new Set(['stop', 'pause']);
+
+export interface GoalsOptions {
+  api: Pick<WindowApi, 'core'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  now: { put(now: Now): void; drop(id: string): void };
+  isVisible(): boolean;
+  /** Where an answer in the person's own words is written. */
+  AnswerField: NonNullable<Ask['Fields']>;
+  clock?: Clock;
+}
+
+export const titleOf = ({ goal }: ContinuousTask): string => {
+  const [line = ''] = goal.text.trim().split('\n', 1);
+  return line.length > 80 ? `${line.slice(0, 80)}…` : line;
+};
+const both = (make: (language: 'zh' | 'en') => string) => ({ zh: make('zh'), en: make('en') });
+export const dollars = (microUsd: number, language: string) =>
+  (microUsd / 1e6).toLocaleString(language, { style: 'currency', currency: 'USD' });
+
+const WAITS = {
+  delay: goalWords.later,
+  event: goalWords.waitsForEvent,
+  executor_offline: goalWords.waitsForComputer,
+  user: goalWords.waitsForYou,
+  budget: goalWords.waitsForYou,
+} as const;
+export function stateOf({ status, waiting, endedReason }: ContinuousTask): Text {
+  if (endedReason) return goalWords[endedReason];
+  if (status === 'awaiting_criteria_confirmation') return goalWords.waitsForYou;
+  if (status === 'paused') return goalWords.paused;
+  return waiting ? WAITS[waiting.kind] : goalWords.working;
+}
+
+export type Goals = ReturnType<typeof createGoals>;
+
+export function createGoals({ api, asks, now, isVisible, AnswerField, clock = systemClock }: GoalsOptions) {
+  const store = createStore<ReadonlyMap<string, ContinuousTaskDetail>>(new Map());
+  /** What each card was made of: one that is being read stays as it is. */
+  const asked = new Map<string, string>();
+  /** The same text said again after a lost answer is the same message. */
+  const unsaid = new Map<string, string>();
+  let identity = 0;
+  let cancelLook: Cancel | null = null;
+
+  const isGoing = ({ task }: ContinuousTaskDetail) => isActiveContinuousTaskStatus(task.status);
+
+  function take(detail: ContinuousTaskDetail) {
+    const { taskId, revision } = detail.task;
+    const held = store.get().get(taskId);
+    // An answer that was long on its way never takes the goal back.
+    if (held && held.task.revision > revision) return;
+    store.set(all => new Map(all).set(taskId, detail));
+    show(detail.task);
+    if (isGoing(detail)) cancelLook ??= clock.after(LOOK_EVERY_MS, look);
+  }
+
+  async function read(taskId: string): Promise<Refusal | null> {
+    const by = identity;
+    const answer = await ask(api.core.continuousTaskGet(taskId));
+    if (by !== identity) return null;
+    if (isRefusal(answer)) return answer;
+    const detail = readContinuousTaskResponse(answer.payload, taskId);
+    if (!detail) return { success: false, code: 'answer_unreadable' };
+    take(detail);
+    return null;
+  }
+
+  function look() {
+    cancelLook = null;
+    const going = [...store.get().values()].filter(isGoing);
+    if (going.length === 0) return;
+    cancelLook = clock.after(LOOK_EVERY_MS, look);
+    if (isVisible()) for (const { task } of going) void read(task.taskId);
+  }
+
+  /** Asks for what the person saw; null once it is so. */
+  async function control(taskId: string, action: Action, criterionKey?: string): Promise<Refusal | null> {
+    const by = identity;
+    if (ANY_TIME.has(action)) await read(taskId);
+    const held = store.get().get(taskId);
+    if (!held || by !== identity) return { success: false, code: 'continuous_task_gone' };
+    const { revision } = held.task;
+    const wanted = { action, expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
+    const answer = await ask(
+      api.core.continuousTaskControl(taskId, { ...wanted, ...(criterionKey && { criterionKey }) }),
+    );
+    if (by !== identity) return null;
+    const receipt = isRefusal(answer) ? null : readContinuousTaskControlReceipt(answer.payload);
+    if (receipt) take({ ...held, task: receipt.task });
+    const unread = await read(taskId);
+    if (isRefusal(answer)) return answer;
+    if (receipt?.outcome === 'refused' || receipt?.outcome === 'conflict') {
+      return { success: false, code: `continuous_task_${receipt.outcome}` };
+    }
+    const isChanged = (store.get().get(taskId)?.task.revision ?? 0) > revision;
+    return receipt || isChanged ? null : (unread ?? { success: false, code: 'answer_unreadable' });
+  }
+
+  async function say(taskId: string, text: string): Promise<Refusal | null> {
+    const by = identity;
+    const key = `${taskId} ${text}`;
+    const clientMessageId = unsaid.get(key) ?? crypto.randomUUID();
+    unsaid.set(key, clientMessageId);
+    const answer = await ask(api.core.continuousTaskInterject(taskId, { text, clientMessageId }));
+    if (by !== identity) return null;
+    if (isRefusal(answer)) return answer;
+    unsaid.delete(key);
+    await read(taskId);
+    return null;
+  }
+
+  function questionOf(task: ContinuousTask): Pick<Ask, 'question' | 'about' | 'choices' | 'Fields'> | null {
+    const { taskId, status, waiting, criteria } = task;
+    const does = (action: Action, criterionKey?: string) => () => control(taskId, action, criterionKey);
+    if (status === 'awaiting_criteria_confirmation') {
+      return {
+        question: goalWords.isThatDone,
+        about: criteria.items.map(one => one.text).join(' · '),
+        choices: [
+          { verb: goalWords.begin, kind: 'primary', run: does('confirm_criteria') },
+          { verb: goalWords.notThis, run: does('stop') },
+        ],
+      };
+    }
+    if (waiting?.kind === 'budget') {
+      const { quoteMicroUsd } = waiting;
+      return {
+        question: goalWords.budgetUsed,
+        about:
+          quoteMicroUsd === null
+            ? titleOf(task)
+            : both(language => `${titleOf(task)} · ${goalWords.about[language](dollars(quoteMicroUsd, language))}`),
+        choices: [
+          { verb: goalWords.goOn, kind: 'primary', run: does('extend_budget') },
+          { verb: goalWords.endHere, kind: 'danger', run: does('decline_budget') },
+        ],
+      };
+    }
+    if (waiting?.kind !== 'user') return null;
+    const { question, choices } = waiting;
+    const byHand = criteria.items.filter(one => one.checkKind === 'manual' && one.status !== 'met');
+    const answers: AskChoice[] = choices.map(choice => ({ verb: choice, run: () => say(taskId, choice) }));
+    const judged: AskChoice[] = byHand.map(({ key, text }) => ({
+      verb: both(language => goalWords.isMet[language](text)),
+      run: does('mark_manual_met', key),
+    }));
+    return {
+      question: question ?? goalWords.waits,
+      about: titleOf(task),
+      choices: answers.length > 0 ? answers : judged,
+      Fields: AnswerField,
+    };
+  }
+
+  function show(task: ContinuousTask) {
+    const { taskId, conversationId: chat, criteria, waiting, status } = task;
+    const id = `goal:${taskId}`;
+    const view = [GOAL, { taskId, title: titleOf(task) }] as const;
+    const question = questionOf(task);
+    if (question) {
+      now.drop(id);
+      const made = `${status} ${waiting?.kind} ${waiting?.since}`;
+      if (asked.get(taskId) === made) return;
+      asked.set(taskId, made);
+      const since = Date.parse(waiting?.since ?? task.updatedAt);
+      return asks.put({ id, chat, since, view, ...question });
+    }
+    if (asked.delete(taskId)) asks.drop(id);
+    if (!isActiveContinuousTaskStatus(status)) return now.drop(id);
+    const met = criteria.items.filter(one => one.status === 'met').length;
+    const state = stateOf(task);
+    const isWorking = state === goalWords.working;
+    const words =
+      isWorking || typeof state === 'string' ? titleOf(task) : both(said => `${titleOf(task)} · ${state[said]}`);
+    now.put({ id, chat, words, view, progress: [met, criteria.items.length] });
+  }
+
+  return {
+    ...{ get: store.get, subscribe: store.subscribe, read, control, say },
+    /** What Core lists of a chat. */
+    listed(items: readonly unknown[]) {
+      for (const { taskId, revision, continuousStatus } of readConversationContinuousTaskItems(items) ?? []) {
+        const held = store.get().get(taskId);
+        if (held ? revision > held.task.revision : isActiveContinuousTaskStatus(continuousStatus)) void read(taskId);
+      }
+    },
+    /** Somebody else is here. */
+    reset() {
+      identity++;
+      cancelLook?.();
+      cancelLook = null;
+      asked.clear();
+      unsaid.clear();
+      store.set(new Map());
+    },
+  };
+}
