@@ -66,7 +66,13 @@ function reasonOf(server: Connector['server'], wasSignedIn: boolean): McpOAuthSt
 }
 
 const hostOf = (address: string) => URL.parse(address)?.host ?? address;
-const WHY = { oauth_denied: 'denied', expired: 'tooLate' } as const;
+const WHY = {
+  oauth_denied: 'denied',
+  expired: 'tooLate',
+  oauth_registration_unavailable: 'notRegistered',
+  keychain_read_failed: 'locked',
+  keychain_write_failed: 'locked',
+} as const;
 
 function Here({ connector: { serverId, server }, isAsked }: PlaceProps) {
   const t = useWords(signWords);

@@ -37,13 +37,17 @@ export const signWords = {
   notDone: { zh: '登录没有完成。', en: 'The sign-in did not complete.' },
   denied: { zh: '你没有允许访问。', en: 'Access was not allowed.' },
   tooLate: { zh: '登录花费的时间太长。', en: 'The sign-in took too long.' },
+  notRegistered: {
+    zh: '这个服务只接受手动登记的应用。请改为在云端运行这个连接器，然后在那里登记。',
+    en: 'This service wants VeskBrell registered by hand. Add the connector to run in the cloud, and register it there.',
+  },
   noKeychain: {
     zh: '在这台电脑上运行的连接器只能在 macOS 上登录。请改为在云端运行它。',
     en: 'Signing in to connectors that run on this computer takes the keychain of macOS. Add it to run in the cloud instead.',
   },
   locked: {
     zh: '钥匙串没有回应。请解锁后再试。',
-    en: 'The keychain does not answer. Unlock it, and look again.',
+    en: 'The keychain does not answer. Unlock it, and try again.',
   },
   lookAgain: { zh: '再看一次', en: 'Look again' },
   elsewhere: {
