@@ -46,6 +46,32 @@ test('a document from the chat is saved, opened, shown and found again after a n
   await after.page.waitForText(name);
 });
 
+test('what was made for a project lands in its folder', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const club = join(desk.folder, 'club');
+  mkdirSync(club);
+  await page.click({ role: 'button', name: 'Projects' });
+  await electron.answerOpenDialog([club]);
+  await page.click({ role: 'button', name: 'Add a folder…' });
+  await page.click('.ProjectsPage li > button');
+  await page.click('.PageHeader .Button');
+  await say(page, '/document');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Save' });
+  await page.waitForText('Saved in the project’s folder');
+  const made = readdirSync(club, { recursive: true }).map(String);
+  const document = join(club, made.find(path => path.endsWith('.html')) ?? '');
+  assert.match(readFileSync(document, 'utf8'), /<h1>A weekend in the mountains/);
+
+  writeFileSync(document, 'My own words');
+  await page.click({ role: 'button', name: 'Save' });
+  await page.waitForText('was changed, so it stays as it is');
+  assert.equal(readFileSync(document, 'utf8'), 'My own words');
+});
+
 test('what changes in a project at Core comes back into its folder on this computer', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();

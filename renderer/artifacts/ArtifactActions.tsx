@@ -26,7 +26,9 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
     held.results?.find(one => one.artifactVersionId === artifactVersionId && one.isThere),
   );
   const phase = way?.command?.phase;
-  const isBusy = !!way && !way.refusal && (!phase || ['awaiting_confirmation', 'confirmed', 'running'].includes(phase));
+  const inProject = way?.inProject;
+  const isUnderWay = !phase || ['awaiting_confirmation', 'confirmed', 'running'].includes(phase);
+  const isBusy = !!way && !way.refusal && !inProject && isUnderWay;
   const failure = way && !isBusy ? failureOf(way, t) : null;
   const opening = useAction((id: string) => api.artifactNative.openSaved(id));
   const revealing = useAction((id: string, evenIfChanged?: boolean) =>
@@ -91,6 +93,7 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
           </p>
         )}
         {!isBusy && saved && <SavedTo saved={saved} />}
+        {inProject && <p>{t.savedInProject(inProject.length === 1 ? inProject[0]! : '')}</p>}
         {failure && (
           <p data-trouble>
             {failure.text} {failure.code && <code>{failure.code}</code>}

@@ -17,6 +17,10 @@ export const artifactWords = {
     zh: (path: string) => `之前也保存在 ${path}，可能是在另一台电脑上。`,
     en: (path: string) => `Also saved before as ${path}, perhaps on another computer.`,
   },
+  savedInProject: {
+    zh: (path: string) => `已保存到项目文件夹${path && `：${path}`}`,
+    en: (path: string) => `Saved in the project’s folder${path && ` as ${path}`}`,
+  },
   gone: { zh: '保存的文件已被移动或删除。', en: 'The saved file was moved or deleted.' },
   changed: { zh: '保存之后，这个文件被修改过。', en: 'This file was changed after it was saved.' },
   showAnyway: { zh: '仍然显示', en: 'Show it anyway' },
@@ -50,6 +54,10 @@ export const artifactWords = {
   inProject: {
     zh: '它属于一个项目的文件夹。要另存一份，请用“另存为”。',
     en: 'This belongs in its project’s folder. For a copy elsewhere, use “Save as”.',
+  },
+  projectChanged: {
+    zh: '项目文件夹里的这个文件已被修改，所以保持不变。要另存一份，请用“另存为”。',
+    en: 'The file in the project’s folder was changed, so it stays as it is. For a copy elsewhere, use “Save as”.',
   },
   notSaved: { zh: '没有保存。', en: 'It wasn’t saved.' },
   results: { zh: '保存的成果', en: 'Saved results' },

@@ -21,6 +21,7 @@ const WORDS: Readonly<Record<string, PlainWords>> = {
   ...{ native_artifact_package_too_large: 'tooLarge', native_artifact_open_failed: 'noOpener' },
   ...{ native_artifact_saved_copy_missing: 'gone', native_artifact_save_destination_expired: 'chooseAgain' },
   ...{ native_artifact_digest_mismatch: 'damaged', artifact_deliver_project_folder: 'inProject' },
+  project_update_conflict: 'projectChanged',
   ...{ native_artifact_watch_timeout: 'tooLate', device_task_expired: 'tooLate' },
 };
 

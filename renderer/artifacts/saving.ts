@@ -6,17 +6,25 @@ import type {
 } from '../../window-contract/requests/artifactNative.ts';
 import { reviewDigestOf } from '../page/reviewDigest.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { putIntoProject } from './intoProject.ts';
 import { setWay, shelf } from './shelf.ts';
 
 const { artifactNative } = api;
-type Planned = { success: true; plan: NativeArtifactPlan } | Refusal;
+type Planned = { success: true; plan: NativeArtifactPlan } | (Refusal & { bindingId?: string });
 
-async function carryOut({ artifactVersionId }: ArtifactVersionRef, plan: () => Promise<Planned>) {
+async function carryOut(of: ArtifactVersionRef, plan: () => Promise<Planned>) {
+  const { artifactVersionId } = of;
   const way = { command: null, refusal: null };
   setWay(artifactVersionId, way);
   const refused = (refusal: Refusal) => setWay(artifactVersionId, { command: null, refusal });
   const planned = await ask(plan());
-  if (isRefusal(planned)) return refused(planned);
+  if (isRefusal(planned)) {
+    const bindingId = 'bindingId' in planned ? planned.bindingId : undefined;
+    const put = bindingId ? await putIntoProject(of, bindingId) : planned;
+    // Another account may be here by now.
+    if (shelf.get().onTheirWay[artifactVersionId] !== way) return;
+    return isRefusal(put) ? refused(put) : setWay(artifactVersionId, { ...way, inProject: put.paths });
+  }
   const { commandId, planId } = planned.plan;
   const reviewDigest = await reviewDigestOf(api.core, { kind: 'command_plan', id: planId });
   const confirmed = await ask(

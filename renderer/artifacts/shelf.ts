@@ -9,6 +9,8 @@ export interface OnItsWay {
   /** Null while Core is asked for a plan. */
   command: NativeArtifactCommand | null;
   refusal: Refusal | null;
+  /** Where it lies in its project by now. */
+  inProject?: readonly string[];
 }
 interface Shelf {
   /** The newest first; null until it was read. */

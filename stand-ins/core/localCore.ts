@@ -8,6 +8,7 @@ import { profileHandlers } from './account/profile.ts';
 import { reportHandlers } from './account/reports.ts';
 import { signInHandlers } from './account/signIn.ts';
 import { usageHandlers } from './account/usage.ts';
+import { projectUpdateHandlers } from './artifacts/intoProject.ts';
 import { nativeActionHandlers } from './artifacts/nativeActions.ts';
 import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
 import { approvalHandlers } from './chat/approvals.ts';
@@ -100,6 +101,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
+    projectUpdateHandlers,
     watchedBrowserHandlers,
     approvalHandlers,
     conversationHandlers,

@@ -1,11 +1,6 @@
 /** What becomes of a version on the person's computer: where it lands there, and the files that are granted for it. */
 import { createHash } from 'node:crypto';
-import { extname } from 'node:path';
 import { CARD_ONLY_POLICY } from '../../../core-contracts/approvals/values.ts';
-import {
-  ARTIFACT_LIBRARY_CATEGORY_DIRS,
-  type ArtifactLibraryCategory,
-} from '../../../core-contracts/artifacts/library.ts';
 import { artifactGatewayRoutes } from '../../../core-contracts/artifacts/routes.ts';
 import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-step-facts/document.ts';
 import type { Clock } from '../../../shared/clock.ts';
@@ -19,6 +14,7 @@ import type { DeviceTasks } from '../device-node/deviceTasks.ts';
 import { type Account, type AskedByUser, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
+import { landingPlace, projectFolderOf } from './landingPlace.ts';
 
 interface NativeCommand {
   commandId: string;
@@ -53,18 +49,6 @@ const isWhole = (files: readonly { filePath: string }[]) =>
   files.every(({ filePath }, at) => at === 0 || filePath === ASSISTANT_DOCUMENT_SPEC_FILE_PATH);
 const SAVE_LABEL = { en: 'Save it as a file', zh: '另存为文件' };
 
-const categoryOf = (kind: string, mimeType: string): ArtifactLibraryCategory => {
-  if (kind === 'presentation') return 'slides';
-  if (kind === 'image' || mimeType.startsWith('image/')) return 'poster';
-  if (kind === 'web_page') return 'web_page';
-  return kind === 'document' ? 'document' : 'other';
-};
-const plainName = (title: string) =>
-  title
-    .replace(/[\u0000-\u001f\u007f/\\:*?"<>|]+/g, ' ')
-    .replace(/^[.\s]+/, '')
-    .trim();
-
 export function openNativeActions(of: {
   records: Records;
   clock: Clock;
@@ -77,13 +61,6 @@ export function openNativeActions(of: {
   const { records, clock, artifacts, approvals, devices, deviceTasks } = of;
   const commands = records.listed<NativeCommand>('native-artifact-commands');
   const grants = records.listed<Grant>('artifact-grants');
-
-  const placeOf = ({ version, files }: NonNullable<ReturnType<Artifacts['whole']>>) => {
-    const [primary] = files;
-    const category = categoryOf(version.artifactKind, primary!.mimeType);
-    const fileName = `${plainName(version.title).slice(0, 100)}${extname(primary!.filePath)}`;
-    return { category, categoryDir: ARTIFACT_LIBRARY_CATEGORY_DIRS[category], fileName };
-  };
 
   of.commands.join({
     hydrate(commandId, { userId }) {
@@ -114,7 +91,6 @@ export function openNativeActions(of: {
   });
 
   return {
-    placeOf,
     /** Where this account's devices have saved a version in their libraries. */
     deliveries: (artifactVersionId: string, { userId }: Account) =>
       commands.all().flatMap(one =>
@@ -134,7 +110,7 @@ export function openNativeActions(of: {
       if (!device) return refuse(409, 'device_node_unknown', 'This device is not registered.');
       const action = String(body['action']);
       const isPackage = isRecord(body['package']);
-      const { fileName, categoryDir } = placeOf(version);
+      const { fileName, categoryDir } = landingPlace(version);
       const chosen = action === 'reveal' ? [] : isPackage ? version.files : version.files.slice(0, 1);
       const granted = chosen.map(file => {
         const grant: Grant = {
@@ -182,7 +158,8 @@ export function openNativeActions(of: {
   };
 }
 
-export function nativeActionHandlers({ accounts, artifacts, nativeActions }: Core) {
+export function nativeActionHandlers(core: Core) {
+  const { accounts, artifacts, nativeActions } = core;
   return serve(artifactGatewayRoutes, accounts.signedIn, {
     nativeActions: nativeActions.plan,
     grantedContent: ({ values, account }) =>
@@ -198,7 +175,7 @@ export function nativeActionHandlers({ accounts, artifacts, nativeActions }: Cor
     deliver({ values, account, body }) {
       const version = artifacts.whole(values.artifactId, values.artifactVersionId, account.userId);
       if (!version) return notFound('artifact');
-      const { category, categoryDir, fileName } = nativeActions.placeOf(version);
+      const { category, categoryDir, fileName } = landingPlace(version);
       const destination = {
         rootKind: 'artifacts_library',
         category,
@@ -208,6 +185,11 @@ export function nativeActionHandlers({ accounts, artifacts, nativeActions }: Cor
       };
       const deliverable = { artifactVersionId: values.artifactVersionId, title: version.version.title };
       const { deviceNodeId } = body;
+      const folder = projectFolderOf(core, version, account.userId);
+      if (folder) {
+        const { bindingId } = folder.binding;
+        return ok({ instruction: { location: 'project_folder', bindingId, deliverable } });
+      }
       return ok({ instruction: { location: 'artifacts_library', deliverable, deviceNodeId, destination } });
     },
     deliverable({ values, account }) {

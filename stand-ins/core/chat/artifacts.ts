@@ -138,6 +138,11 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
     },
     whole,
     repair: (made: Made) => versions.put(made.version.artifactVersionId, { ...made, worksAt: clock.now() + REPAIR_MS }),
+    /** Of all files that it ever had. */
+    digestsOf: (artifactId: string) =>
+      versions
+        .all()
+        .flatMap(one => (one.version.artifactId === artifactId ? one.files.map(file => file.contentHash) : [])),
     /** As the list of what a run made names them. */
     ofRun: ({ runId, conversationId, assistantMessageId: messageId }: AssistantRunV1) =>
       ofConversation(conversationId)

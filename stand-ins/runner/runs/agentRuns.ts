@@ -68,7 +68,8 @@ export const agentRuns: Subject = runner => {
     });
     tell('agent.run.finished', run, { state: runs.find(run.run_id).state });
     const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
-    await core('POST', path, { lease, evidence: { runId: run.run_id, state: runs.find(run.run_id).state } });
+    const { state } = runs.find(run.run_id);
+    await core('POST', path, { lease, evidence: { runId: run.run_id, state, exitCode: printed['exitCode'] ?? null } });
   }
 
   /** In the application's own browser: it needs no folder. */
