@@ -314,7 +314,11 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
     update,
     expireStaleFollows,
     followCommands,
-    hasPendingCommands: () => [...commands.values()].some(({ record }) => record.phase === 'confirmed'),
+    /** Of a package, further files may wait at Core for as long as it is under way. */
+    hasPendingCommands: () =>
+      [...commands.values()].some(
+        ({ record: { phase }, packageId }) => phase === 'confirmed' || (phase === 'running' && packageId !== null),
+      ),
 
     /** The task of a grant begins. Throws when the person has cancelled what it belongs to. */
     taskBegins(grantId: string, taskId: string): { destination: ChosenFile | null } {
@@ -364,6 +368,7 @@ export function createArtifactCommands(options: ArtifactCommandsOptions) {
       }
       update(record.commandId, { files, ...failure, ...saved, phase });
       if (isOver && packageId) packages.forget(packageId, cancelledHere());
+      else if (packageId) requestPoll();
     },
 
     /** Core accepts this device no longer: none of these will come to it. */

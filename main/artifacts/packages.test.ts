@@ -144,18 +144,25 @@ test('a folder of its own takes every file, and goes along when the person renam
 });
 
 test('all files of a version arrive by one press, also when one of them fails', async t => {
-  const { make, person, ask, confirm, work, updates, folders, core } = await artifactsOnCore(t);
+  const { make, person, ask, confirm, poll, work, updates, folders, core, actions } = await artifactsOnCore(t);
   const version = make([
     { filePath: 'index.html', mimeType: 'text/html', content: '<h1>' },
     { filePath: 'img/a.svg', mimeType: 'image/svg+xml', content: '<svg>' },
   ]);
+  /** After the first file, also behind a hidden window. */
+  const asksForMore: boolean[] = [];
   const all = async (format: string) => {
     const { plan } = await ask('artifactNative:preparePackage', { ...version, format, title: 'My: page' });
     await confirm(plan);
+    await poll();
+    await core.deviceTasks.settled(core.deviceTasks.all().at(-2)!.task.taskId);
+    asksForMore.push(actions.hasPendingCommands());
     await work();
+    assert.ok(!actions.hasPendingCommands());
     return updates.findLast(one => one.commandId === plan.commandId)!;
   };
   const { phase, files, saved } = await all('folder');
+  assert.equal(person.waitedFor, 2, 'after the confirmation and the first file');
   assert.deepEqual([phase, files, saved?.displayPath], ['succeeded', { done: 2, total: 2 }, '~/Downloads/My page']);
   assert.equal(await fs.readFile(join(folders.downloads, 'My page', 'img', 'a.svg'), 'utf8'), '<svg>');
   person.savesAs = join(folders.downloads, 'page.zip');
@@ -168,6 +175,7 @@ test('all files of a version arrive by one press, also when one of them fails', 
   person.savesAs = join(folders.downloads, 'half.zip');
   const lost = await all('zip');
   assert.deepEqual([lost.phase, lost.files.done], ['failed', 0]);
+  assert.deepEqual(asksForMore, [true, true, true, false]);
   assert.deepEqual((await fs.readdir(folders.downloads)).sort(), ['My page', 'My page (2)', 'page.zip']);
 });
 

@@ -32,6 +32,8 @@ export async function artifactsOnCore(t: { after(work: () => Promise<void>): voi
     shown: [] as string[],
     opened: [] as string[],
     cannotOpen: '',
+    /** How often this device was to ask Core at once. */
+    waitedFor: 0,
   };
   const updates: NativeArtifactCommand[] = [];
   const readReview = async ({ kind, id }: { kind: string; id: string }) =>
@@ -77,7 +79,7 @@ export async function artifactsOnCore(t: { after(work: () => Promise<void>): voi
         device: actions,
         contextKey: () => held.context.contextId,
         sendGatedApproval: createGatedApprovalSender(gate, { clock }),
-        requestPoll() {},
+        requestPoll: () => void person.waitedFor++,
         sendToRenderer: (_channel, command) => void updates.push(command),
       },
     );
