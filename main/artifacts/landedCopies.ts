@@ -10,11 +10,10 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { digest, like } from '../../shared/reading/values.ts';
-import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { nativePackageRelativePath } from './artifactNames.ts';
-import { digestOfFile } from './landing.ts';
+import { neverSaved, requireUnchanged, type SavedCopy } from './savedCopy.ts';
 
 export const PENDING_GRANTS_KEY = 'artifactPendingGrants';
 export const PERSISTED_KEY = 'artifactPersistedCopies';
@@ -40,20 +39,12 @@ export interface PendingGrantFacts {
   selfContained?: true;
 }
 
-export interface PersistedCopy {
-  path: string;
-  /** Of the file as it was written. */
-  digest: string;
+export interface PersistedCopy extends SavedCopy {
   categoryDir: string;
   fileName: string;
   selfContained: boolean;
   /** Of the account under which it landed. */
   contextKey: string | null;
-}
-
-export interface SavedCopy {
-  path: string;
-  digest: string;
 }
 
 export interface LandedCopiesOptions {
@@ -124,27 +115,10 @@ export function createLandedCopies({
   };
   const savedCopy = (taskId: string): SavedCopy | null => savedCopyOf(own(mapAt(SAVED_COPIES_KEY), taskId));
 
-  /** Shows a copy in its folder, when it is still the file that was written. */
-  async function revealUnchanged(copy: SavedCopy | null): Promise<string> {
-    if (!copy)
-      throw new NativeArtifactError('native_artifact_saved_copy_missing', 'The saved copy is not on this Mac.');
-    const found = await digestOfFile(copy.path);
-    if (found === null) {
-      throw new NativeArtifactError('native_artifact_saved_copy_missing', 'The saved copy was moved or deleted.');
-    }
-    if (found !== copy.digest) {
-      const message = 'The saved copy was modified since it was saved.';
-      throw new NativeArtifactError('native_artifact_saved_copy_changed', message);
-    }
-    showItemInFolder(copy.path);
-    return found;
-  }
-
   const lives = (value: unknown) => isRecord(value) && Date.parse(String(own(value, 'expiresAt'))) > clock.now();
 
   return {
-    rememberGrant: (grantId: string, facts: PendingGrantFacts): void => keep(PENDING_GRANTS_KEY, grantId, facts, lives),
-    /** Those of a package, in one step. */
+    /** In one step, with all of a package. */
     rememberGrants(grants: ReadonlyMap<string, PendingGrantFacts>): void {
       const held = Object.entries(mapAt(PENDING_GRANTS_KEY)).filter(([, value]) => lives(value));
       store.set(PENDING_GRANTS_KEY, { ...Object.fromEntries(held), ...Object.fromEntries(grants) });
@@ -185,13 +159,13 @@ export function createLandedCopies({
     },
     savedCopy,
 
-    /** For the person who looks at a card: no task of Core is behind it. */
-    async revealPersisted(artifactVersionId: string): Promise<void> {
-      await revealUnchanged(persistedRecord(artifactVersionId));
-    },
-    /** For a task of Core, with the proof of what was shown. */
+    /** Shows a copy in its folder for a task of Core, with the proof of what was shown. */
     async reveal(taskId: string, revealTaskId: string) {
-      const outputDigest = await revealUnchanged(savedCopy(revealTaskId));
+      const copy = savedCopy(revealTaskId);
+      if (!copy) throw neverSaved();
+      await requireUnchanged(copy);
+      showItemInFolder(copy.path);
+      const { digest: outputDigest } = copy;
       const evidence = [REVEAL_EVIDENCE_LABEL, taskId, revealTaskId, outputDigest].join(':');
       return {
         outcomeCode: 'artifact_native_revealed',

@@ -118,7 +118,7 @@ test('a saved copy is shown and used only while it is what was saved, for the ac
   account = sha256('somebody else');
   assert.equal(await bytes(), undefined);
   account = copy.contextKey;
-  await copies.revealPersisted('v1');
+  await copies.reveal('first', 'task');
   const { outputDigest, destinationEvidenceDigest } = await copies.reveal('reveal', 'task');
   assert.deepEqual([shown, outputDigest, destinationEvidenceDigest.length], [[path, path], copy.digest, 64]);
   await assert.rejects(copies.reveal('reveal', 'none'), { message: 'The saved copy is not on this Mac.' });
@@ -126,9 +126,9 @@ test('a saved copy is shown and used only while it is what was saved, for the ac
   await fs.writeFile(path, '<b>');
   assert.equal(await bytes(), undefined);
   assert.equal(log.lines.length, 1);
-  await assert.rejects(copies.revealPersisted('v1'), { code: 'native_artifact_saved_copy_changed' });
+  await assert.rejects(copies.reveal('reveal', 'task'), { code: 'native_artifact_saved_copy_changed' });
   await fs.rm(path);
-  await assert.rejects(copies.revealPersisted('v1'), { code: 'native_artifact_saved_copy_missing' });
+  await assert.rejects(copies.reveal('reveal', 'task'), { code: 'native_artifact_saved_copy_missing' });
 
   for (let at = 0; at < 510; at++) copies.rememberPersisted(`n${at}`, copy);
   assert.deepEqual(
@@ -156,10 +156,12 @@ test('grants are kept until they end, and read back with what holds of them', ()
     byteLength: 1,
     expiresAt: new Date(clock.now() + 1000).toISOString(),
   };
-  copies.rememberGrant('g1', { ...grant, packageId: 'a'.repeat(24), relativePath: '../x', openAfter: true });
+  copies.rememberGrants(
+    new Map([['g1', { ...grant, packageId: 'a'.repeat(24), relativePath: '../x', openAfter: true as const }]]),
+  );
   assert.deepEqual(copies.pendingGrant('g1'), { ...grant, openAfter: true });
   clock.set(clock.now() + 1000);
-  copies.rememberGrant('g2', grant);
+  copies.rememberGrants(new Map([['g2', grant]]));
   assert.deepEqual([copies.pendingGrant('g1'), copies.pendingGrant('g2')?.fileName], [null, 'a']);
   copies.forgetGrants();
   assert.equal(copies.pendingGrant('g2'), null);

@@ -167,7 +167,6 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
       persistedDeliverableBytes: landed.persistedDeliverableBytes,
       fetchSelfContainedDeliverable: deliveries.fetchSelfContainedDeliverable,
     },
-    revealPersisted: landed.revealPersisted,
   };
 }
 

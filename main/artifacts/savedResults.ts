@@ -7,7 +7,7 @@ import { digest, int, oneOf, text } from '../../shared/reading/values.ts';
 import type { SavedResult } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { digestOfFile } from './landing.ts';
+import { copyGone, neverSaved, requireUnchanged } from './savedCopy.ts';
 
 export const SAVED_RESULTS_KEY = 'artifactSavedResults';
 const MAX_KEPT = 500;
@@ -65,10 +65,8 @@ export function createSavedResults(options: SavedResultsOptions) {
   function find(resultId: string) {
     const found = read(resultId, own(all(), resultId));
     if (found) return found;
-    throw new NativeArtifactError('native_artifact_saved_copy_missing', 'The saved copy is not on this Mac.');
+    throw neverSaved();
   }
-  const gone = () =>
-    new NativeArtifactError('native_artifact_saved_copy_missing', 'The saved copy was moved or deleted.');
 
   return {
     /** `resultId` names the action that saved it. */
@@ -105,23 +103,16 @@ export function createSavedResults(options: SavedResultsOptions) {
     },
 
     async reveal(resultId: string, evenIfChanged: boolean): Promise<void> {
-      const { path, digest: saved } = find(resultId);
-      if (!(await fs.lstat(path).catch(() => null))) throw gone();
-      if (saved !== null && !evenIfChanged) {
-        const found = await digestOfFile(path);
-        if (found === null) throw gone();
-        if (found !== saved) {
-          const message = 'The saved copy was modified since it was saved.';
-          throw new NativeArtifactError('native_artifact_saved_copy_changed', message);
-        }
-      }
+      const { path, digest } = find(resultId);
+      if (!(await fs.lstat(path).catch(() => null))) throw copyGone();
+      if (digest !== null && !evenIfChanged) await requireUnchanged({ path, digest });
       showItemInFolder(path);
     },
 
     /** With the application of the system for it: also what the person has changed since. */
     async open(resultId: string): Promise<void> {
       const { path } = find(resultId);
-      if (!(await fs.lstat(path).catch(() => null))) throw gone();
+      if (!(await fs.lstat(path).catch(() => null))) throw copyGone();
       const refusal = await openPath(path);
       if (refusal !== '') throw new NativeArtifactError('native_artifact_open_failed', refusal);
     },

@@ -5,10 +5,11 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { statSync } from 'node:fs';
 import { realpath as realPathOf } from 'node:fs/promises';
-import { isAbsolute, join, relative, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import { type Clock, every, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { OutputTail } from '../../../shared/outputTail.ts';
+import { isInside } from '../../shared/files/fileNames.ts';
 import { buildChildEnv } from '../../shared/platform/childEnvironment.ts';
 import { guardedSignal, ownedChildPid } from '../../shared/platform/processSignalGuard.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
@@ -36,10 +37,6 @@ export interface DirectCommandOptions extends CommandFolders {
   clock?: Clock;
 }
 
-const isInside = (path: string, folder: string) => {
-  const way = relative(folder, path);
-  return way === '' || (way !== '..' && !way.startsWith('../') && !isAbsolute(way));
-};
 const directoryHere = (path: string) => statSync(path).isDirectory();
 
 /** The real folder in which the command runs. */
@@ -56,15 +53,15 @@ export async function resolveDesktopCommandCwd(cwd: DesktopCommandCwd, of: Comma
   const real = (path: string) => realpath(path).catch(() => null);
   const [realBase, target] = [await real(base), await real(join(base, cwd.path))];
   if (realBase === null || target === null) throw refuse('missing', 'The working directory does not exist.');
-  if (!isInside(target, realBase)) throw refuse('escape', 'The working directory resolves outside its base.');
+  if (!isInside(realBase, target)) throw refuse('escape', 'The working directory resolves outside its base.');
   for (const root of (of.runnerBoundRoots?.() ?? []).filter(isAbsolute)) {
     const managed = (await real(root)) ?? resolve(root);
-    const overlaps = isProject && (isInside(realBase, managed) || isInside(managed, realBase));
-    if (isInside(target, managed) || overlaps) throw bound();
+    const overlaps = isProject && (isInside(managed, realBase) || isInside(realBase, managed));
+    if (isInside(managed, target) || overlaps) throw bound();
   }
   if (!isProject) {
     const allowed = await Promise.all(homePaths().map(path => (path === '' ? realBase : real(join(realBase, path)))));
-    if (!allowed.some(folder => folder !== null && isInside(target, folder))) {
+    if (!allowed.some(folder => folder !== null && isInside(folder, target))) {
       throw refuse('not_allowed', 'The working directory is outside the allowed home directories.');
     }
   }

@@ -9,7 +9,7 @@ import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
 import { numbered } from '../../shared/files/fileNames.ts';
-import { type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
+import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
 import { claim, discard, replace, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import type { LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
@@ -24,6 +24,7 @@ import {
   type WrittenEntry,
 } from './saveManifest.ts';
 import {
+  BAD_FOLDER,
   type Decided,
   decideProjectFileAction,
   decideProjectFileActions,
@@ -32,6 +33,7 @@ import {
   inspectProjectTarget,
   type ProjectFileDecision,
   type ProjectTarget,
+  rejected,
   resolveProjectRoot,
 } from './saveTarget.ts';
 
@@ -230,6 +232,7 @@ export async function saveProjectCheckpoint(
       const of = { fetchContent, checkpoint, lastHere, note: ledger.noteSelfWrites };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
+      if (error instanceof FolderError) throw rejected(BAD_FOLDER);
       // Errors of the system name places.
       if (error instanceof Error && 'syscall' in error) throw failed('A project file could not be written.');
       throw error;

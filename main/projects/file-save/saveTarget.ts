@@ -1,8 +1,9 @@
 /** What stands in a folder where a file is to go. The person's own edits are never written over. */
 import type { Dirent, Stats } from 'node:fs';
 import fs from 'node:fs/promises';
-import { isAbsolute, join, sep } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
+import { isInside } from '../../shared/files/fileNames.ts';
 import { DesktopProjectSaveError } from './saveFailures.ts';
 import { DESKTOP_PROJECT_SAVE_LIMITS, type ProjectFileSaveEntry } from './saveManifest.ts';
 
@@ -16,10 +17,10 @@ export interface ProjectTarget {
 export type ProjectFileDecision = 'created' | 'updated' | 'unchanged' | 'deleted' | 'absent' | 'conflict';
 
 const COMPARED_BYTES = 4 * DESKTOP_PROJECT_SAVE_LIMITS.fileBytes;
-const rejected = (message: string) => new DesktopProjectSaveError('pathRejected', message);
+export const rejected = (message: string) => new DesktopProjectSaveError('pathRejected', message);
 const unbound = (message: string) => new DesktopProjectSaveError('rootUnbound', message);
 const LEAVES = 'Path leaves the project folder.';
-const BAD_FOLDER = 'A folder on the path is a link or a file.';
+export const BAD_FOLDER = 'A folder on the path is a link or a file.';
 
 export async function resolveProjectRoot(root: string | null): Promise<string> {
   if (root === null || !isAbsolute(root)) throw unbound('This project has no local folder on this desktop.');
@@ -31,8 +32,6 @@ export async function resolveProjectRoot(root: string | null): Promise<string> {
   if (real !== root) throw unbound('The project folder moved since it was imported.');
   return real;
 }
-
-const isInside = (root: string, path: string) => path === root || path.startsWith(root + sep);
 
 /** Null when nothing is there. */
 async function look(path: string, message: string): Promise<Stats | null> {
