@@ -4,7 +4,11 @@ import {
   parseKernelSkillPathLabel,
   readKernelSkillInvalidIssues,
 } from '../../../core-adapter/mcp/skillRecords.ts';
-import { buildKernelSkillWriteRequest, checkKernelSkillMarkdown } from '../../../core-adapter/mcp/skillWrites.ts';
+import {
+  buildKernelSkillWriteRequest,
+  checkKernelSkillMarkdown,
+  type SkillWriteRequestV1,
+} from '../../../core-adapter/mcp/skillWrites.ts';
 import { KERNEL_SKILL_WRITE_LIMITS } from '../../../core-contracts/mcp/skillRoutes.ts';
 import { nullable, orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
@@ -19,7 +23,7 @@ import { done } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useTyped } from '../../page/useTyped.ts';
-import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../one/ConnectorBody.css';
 import { issueWords } from './SkillBody.tsx';
@@ -69,6 +73,10 @@ function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
       const file = done(api.localRunner.filesRead(place.rootId, `${place.directory}/SKILL.md`, { encoding: 'utf8' }));
       const told = await part(file, ({ content }) => readSkillText(content));
       if (!isRefusal(told)) return { text: told, isLost: false };
+      const folders = await ask(api.localRunner.listBindings());
+      // Nobody writes over a text that only could not be read just now.
+      if (isRefusal(folders) || folders.some(({ rootId }) => rootId === place.rootId)) return told;
+      return { text: { ...EMPTY, description }, isLost: false };
     }
     const held = kept?.digest === digest ? readSkillText(kept.markdown) : null;
     return { text: held ?? { ...EMPTY, description }, isLost: held === null };
@@ -109,6 +117,8 @@ function Editor({ of, skill, first }: EditorProps) {
     place?.kind === 'bound' ? (known.find(({ rootId }) => rootId === place.rootId)?.value ?? null) : chosen;
   // A skill of a folder is written into that folder, or nowhere.
   const isHomeless = place?.kind === 'bound' && folder === null && folders.answer !== null;
+  // Core writes skills to the top of a folder only: there it would become a second one.
+  const isDeep = place?.kind === 'bound' && !place.topLevel;
   const name = skill?.record.name ?? skillNameOf(title);
   const [, keep] = useTyped('skill', name, keptText, null);
   const markdown = writeSkillText(name, written);
@@ -125,7 +135,7 @@ function Editor({ of, skill, first }: EditorProps) {
       ...(digest !== null && { expectedDigest: digest }),
     });
     if (!request.ok) return { success: false, code: request.code };
-    const saved = finished(await writeSkill(request.body), name, markdown, keep, of);
+    const saved = finished(await writeSkill(request.body), request.body, keep, of);
     if (saved.success) setDraft(null);
     return saved;
   });
@@ -179,14 +189,14 @@ function Editor({ of, skill, first }: EditorProps) {
           </Notice>
         ))}
       {check.unsupportedFields.length > 0 && <small>{t.unsupported(check.unsupportedFields.join(', '))}</small>}
-      {isHomeless && <Notice kind="warning">{t.folderElsewhere}</Notice>}
+      {(isHomeless || isDeep) && <Notice kind="warning">{isHomeless ? t.folderElsewhere : t.folderDeeper}</Notice>}
       <NotSaved refusal={saving.refusal} isNew={digest === null} />
       <div className="ConnectorBody-buttons">
         <Button
           kind="primary"
           type="submit"
           busy={saving.isBusy}
-          disabled={isEmpty || issues.length > 0 || (place?.kind === 'bound' && folder === null)}
+          disabled={isEmpty || issues.length > 0 || isDeep || (place?.kind === 'bound' && folder === null)}
         >
           {t.save}
         </Button>
@@ -201,11 +211,10 @@ function Editor({ of, skill, first }: EditorProps) {
   );
 }
 
-/** After a write: the text is kept for the next edit, under the digest that Core now has. */
+/** After a write: the text is kept for the next edit, under the digest that Core now has. A project's lies in its folder. */
 function finished(
   answer: Awaited<ReturnType<typeof writeSkill>>,
-  name: string,
-  markdown: string,
+  { scope, name, skillMarkdown: markdown }: SkillWriteRequestV1,
   keep: (text: { digest: string; markdown: string }) => void,
   view: unknown,
 ): { success: true } | Refusal {
@@ -214,10 +223,10 @@ function finished(
     const [issue] = readKernelSkillInvalidIssues(payload);
     return { ...answer, success: false, ...(issue && { code: issue }) };
   }
-  const saved = skillCatalog
-    .get()
-    .answer?.skills.find(({ record: one }) => one.name === name && one.origin !== 'builtin');
-  if (saved) keep({ digest: saved.record.digest, markdown });
+  const saved = skillCatalog.get().answer?.skills.find(({ record: one, location }) => {
+    return one.name === name && one.origin !== 'builtin' && location.kind === 'core';
+  });
+  if (saved && scope === 'user') keep({ digest: saved.record.digest, markdown });
   dropView(VIEW, view);
   return { success: true };
 }
@@ -248,7 +257,7 @@ function ImportFolder({ of }: { of: unknown }) {
     if (issue) return { success: false, code: issue };
     const request = buildKernelSkillWriteRequest({ scope: 'user', ...read, imported: true });
     if (!request.ok) return { success: false, code: request.code };
-    return finished(await writeSkill(request.body), read.name, read.skillMarkdown, keep, of);
+    return finished(await writeSkill(request.body), request.body, keep, of);
   });
   return (
     <>

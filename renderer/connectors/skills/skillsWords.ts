@@ -63,6 +63,10 @@ export const skillsWords = {
     zh: '它所在的文件夹不在这台电脑上，请在那里编辑。',
     en: 'Its folder isn’t on this computer. Edit it where it lies.',
   },
+  folderDeeper: {
+    zh: '它在项目的子文件夹里，请在那里编辑。',
+    en: 'It lies in a subfolder of the project. Edit it there.',
+  },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It was not saved. Please try again.' },
   skill_changed: {
     zh: '这个技能在此期间已更改。请先复制你写的内容，再放弃更改并重新编辑。',
