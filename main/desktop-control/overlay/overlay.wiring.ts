@@ -3,6 +3,7 @@ import { app, BrowserWindow, screen, systemPreferences } from 'electron';
 import { createListeners } from '../../../shared/listeners.ts';
 import type { InputActivity } from '../../../window-contract/browser/userTakeoverPolicy.ts';
 import { DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL } from '../../../window-contract/requests/desktopControl.ts';
+import { displayAt } from '../../shared/pictures/desktopScreenshotMask.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
 import { nativeBoxes, prefersChinese } from '../../shared/processWide.wiring.ts';
@@ -23,9 +24,9 @@ const displayOf = ({ id, bounds, workArea }: Electron.Display): OverlayDisplay =
   ...{ id, bounds: { ...bounds }, workArea: { ...workArea } },
 });
 
-function displayForIndex(index = 0): OverlayDisplay | null {
-  const display = index === 0 ? screen.getPrimaryDisplay() : screen.getAllDisplays()[index];
-  return display ? displayOf(display) : null;
+function displayForIndex(index?: number): OverlayDisplay | null {
+  const display = displayAt(screen, index);
+  return display && displayOf(display);
 }
 
 function prefersReducedMotion(): boolean {

@@ -1,9 +1,9 @@
 /** All that a step on the desktop needs of this computer, in one record. */
-import type { DesktopCapture } from '../../shared/pictures/desktopScreenshotMask.ts';
+import { type DesktopCapture, displayAt } from '../../shared/pictures/desktopScreenshotMask.ts';
 import type { FrontmostApp } from '../companion/answers.ts';
 import type { GatedComputer } from '../companion/computerGate.ts';
 import type { DesktopAppCandidate } from '../companion/desktopControlError.ts';
-import { createDesktopPictures, type DesktopPicturesOptions, displayAt } from './desktopPictures.ts';
+import { createDesktopPictures, type DesktopPicturesOptions } from './desktopPictures.ts';
 import { type AppQuery, createInstalledApps, type InstalledAppsOptions } from './installedApps.ts';
 
 /** By the names of the steps, with those of the companion. */

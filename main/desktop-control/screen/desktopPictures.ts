@@ -1,6 +1,11 @@
 /** Pictures of a display or of one window, small enough for Core. */
 import type { Rectangle } from '../../shared/pictures/bitmap.ts';
-import { DESKTOP_SCREENSHOT_JPEG_QUALITY, type DesktopCapture } from '../../shared/pictures/desktopScreenshotMask.ts';
+import {
+  DESKTOP_SCREENSHOT_JPEG_QUALITY,
+  type DesktopCapture,
+  type Displays,
+  displayAt,
+} from '../../shared/pictures/desktopScreenshotMask.ts';
 import { recordOf } from '../companion/answers.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 
@@ -25,21 +30,13 @@ export interface PlatformDisplay {
 }
 
 export interface DesktopPicturesOptions {
-  screen: {
-    getPrimaryDisplay(): PlatformDisplay;
-    getAllDisplays(): PlatformDisplay[];
-    getDisplayMatching(area: Rectangle): PlatformDisplay;
-  };
+  screen: Displays<PlatformDisplay> & { getDisplayMatching(area: Rectangle): PlatformDisplay };
   getSources(options: {
     types: ['screen'];
     thumbnailSize: Size;
   }): Promise<{ display_id: string; thumbnail: Picture }[]>;
   createFromBuffer(bytes: Buffer): Picture;
 }
-
-/** Absent or 0 is the primary display, any other number its place in the system's list. */
-export const displayAt = (screen: DesktopPicturesOptions['screen'], displayId?: number): PlatformDisplay | null =>
-  (displayId ? screen.getAllDisplays()[displayId] : screen.getPrimaryDisplay()) ?? null;
 
 const atLeastOne = (size: number) => Math.max(1, Math.round(size));
 const shrunk = ({ width, height }: Size, by: number): Size => ({

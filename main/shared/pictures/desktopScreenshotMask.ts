@@ -97,13 +97,19 @@ function orNull<T>(work: () => T | null): T | null {
   }
 }
 
+export interface Displays<Display> {
+  getPrimaryDisplay(): Display;
+  getAllDisplays(): Display[];
+}
+
+/** Absent or 0 is the primary display, any other number its place in the system's list. */
+export const displayAt = <Display>(screen: Displays<Display>, displayId?: number): Display | null =>
+  (displayId ? screen.getAllDisplays()[displayId] : screen.getPrimaryDisplay()) ?? null;
+
 /** The platform's pictures and displays. */
 export interface ScreenshotShell {
   nativeImage: PlatformPictures;
-  screen: {
-    getPrimaryDisplay(): { bounds: Rectangle };
-    getAllDisplays(): { bounds: Rectangle }[];
-  };
+  screen: Displays<{ bounds: Rectangle }>;
 }
 
 export function createScreenshotMaskDeps(
@@ -113,7 +119,7 @@ export function createScreenshotMaskDeps(
   return {
     ...createPictureCodec(nativeImage, DESKTOP_SCREENSHOT_JPEG_QUALITY),
     displayOrigin(displayId) {
-      const display = displayId ? screen.getAllDisplays()[displayId] : screen.getPrimaryDisplay();
+      const display = displayAt(screen, displayId);
       return display ? { x: display.bounds.x, y: display.bounds.y } : null;
     },
     sensitiveRegions,
