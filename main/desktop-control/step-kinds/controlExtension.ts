@@ -1,8 +1,6 @@
 /** What a kind of desktop step is to the executor, which claims it, keeps its lease and settles it with Core. */
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 
-export { DesktopControlError } from '../companion/desktopControlError.ts';
-
 /** What the receipt tells Core of a step that was done. */
 export type StepEvidence = Readonly<Record<string, unknown>>;
 

@@ -34,6 +34,8 @@ export const DESKTOP_CONTROL_EXECUTION_TIMEOUT_MS = 120_000;
 const TYPING_MS_PER_UNIT = 100;
 const FRONT_CHANGED = ['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed'];
 const HAND_NOTICED_WITHIN_MS = 200;
+/** For these Core expects no receipt from here. */
+const NOT_OURS: ReadonlySet<AbortReason> = new Set(['revoked', 'session_lost', 'context_changed']);
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 
 export interface DesktopControlBinding {
@@ -99,7 +101,7 @@ export function createControlSteps(options: ControlStepOptions) {
     let actedAt: number | null = null;
 
     const overtaken = (): AbortReason | null => {
-      if (aborted === 'user_takeover' || aborted === 'timed_out') return aborted;
+      if (aborted !== null && !NOT_OURS.has(aborted)) return aborted;
       return options.isPausedByUser() ? 'user_takeover' : null;
     };
     /** What has happened has happened: the person's hand and the clock come too late for it. */
@@ -200,8 +202,7 @@ export function createControlSteps(options: ControlStepOptions) {
       return { code: FAILURE_CODE.test(code) ? code : 'desktop_step_failed', candidates };
     }
     /** Core has given the step to nobody or somebody else, or another account is signed in. */
-    const isOver = (error: unknown) =>
-      error instanceof DesktopControlAborted && error.reason !== 'user_takeover' && error.reason !== 'timed_out';
+    const isOver = (error: unknown) => error instanceof DesktopControlAborted && NOT_OURS.has(error.reason);
 
     async function carryThrough(): Promise<void> {
       // Since the last step the person may have opened anything.

@@ -87,7 +87,7 @@ test('typing at a point is the assistant’s own click and keys, and a later cli
   assert.deepEqual(hands, ['mouse', 'mouse arrived', 'keys', 'keys arrived', 'end']);
 });
 
-test('a grant that is taken back ends a command that runs, too', async t => {
+test('a grant that is taken back ends a command that runs, and so does a quit', async t => {
   const desk = await openControlDesk(t);
   let held = 0;
   desk.executor.registerDesktopControlExtension({
@@ -101,11 +101,18 @@ test('a grant that is taken back ends a command that runs, too', async t => {
       }
     },
   });
-  const running = desk.run({ action: 'desktop.run_command' });
-  while (held === 0) await later(5);
-  desk.state.isWithdrawn = true;
-  const [receipt] = await running;
-  assert.equal(receipt?.failureCode, 'desktop_control_not_granted');
+  for (const [end, failureCode] of [
+    [() => (desk.state.isWithdrawn = true), 'desktop_control_not_granted'],
+    [desk.executor.stop, 'desktop_step_closed'],
+  ] as const) {
+    Object.assign(desk.state, { isWithdrawn: false });
+    held = 0;
+    const running = desk.run({ action: 'desktop.run_command' });
+    while (held === 0) await later(5);
+    void end();
+    const [receipt] = await running;
+    assert.equal(receipt?.failureCode, failureCode);
+  }
 });
 
 test('another app in front by the person’s own click is a take-over, and no failure', async t => {

@@ -226,7 +226,7 @@ export function createDesktopControlExecutor(options: DesktopControlExecutorOpti
     },
     resumeForUser: () => void (userPause = null),
     async stop() {
-      running?.abort('timed_out');
+      running?.abort('closed');
       waiting?.abort();
       await running?.ended;
     },

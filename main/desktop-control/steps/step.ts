@@ -9,7 +9,13 @@ import type { StepPresenter } from '../step-kinds/stepPresenter.ts';
 
 export type AbortReason =
   /** Core took the step back, or its lease is gone. */
-  'revoked' | 'user_takeover' | 'session_lost' | 'context_changed' | 'timed_out';
+  | 'revoked'
+  | 'user_takeover'
+  | 'session_lost'
+  | 'context_changed'
+  | 'timed_out'
+  /** The application quits. */
+  | 'closed';
 
 /** The step was stopped from outside. */
 export class DesktopControlAborted extends Error {

@@ -50,6 +50,7 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
     zh: '这个项目在这台电脑上没有文件夹。',
     en: 'The project has no folder on this computer.',
   },
+  desktop_step_closed: { zh: 'VeskBrell 当时被关闭了。', en: 'VeskBrell was closed meanwhile.' },
   desktop_step_timed_out: { zh: '用时过长，已停止。', en: 'It took too long, and was stopped.' },
   ...each(YOUR_HAND, 'interrupted_by_user', 'desktop_user_takeover'),
   ...each(NO_COMPANION, 'desktop_executor_unavailable', 'desktop_frontmost_app_unsupported'),
