@@ -6,7 +6,7 @@ import { Notice } from '../design/Notice.tsx';
 import { Select } from '../design/Select.tsx';
 import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -19,6 +19,7 @@ export function PermissionsPage() {
       <UseComputerCard />
       <SystemCard />
       <DecidingCard />
+      <RememberedCard />
     </>
   );
 }
@@ -118,6 +119,30 @@ function DecidingCard() {
         />
       )}
       <Refused refusal={saving.refusal ?? savingBrowser.refusal}>{t.notDone}</Refused>
+    </Card>
+  );
+}
+
+/** The chats to which others may send without asking. */
+function RememberedCard() {
+  const t = useWords(permissionWords);
+  const rules = useAnswer(() => part(api.agentTasks.crossChatRules(), answer => answer.items));
+  const forgetting = useAction(async (ruleId: string) => {
+    const answer = await api.agentTasks.deleteCrossChatRule(ruleId);
+    rules.again();
+    return answer;
+  });
+  if (!rules.answer?.length) return null;
+  return (
+    <Card title={t.remembered} about={t.rememberedAbout}>
+      {rules.answer.map(({ ruleId, target }) => (
+        <CardRow key={ruleId} label={target.title}>
+          <Button size="small" disabled={forgetting.isBusy} onClick={() => void forgetting.run(ruleId)}>
+            {t.askAgain}
+          </Button>
+        </CardRow>
+      ))}
+      <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
     </Card>
   );
 }

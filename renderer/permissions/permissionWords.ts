@@ -54,6 +54,13 @@ export const permissionWords = {
   notDone: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
   undone: { zh: '已撤销', en: 'Undone' },
 
+  remembered: { zh: '记住的答复', en: 'Remembered answers' },
+  rememberedAbout: {
+    zh: '其他对话可以直接向这些对话发送消息，不再询问。',
+    en: 'Other chats may send messages to these without asking.',
+  },
+  askAgain: { zh: '重新询问', en: 'Ask again' },
+
   firstCheck: { zh: '要看看系统允许 Vesk 做什么吗？', en: 'See what the system lets VeskBrell do?' },
   firstCheckAbout: {
     zh: '有些功能要先在系统设置里打开。以后也可以在“设置”的“权限”里查看。',

@@ -3,6 +3,7 @@ import { chats, sending } from '../chat/state/stores.ts';
 import { asks, now } from '../page/asks.ts';
 import { api, ask } from '../state/bridge.ts';
 import { route, session } from '../state/stores.ts';
+import { createCrossChatAsks } from './crossChatAsks.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { readThread } from './remoteThreads.ts';
 import { say } from './say.ts';
@@ -26,9 +27,23 @@ export const taskList = createTaskList({
   isVisible: () => document.visibilityState === 'visible',
 });
 const taskAsks = createTaskAsks({ api, asks, decided: () => void taskList.load() });
-taskList.subscribe(() => taskAsks.show(taskList.get().tasks));
+const crossChat = createCrossChatAsks({
+  ...{ api, asks },
+  isSignedIn: () => session.get().phase === 'signedIn',
+  isOfTask: id => taskList.get().tasks.some(one => one.pendingConfirmation?.toolCallId === id),
+});
+taskList.subscribe(() => {
+  taskAsks.show(taskList.get().tasks);
+  crossChat.show();
+});
+api.on('notifications:updated', ({ items }) => void (items.length > 0 && crossChat.load()));
+// A run waits for the person, or no longer does.
+api.on('chat:turnLive', ({ waitingUser }) => void (waitingUser !== undefined && crossChat.load()));
 taskList.start();
-addEventListener('focus', () => void taskList.load());
+addEventListener('focus', () => {
+  void taskList.load();
+  void crossChat.load();
+});
 api.on('notifications:activate', ({ id, conversationId }) => {
   void ask(api.notifications.markRead(id));
   if (conversationId === null) route.openPlace('tasks');
@@ -57,6 +72,7 @@ session.onIdentity(() => {
   messages.reset();
   taskAsks.reset();
   taskList.reset();
+  crossChat.reset();
   subtasks.reset();
   viewing = undefined;
   look();

@@ -16,6 +16,20 @@ export interface TaskAsksOptions {
 
 const MORE_CREDITS = 50;
 
+export const sendTo = (title: string) => ({ zh: taskWords.sendTo.zh(title), en: taskWords.sendTo.en(title) });
+export function choicesOf(
+  mayAllow: boolean,
+  mayRemember: boolean,
+  decide: (decision: ConfirmationDecision) => Promise<Refusal | null>,
+): Ask['choices'] {
+  const allow = { verb: taskWords.allow, kind: 'primary' as const, run: () => decide({ decision: 'approve' }) };
+  const always = { verb: taskWords.allowChat, run: () => decide({ decision: 'approve', rememberTarget: true }) };
+  return [
+    ...(mayAllow ? [allow, ...(mayRemember ? [always] : [])] : []),
+    { verb: taskWords.refuse, run: () => decide({ decision: 'reject' }) },
+  ];
+}
+
 export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
   const { agentTasks, core } = api;
   /** The id of each card, and what it was made of. */
@@ -66,18 +80,10 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     };
     const isSend = pending.kind === 'cross_chat_send';
     const preview = isSend ? pending.preview : 'impact' in pending ? pending.impact : null;
-    const allow = { verb: taskWords.allow, kind: 'primary' as const, run: () => decide({ decision: 'approve' }) };
-    const always = {
-      verb: taskWords.allowChat,
-      run: () => decide({ decision: 'approve', rememberTarget: true }),
-    };
     return {
-      question: isSend ? { zh: taskWords.sendTo.zh(summary), en: taskWords.sendTo.en(summary) } : summary,
+      question: isSend ? sendTo(summary) : summary,
       ...(preview && { about: preview }),
-      choices: [
-        ...(actions.includes('approve') ? [allow, ...(isSend && pending.rememberable ? [always] : [])] : []),
-        { verb: taskWords.refuse, run: () => decide({ decision: 'reject' }) },
-      ],
+      choices: choicesOf(actions.includes('approve'), isSend && pending.rememberable, decide),
     };
   }
 

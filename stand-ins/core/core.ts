@@ -30,6 +30,7 @@ import type { DeviceFolder, FolderRequests } from './runner/folders.ts';
 import { openRuns } from './runs/runs.ts';
 import { openAccounts } from './server/accounts.ts';
 import { openRecords } from './server/records.ts';
+import { openCrossChat } from './tasks/crossChat.ts';
 import { openGoals } from './tasks/goals.ts';
 import { openSubtasks } from './tasks/subtasks.ts';
 
@@ -86,6 +87,7 @@ export function openCore(of: {
     runs,
     subtasks: openSubtasks({ records, clock, runs }),
     goals: openGoals({ records, clock, runs }),
+    crossChat: openCrossChat({ records, approvals, runs }),
     controlSteps: openControlSteps({ clock, runs, records, desktopGrants }),
     watchedBrowser: openWatchedBrowser({ clock }),
     /** By the computer's node id. */

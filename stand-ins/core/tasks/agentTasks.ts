@@ -93,7 +93,7 @@ const projection = (task: Task) => ({
 });
 
 export function agentTaskHandlers(core: Core) {
-  const { accounts, approvals, conversations, records, runs, subtasks, goals } = core;
+  const { accounts, approvals, conversations, records, runs, subtasks, goals, crossChat } = core;
   const seen = records.listed<{ read: true }>('reminders-read');
   const tasksOf = (userId: string) => runs.of(userId).flatMap(run => taskOf(run) ?? []);
   const ofRun = (runId: string, userId: string) => {
@@ -201,8 +201,18 @@ export function agentTaskHandlers(core: Core) {
       const runId = found.item.parentRunId;
       return ok({ taskId, interjectionId, delivery: 'next_iteration', runId, replayed: false });
     },
-    crossChatConfirmations: () => ok({ confirmations: [] }),
-    crossChatRules: () => ok({ rules: [] }),
+    crossChatConfirmations: ({ account }) => ok({ confirmations: crossChat.pending(account.userId) }),
+    crossChatDecision: request => crossChat.decide(request.values.crossChatConfirmationId, request),
+    crossChatRules: ({ account }) =>
+      ok({ rules: crossChat.rulesOf(account.userId).map(({ userId: _, ...told }) => told) }),
+    crossChatRule({ account, values }) {
+      const { crossChatRuleId } = values;
+      if (!crossChat.rulesOf(account.userId).some(one => one.ruleId === crossChatRuleId)) {
+        return notFound('cross_chat_rule');
+      }
+      crossChat.forget(crossChatRuleId);
+      return ok();
+    },
     notifications({ account: { userId }, values }) {
       const told = tasksOf(userId)
         .filter(task => task.state !== 'active')

@@ -1,4 +1,4 @@
-/** Tasks that stop for the person: their budget is used up, or a step needs their leave. */
+/** Runs that stop for the person: a task's budget is used up, or something needs their leave. */
 
 import { ask, opening, reply, type Script } from '../runs/script.ts';
 import { taskOf } from '../runs/taskScripts.ts';
@@ -52,5 +52,18 @@ export const decision: Script = function* (turn) {
   yield fact('agent.task.finished', 'completed', { state: isAllowed ? 'succeeded' : 'cancelled' });
   yield* reply(
     isAllowed ? say('The message is sent.', '消息已发送。') : say('Nothing was sent.', '没有发送任何内容。'),
+  );
+};
+
+/** An answer that wants to send something to another chat. */
+export const relay: Script = function* (turn) {
+  const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+  yield* opening(turn);
+  const { with: answer } = yield* ask(turn, 'tool_confirmation', {
+    en: 'A message to another chat needs your leave.',
+    zh: '向另一个对话发送消息需要你同意。',
+  });
+  yield* reply(
+    answer === 'approve' ? say('The message is sent.', '消息已发送。') : say('Nothing was sent.', '没有发送任何内容。'),
   );
 };

@@ -1,0 +1,90 @@
+/** What one chat wants to send to another, asked on the field of the chat that wants it. */
+import type { CrossChatConfirmation } from '../../core-adapter/tasks/agentTaskContracts.ts';
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
+import { reviewDigestOf } from '../page/reviewDigest.ts';
+import type { Ask } from '../page/slots.ts';
+import { ask, isRefusal } from '../state/bridge.ts';
+import { choicesOf, sendTo } from './taskAsks.ts';
+
+export interface CrossChatAsksOptions {
+  api: Pick<WindowApi, 'agentTasks' | 'core'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  isSignedIn(): boolean;
+  /** A step of a long task wants it: then the card of that task asks. */
+  isOfTask(confirmationId: string): boolean;
+}
+
+export function createCrossChatAsks({ api, asks, isSignedIn, isOfTask }: CrossChatAsksOptions) {
+  const { agentTasks, core } = api;
+  const shown = new Set<string>();
+  let waiting: readonly CrossChatConfirmation[] = [];
+  let identity = 0;
+  let turn = 0;
+  let isOffered = true;
+
+  function put({
+    confirmationId,
+    conversationId,
+    target,
+    preview,
+    createdAt,
+    rememberable,
+    ...one
+  }: CrossChatConfirmation) {
+    // Read at once: what is approved is what stood there when the card came.
+    const digest = one.reviewDigest ?? reviewDigestOf(core, { kind: 'cross_chat', id: confirmationId });
+    async function decide(decision: ConfirmationDecision) {
+      const reviewDigest = decision.decision === 'approve' ? await digest : null;
+      const sent = { ...decision, ...(reviewDigest && { reviewDigest }) };
+      const answer = await ask(agentTasks.decideCrossChat(confirmationId, sent));
+      // Somebody may have decided before.
+      if (!isRefusal(answer) || answer.status === 409 || answer.status === 404) await load();
+      return isRefusal(answer) ? answer : null;
+    }
+    asks.put({
+      ...{ id: `send:${confirmationId}`, chat: conversationId, isWhole: true, since: Date.parse(createdAt ?? '') || 0 },
+      ...{ question: sendTo(target.title), choices: choicesOf(true, rememberable, decide) },
+      ...(preview && { about: preview }),
+    });
+  }
+
+  function show() {
+    const own = waiting.filter(one => !isOfTask(one.confirmationId));
+    const ids = new Set(own.map(one => one.confirmationId));
+    for (const id of shown) {
+      if (ids.has(id)) continue;
+      shown.delete(id);
+      asks.drop(`send:${id}`);
+    }
+    for (const one of own) {
+      // A card that is being read stays as it is.
+      if (shown.has(one.confirmationId)) continue;
+      shown.add(one.confirmationId);
+      put(one);
+    }
+  }
+
+  async function load(): Promise<void> {
+    if (!isSignedIn() || !isOffered) return;
+    const [by, mine] = [identity, ++turn];
+    const answer = await ask(agentTasks.crossChatConfirmations({ state: 'pending' }));
+    if (by !== identity || mine !== turn) return;
+    if ('items' in answer) {
+      waiting = answer.items.filter(one => one.state === 'pending');
+      show();
+    } else if (answer.status === 404 || answer.status === 501) isOffered = false;
+  }
+  return {
+    show,
+    load,
+    /** Somebody else is signed in, or nobody. */
+    reset() {
+      identity++;
+      shown.clear();
+      waiting = [];
+      isOffered = true;
+      void load();
+    },
+  };
+}
