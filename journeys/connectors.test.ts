@@ -79,6 +79,17 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click('.ConnectorBody form button[type="submit"]');
   await page.waitForText('The address has to begin with https://.');
 
+  // A package with several programs: the person says which, and can change their mind.
+  await page.click({ role: 'tab', name: 'Package' });
+  await page.type('@club/notes-suite', field('Package on npm'));
+  await page.click(button('Continue'));
+  for (const name of ['reader', 'writer']) {
+    await page.click({ role: 'combobox', name: 'Program to start' });
+    await page.click({ role: 'option', name });
+    await page.click(button('Continue'));
+    await page.waitFor(run => [...document.querySelectorAll('dd')].some(one => one.textContent === run), name);
+  }
+
   // Refused: it stays as it was, and says so.
   const { servers } = mcpClientRoutes;
   const { configEnabled, configs } = mcpConfigurationRoutes;

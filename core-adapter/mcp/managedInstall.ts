@@ -17,7 +17,6 @@ import {
   isRecord,
   list,
   nullable,
-  or,
   orNull,
   own,
   type Read,
@@ -169,15 +168,13 @@ const exactVersion = where(text(128), isKernelMcpExactVersion);
 const npm = record({ name: npmName, version: exactVersion });
 const installId = code(200); // assumed
 
-/** What a person has to see before something runs on their computer. Core sends more, which is left out. */
+/** What a person has to see before something runs on their computer: what can't be shown as it is makes the plan unreadable. */
 const installPlan = record({
   planDigest: digest,
   npm: record({ name: npmName, version: exactVersion, integrity: orNull(text(200)) }),
-  displayName: orNull(plainText(LIMITS.title)),
   command: orNull(plainText(1_024)),
-  egress: orNull(egress),
-  envNames: or(list(environmentName, 256), []),
-  installScripts: orNull(int(0, 100_000)),
+  egress: defaulted(nullable(egress), () => null),
+  envNames: defaulted(list(environmentName, 256), () => []),
   depCount: orNull(int(0, 100_000)),
 }); // assumed
 export type KernelMcpInstallPlan = Read<typeof installPlan>;

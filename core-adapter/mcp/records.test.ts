@@ -15,6 +15,7 @@ import {
   kernelMcpManagedEnvLiteralIssue,
   parseKernelMcpNpmSpec,
   readKernelMcpEgress,
+  readKernelMcpInstallPlan,
   readKernelMcpManaged,
 } from './managedInstall.ts';
 import { kernelMcpPaths, kernelMcpRegistryPaths } from './paths.ts';
@@ -195,6 +196,11 @@ test('installations', () => {
   // What is not used of a long list is named.
   const hosts = Array.from({ length: 34 }, (_, at) => `h${at}.example`);
   assert.deepEqual(kernelMcpEgressFromText(hosts.join()).invalid, ['h32.example', 'h33.example']);
+
+  const plan = { planDigest: digest, npm: { name: 'archive', version: '1.0.0' }, egress: { mode: 'denied' } };
+  assert.deepEqual(readKernelMcpInstallPlan({ plan })?.egress, { mode: 'denied' });
+  // Nobody agrees to what could not be shown to them.
+  assert.equal(readKernelMcpInstallPlan({ ...plan, egress: { mode: 'everything' } }), null);
 
   const managed = { installId: 'i', state: 'installed', npm: { name: 'archive', version: '1.0.0' } };
   assert.equal(readKernelMcpManaged({ ...managed, latestVersion: '1.0.0' })?.latestVersion, null);

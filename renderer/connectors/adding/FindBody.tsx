@@ -226,6 +226,15 @@ function Entry({ entry: listed, facts, onBack }: EntryProps) {
 function Remote({ name, url, transport }: { name: string; url: string; transport: string }) {
   const t = useWords(findWords);
   const adding = useAction(() => addAndShow({ kind: 'web', name, address: url, transport }, VIEW));
+  const there = useConnectors().answer?.list.find(({ entry, server }) => (entry?.config ?? server)?.url === url);
+  if (there) {
+    return (
+      <>
+        <p>{t.there}</p>
+        <Button onClick={() => openConnector(there.serverId)}>{t.open}</Button>
+      </>
+    );
+  }
   return (
     <div className="ConnectorBody-form">
       <p>

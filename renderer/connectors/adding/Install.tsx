@@ -39,15 +39,17 @@ export interface InstallProps {
 }
 
 interface State {
+  /** What it was asked for. Another wish needs another plan. */
+  about: string;
   isBusy: boolean;
   plan: KernelMcpInstallPlan | null;
-  /** Programs of the package, of which Core wants one. */
-  bins: readonly string[];
   problem: 'notPlanned' | 'notInstalled' | 'planChanged' | 'unclear' | null;
   isStarted: boolean;
   refusal: Refusal | null;
 }
-const START: State = { isBusy: false, plan: null, bins: [], problem: null, isStarted: false, refusal: null };
+const START: State = { about: '', isBusy: false, plan: null, problem: null, isStarted: false, refusal: null };
+/** The programs of a package, of which Core wants one. */
+const NO_PROGRAMS = { of: '', bins: [] as readonly string[], chosen: '' };
 const payloadOf = (answer: object): unknown => ('payload' in answer ? answer.payload : null);
 
 /** Installs a program on this computer: Core makes a plan, the person reads it, and one click installs just that. */
@@ -59,37 +61,39 @@ export function Install({ source, variables, from }: InstallProps) {
   const nodeId = useThisComputer();
   const [values, setValues] = useState<Readonly<Record<string, string>>>({});
   const [sites, setSites] = useState('');
-  const [bin, setBin] = useState('');
-  const [state, setState] = useState(START);
+  const [programs, setPrograms] = useState(NO_PROGRAMS);
+  const [last, setLast] = useState(START);
   const { egress, invalid } = egressOf(sites);
   const plain = variables.filter(({ secret }) => !secret);
   const secrets = variables.filter(({ secret }) => secret).map(({ name }) => name);
   const env = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ''));
+  const of = JSON.stringify(source);
+  const { bins, chosen: bin } = programs.of === of ? programs : NO_PROGRAMS;
   const asked = { source, nodeId, scope: { kind: 'user' }, egress, env, ...(bin !== '' && { bin }) };
   const body = buildKernelMcpInstallPlanRequest(asked);
-  /** Another wish needs another plan. */
-  const wish = (change: () => void) => {
-    change();
-    setState(START);
-  };
+  const about = JSON.stringify(asked);
+  const state = last.about === about ? last : START;
+  /** What comes too late for a wish is dropped. */
+  const become = (next: Partial<State>) => setLast(now => (now.about === about ? { ...now, ...next } : now));
 
   async function ask(path: string, sent: unknown, problem: 'notPlanned' | 'notInstalled') {
-    setState(held => ({ ...held, isBusy: true, problem: null, refusal: null }));
+    setLast({ ...state, about, isBusy: true, problem: null, refusal: null });
     const answer = await askKernel(path, 'POST', sent);
     if (!isRefusal(answer)) return payloadOf(answer);
-    const { bins, plan } = kernelMcpInstallRefusalDetails(payloadOf(answer));
+    const { bins: offered, plan } = kernelMcpInstallRefusalDetails(payloadOf(answer));
+    if (offered.length > 0) setPrograms({ of, bins: offered, chosen: '' });
     const isNew = plan !== null && answer.status === 409;
-    setState(held => ({
-      ...{ isBusy: false, isStarted: false, plan: isNew ? plan : held.plan, bins, refusal: answer },
+    become({
+      ...{ isBusy: false, refusal: answer, ...(isNew && { plan }) },
       problem: isNew ? 'planChanged' : problem === 'notInstalled' && isUnclear(answer) ? 'unclear' : problem,
-    }));
+    });
     return null;
   }
   async function makePlan() {
     const payload = await ask(kernelMcpRegistryPaths.plan(), body, 'notPlanned');
     if (payload === null) return;
     const plan = readKernelMcpInstallPlan(payload);
-    setState({ ...START, plan, problem: plan ? null : 'notPlanned' });
+    become({ isBusy: false, plan, problem: plan ? null : 'notPlanned' });
   }
   async function install({ planDigest }: KernelMcpInstallPlan) {
     const before = new Set(connectorCatalog.get().answer?.list.map(({ serverId }) => serverId));
@@ -97,13 +101,13 @@ export function Install({ source, variables, from }: InstallProps) {
     const payload = await ask(kernelMcpRegistryPaths.install(), sent, 'notInstalled');
     if (payload === null) return;
     const isStarted = readKernelMcpInstallStarted(payload) !== null;
-    setState({ ...START, isStarted, problem: isStarted ? null : 'unclear' });
+    become({ isBusy: false, plan: null, isStarted, problem: isStarted ? null : 'unclear' });
     await lookAtConnectors();
     const made = connectorCatalog.get().answer?.list.find(({ serverId }) => !before.has(serverId));
     if (made) await showNew(made.serverId, from);
   }
 
-  const { isBusy, plan, bins, problem, isStarted, refusal } = state;
+  const { isBusy, plan, problem, isStarted, refusal } = state;
   const literal = kernelMcpEnvLiteralRefusal(refusal?.error);
   if (nodeId === null) return <Notice kind="warning">{add.noComputer}</Notice>;
   return (
@@ -119,7 +123,7 @@ export function Install({ source, variables, from }: InstallProps) {
             label={name}
             required={required}
             value={value}
-            onValue={next => wish(() => setValues({ ...values, [name]: next }))}
+            onValue={next => setValues({ ...values, [name]: next })}
             hint={description}
             error={told && (told === 'value_newline' || told === 'value_too_long' ? t[told] : t.name_invalid)}
           />
@@ -128,7 +132,7 @@ export function Install({ source, variables, from }: InstallProps) {
       <TextField
         label={one.reach}
         value={sites}
-        onValue={next => wish(() => setSites(next))}
+        onValue={setSites}
         spellCheck={false}
         hint={one.reachAbout}
         error={invalid.length > 0 ? one.notUsed(invalid.join(', ')) : null}
@@ -139,7 +143,7 @@ export function Install({ source, variables, from }: InstallProps) {
           label={t.whichProgram}
           value={bin}
           options={['', ...bins].map(value => ({ value, label: value || t.whichProgram }))}
-          onValue={next => wish(() => setBin(next))}
+          onValue={chosen => setPrograms({ of, bins, chosen })}
         />
       )}
       {plan && <Plan plan={plan} />}
@@ -174,7 +178,7 @@ function Plan({ plan: { npm, command, egress, envNames, depCount } }: { plan: Ke
     [t.installs, `${npm.name} ${npm.version}`],
     ['', depCount === null ? null : t.parts(depCount)],
     [t.runs, command],
-    [t.reaches, (egress && kernelMcpEgressText(egress)) || t.nothing],
+    [t.reaches, egress ? kernelMcpEgressText(egress) || t.nothing : t.notSaid],
     [t.variables, envNames.join(', ')],
   ];
   return <Facts rows={rows} />;

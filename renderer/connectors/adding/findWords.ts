@@ -30,6 +30,7 @@ export const findWords = {
   source: { zh: '源代码', en: 'Source code' },
   connectsTo: { zh: '连接到', en: 'Connects to' },
   add: { zh: '添加', en: 'Add' },
+  there: { zh: '已经添加了。', en: 'You have added it already.' },
   open: { zh: '打开', en: 'Open it' },
 
   prepare: { zh: '继续', en: 'Continue' },
@@ -41,6 +42,7 @@ export const findWords = {
   installs: { zh: '安装', en: 'Installs' },
   runs: { zh: '运行', en: 'Runs' },
   reaches: { zh: '可以访问', en: 'May reach' },
+  notSaid: { zh: '没有说明', en: 'Not said' },
   nothing: { zh: '不能访问网络', en: 'No sites' },
   variables: { zh: '变量', en: 'Variables' },
   parts: {

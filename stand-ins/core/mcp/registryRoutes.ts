@@ -46,10 +46,10 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
       ...{ nodeId, scope, egress: egress ?? { mode: 'denied' }, bin: bin ?? null },
       ...{
         displayName: row ? serverOf(row).title : draft ? draft.name : npm.name,
-        command: idOf(npm.name),
+        command: bin ?? idOf(npm.name),
         depCount: 14,
       },
-      ...{ envNames: isRecord(env) ? Object.keys(env) : [], installScripts: 0 },
+      envNames: isRecord(env) ? Object.keys(env) : [],
     };
     const registryName = row ? serverOf(row).name : null;
     const serverId = draft ? serverIdOf(draft) : idOf(npm.name);
@@ -83,7 +83,13 @@ export function registryHandlers({ accounts, connectors, importScans, records, c
   const managed = serve(mcpInstallRoutes, accounts.signedIn, {
     plan({ body }) {
       const made = planOf(body);
-      return made ? ok({ plan: made.plan }) : notFound('package');
+      if (!made) return notFound('package');
+      // Some packages bring several programs along.
+      if (made.npm.name.endsWith('-suite') && !made.plan.bin) {
+        const details = { refusal: 'bin_ambiguous', bins: ['reader', 'writer'] };
+        return refuse(409, 'mcp_install_refused', 'Name the program to start.', { details });
+      }
+      return ok({ plan: made.plan });
     },
     install({ account, body: { planDigest, confirmation, ...asked } }) {
       const made = planOf(asked);
