@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { agentKernelDirectoryRoutes } from '../core-contracts/mcp/capabilityRoutes.ts';
+import { agentKernelDirectoryRoutes, capabilityCatalogRoutes } from '../core-contracts/mcp/capabilityRoutes.ts';
 import { mcpClientRoutes, mcpConfigurationRoutes } from '../core-contracts/mcp/kernelRoutes.ts';
 import { kernelSkillRoutes } from '../core-contracts/mcp/skillRoutes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -119,6 +119,20 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click(button('Models'));
   await page.click(button('Connectors and skills 2 waiting for you'));
   await row(page, 'Club archive', 'Switched off');
+
+  // A connector in the cloud does not answer, until somebody tries again.
+  const { userId } = desk.core.people.user;
+  const calendar = desk.core.connectors.byServer(desk.core.accounts.get(userId)!, 'calendar')!;
+  desk.core.connectors.allow(userId, calendar, [{ name: 'search', sideEffectClass: 'read' }]);
+  desk.core.connectors.update(calendar, { status: 'unreachable' });
+  await page.click(button('Models'));
+  await page.click(button('Connectors and skills 2 waiting for you'));
+  await page.click(button('Calendar Doesn’t answer'));
+  desk.core.steer(capabilityCatalogRoutes.endpointAction, { status: 502, times: 1 });
+  await page.click(button('Try again'));
+  await page.waitForText('It still can’t be reached.');
+  await page.click(button('Try again'));
+  await row(page, 'Calendar', '1 tool');
 });
 
 test('a person takes over what other programs use, and writes, checks, switches and deletes a skill', async () => {

@@ -3,6 +3,7 @@ import { buildKernelMcpCredentialWrite } from '../../../core-adapter/mcp/configC
 import { type KernelMcpDirectoryEntry, readKernelMcpDirectory } from '../../../core-adapter/mcp/directory.ts';
 import { kernelMcpPaths, kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import { type McpConfigListEntryV1, readKernelMcpConfigList } from '../../../core-adapter/mcp/serverConfig.ts';
+import { capabilityCatalogRoutes } from '../../../core-contracts/mcp/capabilityRoutes.ts';
 import { parseKernelMcpOAuthRef } from '../../../core-contracts/mcp/oauthRefs.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
@@ -27,6 +28,8 @@ export interface Connectors {
   /** Those that could not be read. */
   hidden: number;
 }
+
+const { endpointAction } = capabilityCatalogRoutes;
 
 /** The id of this computer, for what runs on it. Null until it is registered. */
 const computer = createStore<{ nodeId: string | null }>({ nodeId: null });
@@ -129,6 +132,14 @@ export const isInTrouble = ({ server }: Connector): boolean => TROUBLE.test(serv
 
 export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: boolean) =>
   changed(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
+
+/** Core connects to one in the cloud, and tells anew how it is. */
+export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1) =>
+  changed(
+    api.capabilityCatalog.request(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
+      method: 'POST',
+    }),
+  );
 
 export async function removeConnector({ endpointId, config, managedInstall }: McpConfigListEntryV1) {
   const removed = await changed(

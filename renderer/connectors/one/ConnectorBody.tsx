@@ -26,6 +26,7 @@ import {
   readKernel,
   removeConnector,
   switchConnector,
+  tryConnector,
   useConnector,
   useConnectors,
   useThisComputer,
@@ -111,24 +112,33 @@ function Installing({ install: { state, installId } }: { install: KernelMcpInsta
   ) : null;
 }
 
-function Trouble({ connector: { serverId, server } }: { connector: Connector }) {
+function Trouble({ connector: { serverId, server, entry } }: { connector: Connector }) {
   const t = useWords(connectorsWords);
   const one = useWords(oneWords);
+  const common = useWords(commonWords);
   const thisComputer = useThisComputer();
   const starting = useAction(() => done(api.localRunner.mcpSessionsReset(serverId)));
+  const trying = useAction(tryConnector);
   const site = server?.executionSite;
-  const isHere = site?.kind === 'runner' && site.deviceId === thisComputer;
-  const again = (
-    <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
-      {one.again}
-    </Button>
-  );
+  const again =
+    site?.kind === 'runner'
+      ? site.deviceId === thisComputer && (
+          <Button size="small" busy={starting.isBusy} onClick={() => void starting.run()}>
+            {one.again}
+          </Button>
+        )
+      : entry && (
+          <Button size="small" busy={trying.isBusy} onClick={() => void trying.run(entry)}>
+            {common.retry}
+          </Button>
+        );
   return (
     <>
-      <Notice kind="warning" code={server?.state?.detail.reason ?? server?.state?.status} action={isHere && again}>
+      <Notice kind="warning" code={server?.state?.detail.reason ?? server?.state?.status} action={again}>
         {starting.answer ? one.startedAgain : t.noAnswer}
       </Notice>
       <Refused refusal={starting.refusal}>{one.notAgain}</Refused>
+      <Refused refusal={trying.refusal}>{one.notTried}</Refused>
     </>
   );
 }

@@ -49,6 +49,7 @@ export const oneWords = {
   use: { zh: '使用这个连接器', en: 'Use this connector' },
   again: { zh: '重新启动', en: 'Start again' },
   startedAgain: { zh: '下次使用时会重新启动。', en: 'It starts again when it is next used.' },
+  notTried: { zh: '没有连接上。', en: 'It still can’t be reached.' },
   notAgain: { zh: '无法重新启动。', en: 'It could not be started again.' },
   remove: { zh: '移除', en: 'Remove' },
   removeAsk: { zh: (name: string) => `移除${name}？`, en: (name: string) => `Remove ${name}?` },

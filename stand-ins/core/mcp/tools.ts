@@ -126,6 +126,13 @@ export function toolHandlers(core: Core) {
   });
 
   const catalog = serve(capabilityCatalogRoutes, accounts.signedIn, {
+    endpointAction({ account, values }) {
+      const connector = connectors.get(account, values.mcpEndpointId);
+      if (!connector) return notFound('connector');
+      if (values.mcpEndpointAction === 'test') connectors.update(connector, { status: 'ready', detail: {} });
+      else connectors.update(connector, { lifecycle: values.mcpEndpointAction === 'enable' ? 'active' : 'disabled' });
+      return ok();
+    },
     skillPolicy({ account, values, body }) {
       switchSkill(core, account.userId, values.capabilityId, body['enabled']);
       return ok();
