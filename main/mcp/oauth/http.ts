@@ -60,6 +60,8 @@ export function createMcpOAuthHttp({ guard, ca, route, onRequest }: McpOAuthHttp
         ...(ca && { ca: [...rootCertificates, ...ca] }),
         headers: {
           ...{ host: target.url.host, accept: 'application/json', 'accept-encoding': 'identity' },
+          // Some servers refuse whoever sends none.
+          'user-agent': 'VeskBrell Desktop',
           ...headers,
           ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
         },
