@@ -474,6 +474,7 @@ export class IPCManager {
         void (isHistory || this.#browser.executor.runFinished(runId ?? '')),
     });
     this.#clearData.onAllDataClearing(this.#browser.allDataClearing);
+    this.#clearData.onAllDataClearing(this.#deviceMcp.allDataClearing);
     this.onSessionEnded(reason => this.#previews.runnerPreview.close(reason));
     this.onSessionEnded(this.#terminal.sessionEnded);
     this.onSessionEnded(this.#projects.sessionEnded);

@@ -2,13 +2,13 @@
 import { mcpServerId } from '../../core-contracts/mcp/forms.ts';
 import { isMcpOAuthKeychainItem } from '../../core-contracts/mcp/oauthRefs.ts';
 import { hostRequestIdOf } from '../../core-contracts/runner/hostRequest.ts';
-import { exact, ifReads } from '../../shared/reading/read.ts';
-import { any, is } from '../../shared/reading/values.ts';
+import { exact, ifReads, own } from '../../shared/reading/read.ts';
+import { any, is, object } from '../../shared/reading/values.ts';
 import { hostError } from '../runner/connection/hostError.ts';
 import { call } from '../runner/connection/operation.ts';
 import type { HostRequestAnswer } from '../runner/requests/hostRequests.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
-import type { DeviceMcpCredentialRegistrar } from './credentials/credentialRegistrar.ts';
+import { type DeviceMcpCredentialRegistrar, deviceMcpCredentialsOf } from './credentials/credentialRegistrar.ts';
 import { type ImportCredentialDeps, storeDeviceMcpImportCredentials } from './credentials/importCredentials.ts';
 import type { DeviceKeychain } from './credentials/keychain.ts';
 import type { DeviceMcpOAuthHost } from './deviceOAuthHost.ts';
@@ -38,7 +38,8 @@ export function keychainForPeople(
 export interface ConnectorSignInOptions {
   oauth: DeviceMcpOAuthHost;
   registrar: DeviceMcpCredentialRegistrar;
-  keychain: Pick<DeviceKeychain, 'available' | 'write'>;
+  keychain: Pick<DeviceKeychain, 'available' | 'write' | 'remove'>;
+  coreConfigs(): Promise<readonly unknown[]>;
   importFrom: Omit<ImportCredentialDeps, 'keychainWrite'>;
   isStopping(): boolean;
 }
@@ -49,7 +50,8 @@ const readRefreshRequest = exact({
   args: exact({ serverId: ifReads(any), credentialRef: ifReads(any) }),
 });
 
-export function openConnectorSignIn({ oauth, registrar, keychain, importFrom, isStopping }: ConnectorSignInOptions) {
+export function openConnectorSignIn(options: ConnectorSignInOptions) {
+  const { oauth, registrar, keychain, coreConfigs, importFrom, isStopping } = options;
   /** Never answers a token: the Runner gets that as a grant. */
   const answerMcpOAuthRefresh: HostRequestAnswer = async params => {
     const requestId = hostRequestIdOf(params);
@@ -60,8 +62,21 @@ export function openConnectorSignIn({ oauth, registrar, keychain, importFrom, is
     return { requestId, ok: true, result: await oauth.handleRefreshRequest(asked.args) };
   };
 
+  /** The keychain can't be listed: once the account is gone nobody knows what of it lies there. */
+  async function allDataClearing(): Promise<void> {
+    if (!keychain.available()) return;
+    const rows = await coreConfigs().catch(() => []);
+    // Those of a connector that is off are known to Core alone.
+    const listed = rows.flatMap(row => deviceMcpCredentialsOf(own(object(row) ?? {}, 'config'))?.credentials ?? []);
+    const refs = new Set([...registrar.forgetAll(), ...listed.map(({ credentialRef }) => credentialRef)]);
+    const done = await Promise.allSettled([oauth.forgetAll(), ...[...refs].map(keychain.remove)]);
+    const failed = done.find(one => one.status === 'rejected');
+    if (failed) throw failed.reason;
+  }
+
   return {
     answerMcpOAuthRefresh,
+    allDataClearing,
     handlers: withoutEvent({
       'localRunner:mcpOAuthAuthorize': (serverId: string, reason: string) =>
         oauth.authorize(serverId, reason || 'first'),

@@ -64,6 +64,7 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
   const typed = keychainForPeople(keychain, reference => registrar.valueStored(reference));
   const signIn = openConnectorSignIn({
     ...{ oauth, registrar, keychain: typed, isStopping: () => host.isStopping },
+    coreConfigs: configs.coreMcpConfigs,
     importFrom: {
       ...{ env: launchedWith, homeDir: accountHome(), coreWrite: configs.coreMcpCredentialPut },
       rootPath: services.records.rootPathOf,
@@ -87,6 +88,7 @@ export function openDesktopDeviceMcp({ runner: { host, services }, userToken, ..
     },
     stop: () => oauth.stop(),
     identityChanged: () => oauth.identityChanged(),
+    allDataClearing: signIn.allDataClearing,
     /** For the bridge that hears which sign-ins Core begins. */
     cloudSignIn,
   };

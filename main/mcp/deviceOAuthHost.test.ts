@@ -165,6 +165,15 @@ test('what one account had begun ends when another comes', async () => {
   assert.deepEqual([flows, states, person.opened.length], [[], [], 1]);
 });
 
+test('who clears this computer is signed in nowhere, and leaves nothing in the keychain', async () => {
+  await using desk = await setUp();
+  const { host, site, kept, reports } = desk;
+  await host.authorize('notes');
+  await desk.phase('completed');
+  await host.forgetAll();
+  assert.deepEqual([site.authorization.counts.revoked, kept.items.size, reports.at(-1)?.states], [2, 0, []]);
+});
+
 test('a Core without this feature is left alone', async () => {
   let now = 0;
   const clock = { now: () => now, after: () => () => {} };

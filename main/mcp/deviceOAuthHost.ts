@@ -331,6 +331,17 @@ export class DeviceMcpOAuthHost {
     }
   }
 
+  /** For who clears this computer. */
+  async forgetAll(): Promise<void> {
+    if (!this.#parts) return;
+    try {
+      await this.#parts.client.forgetAll();
+    } finally {
+      this.#deps.changed?.();
+      await this.sync();
+    }
+  }
+
   async status(): Promise<DeviceMcpOAuthStatus> {
     const states = await this.#parts?.client.states().catch(() => null);
     return {

@@ -179,6 +179,15 @@ export class DeviceMcpCredentialRegistrar {
     }
   }
 
+  /** Gives back what they had named. */
+  forgetAll(): string[] {
+    const named = [...this.#servers.values()].flatMap(({ credentials }) => credentials);
+    this.#servers.clear();
+    this.#attempts.clear();
+    this.#persist();
+    return named.map(({ credentialRef }) => credentialRef);
+  }
+
   #forget(serverId: string) {
     this.#servers.delete(serverId);
     this.#attempts.delete(serverId);

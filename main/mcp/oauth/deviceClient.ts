@@ -420,6 +420,15 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
       return { revoked: true, remoteRevocation };
     });
 
+  /** Leaves no account signed in, and nothing that could sign one in. */
+  async function forgetAll(): Promise<void> {
+    const accounts = keychain.list().filter(name => MCP_OAUTH_CREDENTIAL_REF.test(name));
+    await Promise.allSettled(accounts.map(revoke));
+    // Their secrets were needed until now. What could not be read goes as well.
+    await Promise.all(keychain.list().map(name => inTurn(name, () => keychain.delete(name))));
+    unsaved.clear();
+  }
+
   async function revokeRemotely(entry: Credential): Promise<RemoteRevocation> {
     const { server, resource, refreshToken, accessToken } = entry;
     if (!server || !resource || !(refreshToken || accessToken)) return 'unsupported';
@@ -433,6 +442,7 @@ export function createMcpOAuthDeviceClient(options: McpOAuthDeviceClientOptions)
     refresh,
     accessToken,
     revoke,
+    forgetAll,
     states: async () => (await credentials()).map(({ name, entry }) => stateOf(name, entry)),
   });
 }
