@@ -58,6 +58,14 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     });
   });
 
+  await t.test('a click into the chat stops nothing', async () => {
+    await inTheMiddleOf('While you read');
+    await page.click({ role: 'textbox', name: 'Message' });
+    await electron.setCompanion({});
+    assert.equal(await wholeAnswer(page, { waits: 6 }), DONE);
+    assert.equal((await note())['Text'], 'While you read');
+  });
+
   await t.test('the person’s hand stops it until they hand back', async () => {
     await inTheMiddleOf('After you');
     await electron.macClick({ x: 900, y: 490 });

@@ -25,6 +25,9 @@ export interface Planned {
 
 const TARGET = 'TextEdit';
 const LOOK = { grid: false, elements: true, settleMaxMs: 1000 };
+/** The person clicked into another app, such as the chat: the step is planned again. */
+const AWAY = 'desktop_target_app_not_frontmost';
+const MOST_TRIES = 3;
 const TAKEN_OVER = ['interrupted_by_user', 'desktop_user_takeover'];
 
 const receiptOf = (words: string | undefined): DesktopReceipt => {
@@ -43,7 +46,7 @@ function* elementsAfter({ elements }: DesktopReceipt): Steps<DesktopReceipt['ele
 /** One step on the desktop, as Core reports it, with the picture of what came of it. */
 export function* act(turn: Turn, planned: Planned, params: JsonRecord): Steps<DesktopReceipt> {
   yield step('desktop.step', 'desktop', 'started', { step: planned });
-  for (;;) {
+  for (let tries = 1; ; tries++) {
     const wish = { action: planned.capability, ...params };
     const receipt = receiptOf((yield { onDevice: true, desktopStep: wish })?.with);
     const { failureCode, evidence } = receipt;
@@ -55,6 +58,7 @@ export function* act(turn: Turn, planned: Planned, params: JsonRecord): Steps<De
       if (back.failureCode !== null) return back;
       continue;
     }
+    if (failureCode === AWAY && tries < MOST_TRIES) continue;
     const status = failureCode === null ? 'completed' : 'failed';
     const { observation, beforeScreenshotAttachmentId, afterScreenshotAttachmentId } = evidence;
     const screenshot = isRecord(observation) ? observation['screenshotAttachmentId'] : undefined;
