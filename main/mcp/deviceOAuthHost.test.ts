@@ -174,6 +174,21 @@ test('who clears this computer is signed in nowhere, and leaves nothing in the k
   assert.deepEqual([site.authorization.counts.revoked, kept.items.size, reports.at(-1)?.states], [2, 0, []]);
 });
 
+test('Core hears with each tick while somebody works here, however long it takes to answer', async () => {
+  let [now, reports] = [0, 0];
+  await using desk = await setUp({
+    clock: { now: () => now, after: () => () => {} },
+    windowActivity: () => 'focused',
+    async reportToCore() {
+      reports++;
+      now += 800;
+      return {};
+    },
+  });
+  for (now of [0, 30_000, 60_000]) await desk.host.tick();
+  assert.equal(reports, 3);
+});
+
 test('a Core without this feature is left alone', async () => {
   let now = 0;
   const clock = { now: () => now, after: () => () => {} };

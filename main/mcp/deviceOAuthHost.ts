@@ -423,7 +423,9 @@ export class DeviceMcpOAuthHost {
     const { windowActivity } = this.#deps;
     const last = this.#lastReport;
     if (!windowActivity || !last || this.#core !== 'ok' || last.asksForMore) return true;
-    if (this.#clock.now() - last.at >= idleRefreshIntervalMs(windowActivity())) return true;
+    // The last one was answered a little after its tick: else the next tick would always come too early.
+    const sinceLast = this.#clock.now() - last.at + MCP_OAUTH_SYNC_INTERVAL_MS / 2;
+    if (sinceLast >= idleRefreshIntervalMs(windowActivity())) return true;
     const states = await this.#parts!.client.states().catch(() => null);
     return !states || mcpOAuthReportKey({ states }) !== last.key;
   }
