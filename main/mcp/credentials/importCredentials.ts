@@ -178,7 +178,7 @@ export async function storeDeviceMcpImportCredentials(
 ): Promise<ImportedCredential[]> {
   const results: ImportedCredential[] = [];
   for (const given of Array.isArray(tasks) ? tasks.slice(0, MAX_TASKS) : []) {
-    const task = readTask(given);
+    const task = readDeviceMcpImportCredentialTask(given);
     if (task) results.push({ ref: task.ref, store: task.store, ...(await store(task, deps)) });
     else {
       results.push({
