@@ -98,15 +98,20 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.waitForText('Nothing was changed. Please try again.');
   await row(page, 'Club archive', '3 tools');
 
-  // Away: what was known stays, beside a way to ask again.
-  const stops = [servers, configs].map(route => desk.core.steer(route, { status: 503 }));
-  await page.click(button('Models'));
-  await page.click(button('Connectors and skills 2 waiting for you'));
-  await page.waitForText('Try again');
-  await row(page, 'Club archive', '3 tools');
-  for (const stop of stops) stop();
-  await page.click(button('Try again'));
-  await page.waitFor(() => !document.body.textContent.includes('Try again'));
+  // Away: what was known stays, beside a way to ask again. Once the network is back, nobody has to ask.
+  for (const comeBack of [
+    () => page.click(button('Try again')),
+    () => page.evaluate(() => dispatchEvent(new Event('online'))),
+  ]) {
+    const stops = [servers, configs].map(route => desk.core.steer(route, { status: 503 }));
+    await page.click(button('Models'));
+    await page.click(button('Connectors and skills 2 waiting for you'));
+    await page.waitForText('Try again');
+    await row(page, 'Club archive', '3 tools');
+    for (const stop of stops) stop();
+    await comeBack();
+    await page.waitFor(() => !document.body.textContent.includes('Try again'));
+  }
 
   // Late: the answer of an earlier look never covers what came after it.
   const late = Promise.withResolvers<void>();

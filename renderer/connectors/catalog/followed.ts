@@ -1,7 +1,7 @@
 import type { Asked } from '../../page/useAnswer.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { session } from '../../state/stores.ts';
+import { connection, session } from '../../state/stores.ts';
 
 export interface Looked<T> {
   answer: T | null;
@@ -34,6 +34,12 @@ export function createFollowed<T extends object>(request: () => Promise<Looked<T
     turn++;
     state.set(NOTHING);
     if (phase === 'signedIn') void look();
+  });
+
+  // Who began without a network sees it once there is one.
+  connection.onChanged(isOnline => {
+    const { refusal } = state.get();
+    if (isOnline && refusal && refusal.status !== 404) void look();
   });
 
   return {
