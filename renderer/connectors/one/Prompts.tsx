@@ -71,7 +71,7 @@ function Prompt({ serverId, project, prompt }: PromptProps) {
       {prompt.arguments.map(({ name, description }) => (
         <TextField
           key={name}
-          label={name}
+          label={onOneLine(name)}
           value={typed[name] ?? ''}
           onValue={value => setTyped({ ...typed, [name]: value })}
           hint={description}

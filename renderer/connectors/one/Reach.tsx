@@ -31,7 +31,8 @@ export function Reach({ entry }: { entry: McpConfigListEntryV1 }) {
   const saving = useAction(() =>
     changed(askKernel(kernelMcpRegistryPaths.runtimeSettings(entry.endpointId), 'PUT', { egress })),
   );
-  const isChanged = typed.trim() !== now;
+  const isTyped = typed.trim() !== now;
+  const isChanged = isTyped && (invalid.length > 0 || kernelMcpEgressText(egress) !== now);
   return (
     <form
       className="ConnectorBody-form"
@@ -46,7 +47,7 @@ export function Reach({ entry }: { entry: McpConfigListEntryV1 }) {
         onValue={setTyped}
         spellCheck={false}
         hint={saving.answer && !isChanged ? t.reachSaved : t.reachAbout}
-        error={invalid.length > 0 ? t.notUsed(invalid.join(', ')) : null}
+        error={isTyped && invalid.length > 0 ? t.notUsed(invalid.join(', ')) : null}
       />
       <Refused refusal={saving.refusal}>{more.notSwitched}</Refused>
       {isChanged && (

@@ -59,6 +59,7 @@ function One({ skill }: { skill: KernelSkillEntry }) {
           {issueWords(issue, t)}
         </Notice>
       ))}
+      {record.shadowedBy && <Notice>{t.replaced}</Notice>}
       <Facts rows={rows} />
       <div className="ConnectorBody-line">
         <span>{t.use(title)}</span>

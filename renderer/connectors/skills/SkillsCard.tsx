@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { type KernelSkillEntry, parseKernelSkillPathLabel } from '../../../core-adapter/mcp/skillRecords.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { PlusIcon, SparkIcon } from '../../design/icons.tsx';
 import { Switch } from '../../design/Switch.tsx';
@@ -55,7 +56,9 @@ export function SkillsCard() {
                 />
               )}
             </Many>
-            <Unread labels={[...new Set(devices.flatMap(({ issues }) => issues.map(({ label }) => label)))]} />
+            <Unread
+              labels={[...new Set(devices.flatMap(({ issues }) => issues.map(({ label }) => onOneLine(label))))]}
+            />
             {dropped > 0 && <p className="CatalogList-note">{t.hidden(dropped)}</p>}
           </>
         )}
