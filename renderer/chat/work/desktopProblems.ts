@@ -17,6 +17,20 @@ const UNCERTAIN: Bilingual = {
   zh: '不确定是否已经完成。重复之前请先看看屏幕。',
   en: 'It isn’t certain whether this was done. Look at the screen before it is repeated.',
 };
+const NO_SCRIPTS: Bilingual = {
+  zh: '目前无法在这台电脑上运行脚本，什么都没有运行。',
+  en: 'Scripts can’t run on this computer at the moment. Nothing was run.',
+};
+const BAD_SCRIPT: Bilingual = { zh: '不会运行这样的脚本。', en: 'Such a script is never run.' };
+const START_ANEW: Bilingual = {
+  zh: '请重新启动 VeskBrell 后再试。什么都没有运行。',
+  en: 'Start VeskBrell anew, and try again. Nothing was run.',
+};
+const NOT_YET: Bilingual = { zh: '这台电脑还不支持这一步。', en: 'This computer can’t do this yet.' };
+const BAD_STEP: Bilingual = { zh: '这一步的内容有误，没有执行。', en: 'The step made no sense, and wasn’t done.' };
+const BAD_ADDRESS: Bilingual = { zh: '不会打开这样的地址。', en: 'Such an address is never opened.' };
+const NOT_SEEN: Bilingual = { zh: '没能看到屏幕。', en: 'The screen could not be seen.' };
+const NO_LAYOUT: Bilingual = { zh: '无法切换键盘布局。', en: 'The keyboard layout could not be changed.' };
 const each = (words: Bilingual, ...codes: string[]) => Object.fromEntries(codes.map(code => [code, words]));
 
 const PROBLEMS: Readonly<Record<string, Bilingual>> = {
@@ -51,6 +65,28 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
     en: 'The project has no folder on this computer.',
   },
   desktop_step_closed: { zh: 'VeskBrell 当时被关闭了。', en: 'VeskBrell was closed meanwhile.' },
+  desktop_command_runner_refused: {
+    zh: '这台电脑没有允许这条命令。',
+    en: 'This computer didn’t allow the command.',
+  },
+  desktop_app_script_disabled: {
+    zh: '这台电脑上没有开启应用脚本。',
+    en: 'Scripts for apps are turned off on this computer.',
+  },
+  desktop_app_script_program_missing: { zh: '这台电脑上没有这个应用。', en: 'There is no such app on this computer.' },
+  desktop_app_script_automation_not_allowed: {
+    zh: '系统不允许控制这个应用。请在系统设置的“隐私与安全性 → 自动化”中允许。',
+    en: 'The system doesn’t let it control this app. Allow it in the system’s settings, under Automation.',
+  },
+  desktop_notify_rate_limited: {
+    zh: '十分钟内已经显示了三条通知，这条没有显示。',
+    en: 'Three notifications were shown within ten minutes. This one wasn’t.',
+  },
+  desktop_notify_unsupported: {
+    zh: '系统不显示 VeskBrell 的通知。',
+    en: 'The system doesn’t show notifications of VeskBrell.',
+  },
+  desktop_clipboard_too_large: { zh: '剪贴板的内容太多。', en: 'The clipboard holds too much.' },
   desktop_step_timed_out: { zh: '用时过长，已停止。', en: 'It took too long, and was stopped.' },
   ...each(YOUR_HAND, 'interrupted_by_user', 'desktop_user_takeover'),
   ...each(NO_COMPANION, 'desktop_executor_unavailable', 'desktop_frontmost_app_unsupported'),
@@ -58,7 +94,32 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
     ANOTHER_APP,
     ...['desktop_target_app_not_frontmost', 'desktop_frontmost_app_changed', 'desktop_observe_target_not_frontmost'],
   ),
-  ...each(UNCERTAIN, 'desktop_input_unconfirmed', 'desktop_element_ax_failed', 'desktop_command_outcome_unknown'),
+  ...each(UNCERTAIN, 'desktop_input_unconfirmed', 'desktop_element_ax_failed'),
+  ...each(UNCERTAIN, 'desktop_command_outcome_unknown', 'desktop_app_script_outcome_unknown'),
+  ...each(NO_SCRIPTS, 'desktop_app_script_runner_unavailable', 'desktop_app_script_sandbox_unavailable'),
+  ...each(START_ANEW, 'desktop_app_script_runner_outdated', 'desktop_command_home_scope_unsupported'),
+  ...each(
+    BAD_SCRIPT,
+    ...['desktop_app_script_other_app_not_allowed', 'desktop_app_script_shell_not_allowed'],
+    ...['desktop_app_script_objc_bridge_not_allowed', 'desktop_app_script_refused'],
+  ),
+  ...each(
+    NOT_YET,
+    ...['desktop_window_ops_unavailable', 'desktop_wait_unavailable', 'desktop_drag_unavailable'],
+    ...['desktop_step_unsupported', 'desktop_open_app_unsupported', 'desktop_key_unsupported'],
+    ...['desktop_zoom_unavailable', 'desktop_task_capability_unavailable'],
+  ),
+  ...each(
+    BAD_STEP,
+    ...['desktop_control_params_invalid', 'desktop_notify_invalid', 'desktop_system_info_invalid'],
+    ...['desktop_target_out_of_bounds', 'desktop_url_invalid'],
+  ),
+  ...each(BAD_ADDRESS, 'desktop_url_credentials', 'desktop_url_local_file', 'desktop_url_scheme_unsupported'),
+  ...each(NOT_SEEN, 'desktop_screenshot_failed', 'desktop_screenshot_too_large', 'desktop_zoom_failed'),
+  ...each(
+    NO_LAYOUT,
+    ...['desktop_input_source_switch_failed', 'desktop_input_source_unavailable', 'desktop_input_source_unsupported'],
+  ),
   ...each(
     ELEMENT,
     ...['desktop_element_stale', 'desktop_element_no_press', 'desktop_element_not_settable'],

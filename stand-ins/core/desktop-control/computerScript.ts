@@ -10,7 +10,12 @@ const block = (text: unknown) => (text ? `\n\`\`\`\n${String(text).trimEnd()}\n\
 /** What came of a step, for the reply. */
 function told({ command, systemInfo, windows, wait, appScript }: JsonRecord, { chinese }: Turn): string {
   const done = chinese ? '已完成' : 'done';
-  if (isRecord(command)) return `${done}${block(command['stdoutTail'] || command['stderrTail'])}`;
+  if (isRecord(command)) {
+    const { exitCode, signal, timedOut, stdoutTail, stderrTail } = command;
+    const how = timedOut ? (chinese ? '超时' : 'it took too long') : (exitCode ?? signal);
+    const ended = exitCode === 0 ? done : chinese ? `没有成功（${how}）` : `it did not work (${how})`;
+    return `${ended}${block(stdoutTail || stderrTail)}`;
+  }
   if (isRecord(appScript)) return `${done}${block(appScript['stdoutTail'])}`;
   if (isRecord(systemInfo)) return `${systemInfo['os']} ${systemInfo['osVersion']}, ${systemInfo['cpuCores']} CPU`;
   const listed = isRecord(windows) ? windows['windows'] : null;
