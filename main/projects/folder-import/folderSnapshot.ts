@@ -196,6 +196,8 @@ export async function buildLocalFolderSnapshot(
   });
   const files: SnapshotEntry[] = new Array(kept.length);
   const hashes: [key: string, hash: string][] = new Array(kept.length);
+  /** What the content takes in the body, where text may need more room than on the disk. */
+  const written: number[] = new Array(kept.length).fill(0);
   let processed = 0;
 
   await inParallel(kept, async (found, at) => {
@@ -210,7 +212,9 @@ export async function buildLocalFolderSnapshot(
     if (read?.state === 'found') {
       // Size and hash are those of what travels: a cached hash may be that of other bytes.
       const hash = createHash('sha256').update(read.bytes).digest('hex');
-      facts(hash, read.bytes.byteLength, carried(read.bytes, path) ?? {});
+      const more = carried(read.bytes, path);
+      facts(hash, read.bytes.byteLength, more ?? {});
+      if (more) written[at] = Buffer.byteLength(JSON.stringify(more.content));
     } else if (read?.state === 'missing') throw changing();
     else if (read && read.code !== 'too_large') throw unreadable(path);
     else {
@@ -226,13 +230,13 @@ export async function buildLocalFolderSnapshot(
     if (++processed % PROGRESS_EVERY === 0 || processed === kept.length) onProgress?.(processed, kept.length);
   });
 
-  // The body has a bound of its own, and text may take more room in it than on the disk.
+  // The body has a bound of its own.
   let body = 0;
   let content = 0;
   for (const [at, file] of files.entries()) {
     body += byteLength(file.path) * 2 + FACT_BYTES;
     if (file.content === undefined) continue;
-    const size = Buffer.byteLength(JSON.stringify(file.content));
+    const size = written[at]!;
     if (body + size <= LIMITS.requestBodyBytes && content + file.byteSize <= LIMITS.totalContentBytes) {
       body += size;
       content += file.byteSize;

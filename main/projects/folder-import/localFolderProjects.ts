@@ -29,6 +29,7 @@ import {
 import { createFolderWatch, type FolderWatchOptions, type LocalChanges, type SelfWrite } from './folderWatch.ts';
 import {
   buildLocalFolderImportRequest,
+  importBody,
   labelsOf,
   localFolderRootPathDigest,
   parseLocalFolderImportResponse,
@@ -191,7 +192,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
         deviceId: deviceId(),
         snapshot,
       });
-      const bodyText = JSON.stringify(request);
+      const bodyText = await importBody(request);
       if (!isTheirs()) throw notSignedIn();
       tell({ phase: 'uploading', total: request.files.length });
       const { importFolder, importFolderAgain } = signedDeviceRoutes;

@@ -1,6 +1,7 @@
 /** What is sent to import a folder, and Core's answer to it. The path of the folder never leaves this computer. */
 import { createHmac } from 'node:crypto';
 import { basename } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { PRODUCT } from '../../../core-contracts/account/values.ts';
 import { PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS } from '../../../core-contracts/projects/pathPolicy.ts';
 import { workspaceCheckpointId, workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
@@ -57,6 +58,24 @@ export function buildLocalFolderImportRequest(of: {
   const { ignoredCount, truncated } = snapshot.manifest;
   const manifest = { fileCount: files.length, totalBytes, ignoredCount, truncated };
   return { title, rootLabel, rootPathDigest, deviceId, manifest, files };
+}
+
+/** Pieces of this size, then the application has a turn: a large folder would hold up everything for half a second. */
+const PIECE_CHARS = 1_000_000;
+
+/** The body as it is signed and sent. */
+export async function importBody({ files, ...facts }: LocalFolderImportRequest): Promise<string> {
+  const written: string[] = [];
+  let piece = 0;
+  for (const file of files) {
+    const text = JSON.stringify(file);
+    written.push(text);
+    piece += text.length;
+    if (piece < PIECE_CHARS) continue;
+    piece = 0;
+    await setImmediate();
+  }
+  return `${JSON.stringify(facts).slice(0, -1)},"files":[${written.join()}]}`;
 }
 
 const amount = number(0);
