@@ -1,5 +1,6 @@
 /** Copies a folder into one of the person's, and writes over nothing there. */
 import fs from 'node:fs/promises';
+import { join } from 'node:path';
 import { hostError } from '../runner/connection/hostError.ts';
 import { numbered } from '../shared/files/fileNames.ts';
 import { type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
@@ -19,6 +20,8 @@ export interface Merge {
   renamed: Record<string, string>;
   /** Each file as it was last looked at: a later merge leaves out those that have not changed since. */
   seen: Map<string, string>;
+  /** The copies, which are not flushed yet: that is done before the first folder goes. */
+  copies: string[];
 }
 
 /** Null when nothing is there. */
@@ -48,7 +51,7 @@ export async function mergeFolder(
           await mergeFolder(from, to, merge, below);
         } else if (entry.isFile()) {
           const file = await source.at(entry.name);
-          if (await isNew(file, path, merge.seen)) await copyFile(file, target, entry.name, merge.counts);
+          if (await isNew(file, path, merge.seen)) await copyFile(file, target, entry.name, merge);
         }
         // Links and the like stay behind: they may lead anywhere.
       }
@@ -81,15 +84,16 @@ async function freeFolderName(folder: HeldFolder, name: string): Promise<string>
 }
 
 /** Only a whole copy gets a name: half of one would be taken for the person's own file by the next merge. */
-async function copyFile(source: string, folder: HeldFolder, name: string, counts: MergeCounts): Promise<void> {
+async function copyFile(source: string, folder: HeldFolder, name: string, { counts, copies }: Merge): Promise<void> {
   let staged: StagedFile | null = null;
   try {
     for (const candidate of numbered(name)) {
       const target = await folder.at(candidate);
       if ((await isFolder(target)) === null) {
         staged ??= await stageCopy(source, folder);
-        if (await claim(folder, staged, [candidate])) {
+        if (await claim(folder, staged, [candidate], { flushed: false })) {
           staged = null;
+          copies.push(join(folder.path, candidate));
           counts.movedFiles++;
           if (candidate !== name) counts.conflictCopies++;
           return;
@@ -112,7 +116,7 @@ async function stageCopy(source: string, folder: HeldFolder): Promise<StagedFile
   if (opened.state !== 'found') throw hostError(opened.state === 'missing' ? 'ENOENT' : opened.code);
   const { file, stats } = opened;
   try {
-    return await stage(folder, file.createReadStream(), { mode: stats.mode & 0o777 });
+    return await stage(folder, file.createReadStream(), { mode: stats.mode & 0o777, flushed: false });
   } finally {
     await file.close();
   }

@@ -19,6 +19,7 @@ import type { FolderBinding } from '../runner/folders/folderBinding.ts';
 import type { FolderRecords } from '../runner/folders/folderRecords.ts';
 import type { FolderAutoCreate, ProjectFolderCreator } from '../runner/folders/projectFolderSync.ts';
 import { displayPath } from '../shared/files/fileNames.ts';
+import { flush } from '../shared/files/stagedFiles.ts';
 import { type Merge, type MergeCounts, mergeFolder } from './folderMerge.ts';
 
 interface AutoCreated {
@@ -147,6 +148,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     try {
       await fs.rename(source, aside);
       await mergeFolder(aside, target, merge);
+      await flush(merge.copies);
       await fs.rm(aside, { recursive: true });
       return true;
     } catch (error) {
@@ -168,7 +170,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     const counts: MergeCounts = { movedFiles: 0, conflictCopies: 0, identicalSkipped: 0 };
     const migrationId = record.migrationId ?? `fb2_${randomBytes(12).toString('hex')}`;
     const renamed = record.into === into ? { ...record.renamed } : {};
-    const merge: Merge = { counts, renamed, seen: new Map() };
+    const merge: Merge = { counts, renamed, seen: new Map(), copies: [] };
     try {
       if (existsSync(source)) await mergeFolder(source, into, merge);
     } finally {
@@ -182,9 +184,11 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
         autoFolderRemoved: true,
       },
     });
+    // From here on the project is in the person's folder, whatever becomes of the first one.
+    put({ ...(ofProject(projectId) ?? record), rootId: null });
+    records.emitBindings();
     const sourceDeleted = sourceRemovable && (await removeSource(resolve(path), into, merge));
     forget(projectId);
-    records.emitBindings();
     log.info(
       `Project folder migrated (${counts.movedFiles} files, ${counts.conflictCopies} kept as copies, ` +
         `${counts.identicalSkipped} identical; source ${sourceDeleted ? 'deleted' : 'kept'}).`,

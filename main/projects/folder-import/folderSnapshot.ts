@@ -11,6 +11,7 @@ import {
   type LocalImportEncoding,
   projectWorkspaceLocalImportPathViolation,
 } from '../../../core-contracts/projects/pathPolicy.ts';
+import { inParallel } from '../../../shared/inParallel.ts';
 import { byteLength } from '../../../shared/reading/values.ts';
 import { streamSha256 } from '../../shared/files/fileDigest.ts';
 import { fileHashCacheKey } from '../../shared/files/fileHashCache.ts';
@@ -113,7 +114,7 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
   let level = [{ folder: '', above: [] as IgnoreRule[] }];
   while (level.length > 0) {
     const below: typeof level = [];
-    await inParallel(level, async ({ folder, above }) => {
+    await inParallel(level, READERS, async ({ folder, above }) => {
       const entries = await fs.readdir(join(rootPath, folder), { withFileTypes: true }).catch(error => {
         throw failureOf(error, folder);
       });
@@ -134,23 +135,6 @@ export async function scanLocalFolder(rootPath: string, { onProgress }: ScanOpti
   onProgress?.(scanned);
   const sorted = [...files.values()].sort((a, b) => (a.path < b.path ? -1 : 1));
   return { files: sorted, ignoredCount, identity };
-}
-
-async function inParallel<T>(items: readonly T[], work: (item: T, at: number) => Promise<void>): Promise<void> {
-  let next = 0;
-  let failed = false;
-  const worker = async () => {
-    while (next < items.length && !failed) {
-      const at = next++;
-      try {
-        await work(items[at]!, at);
-      } catch (error) {
-        failed = true;
-        throw error;
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(READERS, items.length) }, worker));
 }
 
 const strictText = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
@@ -200,7 +184,7 @@ export async function buildLocalFolderSnapshot(
   const written: number[] = new Array(kept.length).fill(0);
   let processed = 0;
 
-  await inParallel(kept, async (found, at) => {
+  await inParallel(kept, READERS, async (found, at) => {
     const { path, onDisk, size, mtimeMs } = found;
     const absolute = join(rootPath, onDisk);
     const { mediaType } = classifyLocalFile(path);

@@ -5,7 +5,9 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { constants } from 'node:fs';
 import fs from 'node:fs/promises';
+import { inParallel } from '../../../shared/inParallel.ts';
 import type { HeldFolder } from './heldFolder.ts';
+import { openRegular } from './readRegular.ts';
 
 export interface StagedFile {
   name: string;
@@ -18,6 +20,8 @@ export interface StageOptions {
   mode?: number;
   /** A name of the caller's own form; it must be free. */
   name?: string;
+  /** False for one of very many: who writes them calls `flush` before anything relies on them. */
+  flushed?: boolean;
 }
 
 export const partialName = () => `.veskbrell-${randomBytes(8).toString('hex')}.partial`;
@@ -28,7 +32,7 @@ const PIECE = 1024 * 1024;
 export async function stage(
   folder: HeldFolder,
   content: Uint8Array | AsyncIterable<Uint8Array>,
-  { mode = 0o644, name = partialName() }: StageOptions = {},
+  { mode = 0o644, name = partialName(), flushed = true }: StageOptions = {},
 ): Promise<StagedFile> {
   const { O_RDWR, O_CREAT, O_EXCL, O_NOFOLLOW = 0 } = constants;
   const path = await folder.at(name);
@@ -43,6 +47,8 @@ export async function stage(
     }
     // The mode that it was made with lost what the process's mask forbids.
     await file.chmod(mode);
+    const sha256 = written.digest('hex');
+    if (!flushed) return { name, sha256, byteLength };
     await file.sync();
     const read = createHash('sha256');
     const buffer = Buffer.alloc(Math.min(PIECE, byteLength + 1));
@@ -52,8 +58,7 @@ export async function stage(
       read.update(buffer.subarray(0, bytesRead));
       at += bytesRead;
     }
-    const sha256 = read.digest('hex');
-    if (sha256 !== written.digest('hex')) throw new Error('The written file differs from what was written.');
+    if (sha256 !== read.digest('hex')) throw new Error('The written file differs from what was written.');
     return { name, sha256, byteLength };
   } catch (error) {
     await fs.rm(path, { force: true }).catch(() => {});
@@ -79,13 +84,14 @@ export async function claim(
   folder: HeldFolder,
   staged: Pick<StagedFile, 'name'>,
   names: Iterable<string>,
+  { flushed = true }: Pick<StageOptions, 'flushed'> = {},
 ): Promise<string | null> {
   const from = await folder.at(staged.name);
   for (const name of names) {
     const to = await folder.at(name);
     if (!(await take(from, to))) continue;
     await fs.rm(from, { force: true }).catch(() => {});
-    await folder.sync();
+    if (flushed) await folder.sync();
     return name;
   }
   return null;
@@ -121,6 +127,23 @@ export async function replace(folder: HeldFolder, staged: Pick<StagedFile, 'name
   await fs.rename(await folder.at(staged.name), await folder.at(name));
   await folder.sync();
 }
+
+/** Makes many files outlive a power cut. Asked for side by side, the disk does it in a fraction of the time. */
+export const flush = (paths: readonly string[]): Promise<void> =>
+  inParallel(paths, 32, async path => {
+    const opened = await openRegular(path);
+    // The person may have moved it by now.
+    if (opened.state !== 'found') return;
+    const { file } = opened;
+    try {
+      await file.sync();
+    } catch (error) {
+      // Not every system does this for a file that was opened to be read.
+      if ((error as NodeJS.ErrnoException).code !== 'EPERM') throw error;
+    } finally {
+      await file.close();
+    }
+  });
 
 /** Removes what was staged and is not wanted any more. */
 export async function discard(folder: HeldFolder, staged: Pick<StagedFile, 'name'>): Promise<void> {
