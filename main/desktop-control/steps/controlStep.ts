@@ -163,11 +163,14 @@ export function createControlSteps(options: ControlStepOptions) {
       return evidence;
     }
 
-    /** A click of the person brings another app to the front a moment before their hand is noticed. */
-    async function byHand(error: unknown): Promise<unknown> {
-      if (!(error instanceof DesktopControlError) || !FRONT_CHANGED.includes(error.code)) return error;
-      await pause(clock, HAND_NOTICED_WITHIN_MS);
-      return overtaken() === 'user_takeover' ? new DesktopControlAborted('user_takeover') : error;
+    /** What failed may only show that the step was stopped: its own code says more. */
+    async function causeOf(error: unknown): Promise<unknown> {
+      // A click of the person brings another app to the front a moment before their hand is noticed.
+      if (error instanceof DesktopControlError && FRONT_CHANGED.includes(error.code)) {
+        await pause(clock, HAND_NOTICED_WITHIN_MS);
+      } else if (error instanceof DesktopControlError || error instanceof DesktopControlAborted) return error;
+      const reason = actedAt === null ? overtaken() : null;
+      return reason ? new DesktopControlAborted(reason) : error;
     }
 
     async function executeOnce(): Promise<JsonRecord> {
@@ -178,7 +181,7 @@ export function createControlSteps(options: ControlStepOptions) {
           if (hasBegun) begunSteps.end(lease.taskId, { told });
           return told;
         } catch (thrown) {
-          const error = await byHand(thrown);
+          const error = await causeOf(thrown);
           // What it has seen is stored by the time that Core hears of the failure.
           if (!(error instanceof DesktopControlAborted)) await stores.flush({ mayLose: true }).catch(() => {});
           // Stopped while it only looked: what it was for has happened.
@@ -199,7 +202,9 @@ export function createControlSteps(options: ControlStepOptions) {
       }
       const code = error instanceof Error && 'code' in error ? String(error.code) : '';
       const candidates = error instanceof DesktopControlError ? error.candidates : [];
-      return { code: FAILURE_CODE.test(code) ? code : 'desktop_step_failed', candidates };
+      if (FAILURE_CODE.test(code)) return { code, candidates };
+      const isCompanionGone = platform.platform === 'darwin' && platform.input.mode() !== 'native';
+      return { code: isCompanionGone ? 'desktop_executor_unavailable' : 'desktop_step_failed', candidates };
     }
     /** Core has given the step to nobody or somebody else, or another account is signed in. */
     const isOver = (error: unknown) => error instanceof DesktopControlAborted && NOT_OURS.has(error.reason);

@@ -146,3 +146,16 @@ test('while the person is being asked, commands wait for another time, and notif
     ['desktop_confirmation_open', undefined],
   );
 });
+
+test('a companion that ends while it only looked is told as gone, unless the step was stopped', async t => {
+  for (const [end, failureCode] of [
+    [() => {}, 'desktop_executor_unavailable'],
+    [(desk: Awaited<ReturnType<typeof openControlDesk>>) => void desk.executor.stop(), 'desktop_step_closed'],
+  ] as const) {
+    const desk = await openControlDesk(t);
+    desk.served.switches = { exitAt: 'frontmost-app' };
+    desk.served.onAsked = method => void (method === 'frontmost-app' && end(desk));
+    const [receipt] = await desk.run(TYPE);
+    assert.equal(receipt?.failureCode, failureCode);
+  }
+});

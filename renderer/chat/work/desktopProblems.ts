@@ -128,7 +128,7 @@ const PROBLEMS: Readonly<Record<string, Bilingual>> = {
   ...each(
     NOT_TAKEN,
     ...['desktop_input_not_delivered', 'desktop_drag_failed', 'desktop_menu_unavailable', 'desktop_window_op_failed'],
-    ...['desktop_file_dialog_goto_failed', 'desktop_open_app_failed'],
+    ...['desktop_file_dialog_goto_failed', 'desktop_open_app_failed', 'desktop_step_failed'],
   ),
   ...each(
     NO_COMMANDS,
