@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
@@ -54,7 +55,11 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
 export const Nothing = ({ children }: { children: ReactNode }) => <p className="Answered-nothing">{children}</p>;
 
 /** What support can make something of. */
-export const codeOf = ({ code, status }: Refusal): string | undefined => code ?? (status ? String(status) : undefined);
+export const codeOf = (refusal: Refusal): string | undefined =>
+  refusal.code ??
+  // Some requests pass Core's answer on as it is.
+  coreErrorCode('payload' in refusal ? refusal.payload : null) ??
+  (refusal.status ? String(refusal.status) : undefined);
 
 export interface RefusedProps {
   refusal: Refusal | null;
