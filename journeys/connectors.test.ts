@@ -83,6 +83,7 @@ test('what a person sees when Core refuses a connector, is away, or answers late
   await page.click({ role: 'tab', name: 'Package' });
   await page.type('@club/notes-suite', field('Package on npm'));
   await page.click(button('Continue'));
+  await page.waitForText('Choose the one to start.');
   for (const name of ['reader', 'writer']) {
     await page.click({ role: 'combobox', name: 'Program to start' });
     await page.click({ role: 'option', name });

@@ -43,7 +43,7 @@ interface State {
   about: string;
   isBusy: boolean;
   plan: KernelMcpInstallPlan | null;
-  problem: 'notPlanned' | 'notInstalled' | 'planChanged' | 'unclear' | null;
+  problem: 'notPlanned' | 'notInstalled' | 'planChanged' | 'severalPrograms' | 'unclear' | null;
   isStarted: boolean;
   refusal: Refusal | null;
 }
@@ -82,11 +82,13 @@ export function Install({ source, variables, from }: InstallProps) {
     if (!isRefusal(answer)) return payloadOf(answer);
     const { bins: offered, plan } = kernelMcpInstallRefusalDetails(payloadOf(answer));
     if (offered.length > 0) setPrograms({ of, bins: offered, chosen: '' });
-    const isNew = plan !== null && answer.status === 409;
-    become({
-      ...{ isBusy: false, refusal: answer, ...(isNew && { plan }) },
-      problem: isNew ? 'planChanged' : problem === 'notInstalled' && isUnclear(answer) ? 'unclear' : problem,
-    });
+    // These two only want another look of the person.
+    if (offered.length > 0) become({ isBusy: false, problem: 'severalPrograms' });
+    else if (plan && answer.status === 409) become({ isBusy: false, plan, problem: 'planChanged' });
+    else {
+      const isOpen = problem === 'notInstalled' && isUnclear(answer);
+      become({ isBusy: false, refusal: answer, problem: isOpen ? 'unclear' : problem });
+    }
     return null;
   }
   async function makePlan() {
@@ -149,7 +151,10 @@ export function Install({ source, variables, from }: InstallProps) {
       {plan && <Plan plan={plan} />}
       {isStarted && <Notice>{one.installing}</Notice>}
       {problem && (
-        <Notice kind={problem === 'planChanged' ? 'warning' : 'error'} code={refusal && codeOf(refusal)}>
+        <Notice
+          kind={problem === 'planChanged' || problem === 'severalPrograms' ? 'warning' : 'error'}
+          code={refusal && codeOf(refusal)}
+        >
           {problem === 'unclear' ? common.unclear : t[problem]}
         </Notice>
       )}

@@ -53,6 +53,10 @@ export const findWords = {
   planChanged: { zh: '有些内容刚刚变了。请再看一遍。', en: 'Something has just changed. Please look again.' },
   notPlanned: { zh: '无法准备安装。', en: 'The installation could not be prepared.' },
   notInstalled: { zh: '没有安装，请再试一次。', en: 'It was not installed. Please try again.' },
+  severalPrograms: {
+    zh: '这个软件包有多个程序。请选择启动哪一个。',
+    en: 'This package has several programs. Choose the one to start.',
+  },
   whichProgram: { zh: '启动哪个程序', en: 'Program to start' },
   name_invalid: { zh: '这个变量不能使用。', en: 'This variable can’t be used.' },
   value_newline: { zh: '只能写一行。', en: 'Only one line can be given.' },
