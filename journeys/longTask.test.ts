@@ -57,4 +57,19 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   desk.core.runs.pace(200);
   assert.match(await wholeAnswer(page), /14 things/);
   await page.waitFor(() => document.querySelector('textarea')?.value === 'and boots');
+
+  await page.click({ role: 'textbox', name: 'Message' });
+  await page.press('Control+a');
+  await page.press('Backspace');
+  await say(page, '/stuck');
+  await page.waitForText('Working on it');
+  await page.click('.SideRow');
+  await page.waitForText('Seems to be stuck');
+  await page.click(button('Details'));
+  await page.waitForText('tried 5 times');
+  await page.click('.TaskView-actions button');
+  await page.waitFor(() => document.querySelector('.TaskView-actions button')?.textContent === 'Go on');
+  await page.click('.TaskView-actions button');
+  await page.waitForText('Please go on with this task.');
+  assert.match(await wholeAnswer(page), /14 things/);
 });

@@ -7,7 +7,7 @@ import { useAction } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
 import { useTyped } from '../page/useTyped.ts';
 import { useWords } from '../words/useWords.ts';
-import './GoalView.css';
+import './TaskView.css';
 import { goals } from './goalStores.ts';
 import { goalWords } from './goalWords.ts';
 

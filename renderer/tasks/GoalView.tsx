@@ -12,7 +12,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import { SayToGoal } from './GoalAnswer.tsx';
-import './GoalView.css';
+import './TaskView.css';
 import { goals } from './goalStores.ts';
 import { dollars, stateOf } from './goals.ts';
 import { goalWords } from './goalWords.ts';
@@ -27,7 +27,7 @@ export default function GoalView({ of }: ViewProps) {
   const detail = useStore(goals, held => held.get(taskId) ?? null);
   const reading = useAnswer(async () => (await goals.read(taskId)) ?? {}, taskId);
   return (
-    <div className="GoalView">
+    <div className="TaskView">
       <Answered of={{ ...reading, answer: detail }} lines={6}>
         {held => <Goal detail={held} />}
       </Answered>
@@ -51,12 +51,12 @@ function Goal({ detail: { task, iterations, interjections } }: { detail: Continu
   const cost = t.spent(dollars(budget.spentMicroUsd, language), dollars(budget.limitMicroUsd, language));
   return (
     <>
-      <p className="GoalView-text">{goal.text}</p>
-      <p className="GoalView-state">
+      <p className="TaskView-text">{goal.text}</p>
+      <p className="TaskView-state">
         {say(stateOf(task))} · {cost}
       </p>
       {isGoing && (
-        <div className="GoalView-actions">
+        <div className="TaskView-actions">
           {status === 'paused' ? (
             <Button {...does('resume')}>{t.goOn}</Button>
           ) : (

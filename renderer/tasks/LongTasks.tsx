@@ -3,10 +3,12 @@ import { Button } from '../design/Button.tsx';
 import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { api, isRefusal } from '../state/bridge.ts';
+import { openView } from '../page/openView.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
+import { goOnWith } from './goOnWith.ts';
 import { taskList } from './stores.ts';
 import type { ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
@@ -34,6 +36,17 @@ interface TaskProps {
   title: string | undefined;
 }
 
+/** Its details, beside the list. */
+function Details({ task: { taskId, runId, conversationId: chat, conversationTitle }, title }: TaskProps) {
+  const t = useWords(tasksWords);
+  const ref = { taskId, runId, chat, title: title || conversationTitle || t.untitled };
+  return (
+    <Button size="small" kind="quiet" onClick={() => openView('task', ref)}>
+      {t.details}
+    </Button>
+  );
+}
+
 export function RunningTask({ task, title }: TaskProps) {
   const t = useWords(tasksWords);
   const about = useAbout();
@@ -47,6 +60,7 @@ export function RunningTask({ task, title }: TaskProps) {
         <small>{about(task)}</small>
         <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>
       </div>
+      <Details task={task} title={title} />
       <Button size="small" kind="quiet" busy={stopping.isBusy} onClick={() => void stopping.run().then(taskList.load)}>
         {t.stop}
       </Button>
@@ -61,17 +75,7 @@ function EndedTask({ task, title }: TaskProps) {
   const t = useWords(tasksWords);
   const { taskId, conversationId, conversationTitle, group, state, continuable, updatedAt } = task;
   const language = useLanguage();
-  const goingOn = useAction(async () => {
-    // It may have been taken up elsewhere.
-    const held = await api.agentTasks.lookupTask(taskId);
-    if (!held.success) return held;
-    if (!held.agentTask.continuable) return { success: false as const, code: 'agent_task_not_continuable' };
-    const options = { clientMessageId: crypto.randomUUID(), agentTaskReference: { taskId } }; // assumed
-    const sent = await api.chat.send(t.goOnWith, conversationId, [], options);
-    if (isRefusal(sent)) return sent;
-    route.openChat(conversationId);
-    return sent;
-  });
+  const goingOn = useAction(() => goOnWith(taskId, conversationId, t.goOnWith));
   const isDone = group === 'completed';
   const end = isDone ? t.done : state === 'cancelled' ? t.stopped : t.failed;
   const at = updatedAt && new Date(updatedAt).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
@@ -83,6 +87,7 @@ function EndedTask({ task, title }: TaskProps) {
         <small>{[end, at].filter(Boolean).join(' · ')}</small>
         <Refused refusal={goingOn.refusal}>{t.notGoingOn}</Refused>
       </div>
+      <Details task={task} title={title} />
       {continuable && (
         <Button size="small" busy={goingOn.isBusy} onClick={() => void goingOn.run().then(taskList.load)}>
           {t.goOn}

@@ -14,7 +14,7 @@ import './stores.ts';
 import { routineWords } from './routineWords.ts';
 import { tasksWords } from './tasksWords.ts';
 
-const goalRef = record({ title: text(200) });
+const titleRef = record({ title: text(1_000) });
 
 export const offers: Offers = {
   places: [
@@ -32,8 +32,15 @@ export const offers: Offers = {
       kind: 'goal',
       icon: TasksIcon,
       wish: 440,
-      title: ref => goalRef(ref)?.title ?? goalWords.goal,
+      title: ref => titleRef(ref)?.title ?? goalWords.goal,
       Body: lazy(() => import('./GoalView.tsx')),
+    },
+    {
+      kind: 'task',
+      icon: TasksIcon,
+      wish: 440,
+      title: ref => titleRef(ref)?.title ?? tasksWords.untitled,
+      Body: lazy(() => import('./TaskView.tsx')),
     },
   ],
   chatActions: [

@@ -24,5 +24,14 @@ export const tasksWords = {
   stopped: { zh: '已停止', en: 'Stopped' },
   failed: { zh: '未完成', en: 'Not finished' },
   showMore: { zh: '显示更多', en: 'Show more' },
+  details: { zh: '详情', en: 'Details' },
+  stepsDone: {
+    zh: (done: number, of: number) => `已完成 ${done} / ${of} 步`,
+    en: (done: number, of: number) => `${done} of ${of} steps done`,
+  },
+  until: { zh: (time: string) => `最晚到 ${time}`, en: (time: string) => `until ${time} at the latest` },
+  didNotWork: { zh: '没有成功', en: 'Did not work' },
+  isDone: { zh: '已完成的步骤', en: 'Steps done' },
+  tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `tried ${times} times` },
   lookAtIt: { zh: '查看', en: 'View' },
 } as const;

@@ -326,7 +326,7 @@ export function openRuns(of: {
         asked;
       const createdAt = now();
       const edited = editedElement(asked, (id, versionId) => artifacts.whole(id, versionId, userId));
-      const chosen = nextScript ?? (edited ? 'change' : chooseScript(userText));
+      const chosen = nextScript ?? (edited ? 'change' : asked.agentTaskReference ? 'task' : chooseScript(userText));
       nextScript = null;
       const ids = { runId, conversationId, clientMessageId, assistantMessageId };
       const run: Run = {

@@ -8,7 +8,7 @@ import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
-import { budget, decision, relay } from '../tasks/taskQuestions.ts';
+import { budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { browse } from './browseScript.ts';
@@ -65,6 +65,11 @@ export const SCRIPTS = {
     zh: '子任务',
     about: { en: 'helpers that work beside the chat, and hear what you add', zh: '在对话旁工作的助手，会听取你的补充' },
     script: subtasks,
+  },
+  stuck: {
+    zh: '卡住',
+    about: { en: 'a task that fails in the same way again and again', zh: '反复以同样方式失败的任务' },
+    script: stuck,
   },
   relay: {
     zh: '转告',

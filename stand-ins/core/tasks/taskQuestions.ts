@@ -31,6 +31,21 @@ export const budget: Script = function* (turn) {
   yield* reply(say('The packing list is written.', '行李清单已写好。'));
 };
 
+/** A step that fails in the same way again and again, until somebody stops the task. */
+export const stuck: Script = function* (turn) {
+  const { fact, attempt } = taskOf(turn);
+  yield* opening(turn);
+  yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 3 });
+  yield* attempt(1, 1, null);
+  const failed = {
+    failureCode: 'agent_step_failed',
+    localizedDetail: { en: 'The site of the railway does not answer.', zh: '铁路网站没有响应。' },
+  };
+  for (let number = 1; number <= 5; number++) yield* attempt(2, number, null, { failed });
+  yield { pauseMs: 600_000 };
+  yield* reply('…');
+};
+
 export const decision: Script = function* (turn) {
   const { fact, attempt, say } = taskOf(turn);
   yield* opening(turn);

@@ -1,0 +1,15 @@
+import { api, isRefusal } from '../state/bridge.ts';
+import { route } from '../state/stores.ts';
+
+/** Takes up a long task again, in its own chat. */
+export async function goOnWith(taskId: string, chat: string, words: string) {
+  // It may have been taken up elsewhere.
+  const held = await api.agentTasks.lookupTask(taskId);
+  if (!held.success) return held;
+  if (!held.agentTask.continuable) return { success: false as const, code: 'agent_task_not_continuable' };
+  const options = { clientMessageId: crypto.randomUUID(), agentTaskReference: { taskId } }; // assumed
+  const sent = await api.chat.send(words, chat, [], options);
+  if (isRefusal(sent)) return sent;
+  route.openChat(chat);
+  return sent;
+}
