@@ -131,14 +131,15 @@ function clickOf(step: Step): Injection {
   }
   const element = elementTarget(platform, params['target']);
   const at = element ? element.fallback : pointTarget(platform, params['target']);
-  if (!at && !element?.axUsable) throw elementUnsupported();
+  // An element can only be pressed.
+  const pressesElement = element?.axUsable && (button ?? 'left') === 'left' && (clickCount ?? 1) === 1;
+  if (!at && !pressesElement) throw elementUnsupported();
   const clickAt = ({ globalX: x, globalY: y }: PointTarget) =>
     input.click({
       ...{ x, y },
       ...(button !== undefined && { button: String(button) }),
       ...(clickCount !== undefined && { clickCount: Number(clickCount) }),
     });
-  const pressesElement = element?.axUsable && (button ?? 'left') === 'left' && (clickCount ?? 1) === 1;
   return {
     kind: 'mouse',
     at,

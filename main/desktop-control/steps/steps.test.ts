@@ -317,16 +317,18 @@ test('keys on a display that nobody has looked at are not called missed', async 
   assert.deepEqual([after.width, after.height], [width, height]);
 });
 
-test('a scroll at an element takes place beside it, and a region that is none is refused', async t => {
+test('what an element cannot do itself takes place at its point, and a region that is none is refused', async t => {
   const desk = await openControlDesk(t);
   const target = { kind: 'element', elementRef: 'ax1:1:0123abcd:0.1', fallback: { x: 300, y: 200 } };
   const receipts = await desk.run(
     { action: 'desktop.scroll', target, direction: 'down' },
+    { action: 'desktop.click', target, clickCount: 2 },
+    { action: 'desktop.click', target: { ...target, fallback: null }, clickCount: 2 },
     { action: 'desktop.observe_screen', region: 'all' },
   );
   assert.deepEqual(
     receipts.map(({ failureCode }) => failureCode),
-    [undefined, 'desktop_control_params_invalid'],
+    [undefined, undefined, 'desktop_target_element_unsupported', 'desktop_control_params_invalid'],
   );
   assert.deepEqual(desk.desktop.cursor, { x: 300, y: 200 });
 });
