@@ -159,3 +159,12 @@ test('a companion that ends while it only looked is told as gone, unless the ste
     assert.equal(receipt?.failureCode, failureCode);
   }
 });
+
+test('a pause that Core asks for holds up the next step, too', async t => {
+  let pauseMs = 5000;
+  const desk = await openControlDesk(t, { executor: { cooldown: { remainingMs: () => pauseMs } } });
+  const copy = { action: 'desktop.clipboard_write', text: 'x' };
+  assert.equal((await desk.run(copy, copy)).length, 1);
+  pauseMs = 0;
+  assert.equal((await desk.run()).length, 1);
+});

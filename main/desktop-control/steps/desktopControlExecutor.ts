@@ -2,6 +2,7 @@
  * Does the steps with which Core acts on this computer's desktop. Each was confirmed by the person before Core hands it
  * out. One runs at a time, and the person's own hand ends it before its next effect.
  */
+import { type CoreUserCooldown, coreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import {
   DESKTOP_CLAIM_INVALID_CODE,
@@ -30,6 +31,8 @@ export interface DesktopControlExecutorOptions
   inAppBrowserAvailable(): boolean;
   /** Core says that the run is over which the person interrupted. */
   onUserPauseEnded(cause: 'run_ended'): void;
+  /** A pause that Core asked of all that runs in the background. */
+  cooldown?: Pick<CoreUserCooldown, 'remainingMs'>;
 }
 
 export interface DesktopControlExecutor extends ControlWorker {
@@ -46,7 +49,7 @@ export interface DesktopControlExecutor extends ControlWorker {
 }
 
 export function createDesktopControlExecutor(options: DesktopControlExecutorOptions): DesktopControlExecutor {
-  const { request, platform, clock, log, localEvidence } = options;
+  const { request, platform, clock, log, localEvidence, cooldown = coreUserCooldown } = options;
   const extensions = new Map<string, DesktopControlExtension>();
   const longPoll = reprobe(clock, DESKTOP_CONTROL_LONG_POLL_REPROBE_MS);
   const featuresTaken = reprobe(clock, DESKTOP_CONTROL_FEATURES_REPROBE_MS);
@@ -208,7 +211,7 @@ export function createDesktopControlExecutor(options: DesktopControlExecutorOpti
           const longPolled = longPoll.allowed() && clock.now() - startedAt >= waitMs / 2;
           return { kind: 'ok', idle: true, longPolled, hintMs: null };
         }
-        if (!(await doStep(work))) break;
+        if (!(await doStep(work)) || cooldown.remainingMs() > 0) break;
       }
       return SKIPPED;
     },
