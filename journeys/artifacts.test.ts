@@ -97,6 +97,9 @@ test('what changes in a project at Core comes back into its folder on this compu
   assert.equal((evidence as { counts: { conflict: number } }).counts.conflict, 1);
   const read = (name: string) => readFileSync(join(garden, name), 'utf8');
   assert.deepEqual([read('beds.md'), read('tools.md')], ['Beans and peas', 'Spade and fork']);
+  await page.click({ role: 'button', name: 'Projects' });
+  await page.click('.ProjectsPage li > button');
+  await page.waitForText('has both versions. tools.md');
 });
 
 test('what does not work is told on its card, and VeskBrell is asked to repair it', async () => {

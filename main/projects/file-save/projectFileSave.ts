@@ -247,7 +247,11 @@ export async function saveProjectCheckpoint(
     if (known) digests[entry.path] = known;
     else if (entry.action === 'write' && action !== 'conflict') digests[entry.path] = entry.contentDigest;
   }
-  ledger.recordWriteBack(projectId, { checkpointId, digests, written });
+  // Where the project still has what lay here, only the person has changed it.
+  const hasChanged = (entry: ProjectFileSaveEntry) =>
+    entry.action === 'delete' || lastHere.get(entry.path) !== entry.contentDigest;
+  const kept = done.flatMap(({ entry, action }) => (action === 'conflict' && hasChanged(entry) ? [entry.path] : []));
+  ledger.recordWriteBack(projectId, { checkpointId, digests, written, kept });
 
   const counts = { created: 0, updated: 0, unchanged: 0, deleted: 0, absent: 0, conflict: 0 };
   for (const { action } of done) counts[action]++;

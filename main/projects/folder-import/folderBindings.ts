@@ -33,6 +33,8 @@ export interface LocalFolderInfo {
   localChangesPending?: boolean;
   /** The last changes of the project could not be saved in the folder. */
   isBehind?: boolean;
+  /** Changed here and in the project: the folder has kept them as they were. */
+  keptFiles?: readonly string[];
   /** `runner`: the Local Runner has it, and nothing of it was imported. */
   source?: 'import' | 'runner';
 }

@@ -259,8 +259,12 @@ test('what is saved here from Core is no edit', async t => {
   fs.mkdirSync(join(folder, 'made'));
   projects.noteFailedSave(projectId);
   assert.equal(projects.infoFor(projectId)?.isBehind, true);
-  projects.recordWriteBack(projectId, { checkpointId: id('workspace_checkpoint'), digests, written });
+  const saved = { checkpointId: id('workspace_checkpoint'), digests, written };
+  projects.recordWriteBack(projectId, { ...saved, kept: ['b.txt'] });
   assert.equal(projects.infoFor(projectId)?.isBehind, false);
+  projects.recordWriteBack(projectId, saved);
+  const { keptFiles, localChangesPending } = projects.infoFor(projectId)!;
+  assert.deepEqual([keptFiles, localChangesPending], [['b.txt'], true], 'it still waits');
   assert.equal(await edit('a.txt', 'gone.txt', 'made', 'cafe\u0301.txt'), 0);
   assert.deepEqual(projects.lastWriteBack(projectId), {
     checkpointId: id('workspace_checkpoint'),
@@ -268,6 +272,7 @@ test('what is saved here from Core is no edit', async t => {
   });
   assert.equal(projects.lastInFolder(projectId).get('b.txt'), undefined);
   await projects.resync(projectId);
+  assert.deepEqual(projects.infoFor(projectId)?.keptFiles, []);
   assert.equal(projects.lastInFolder(projectId).get('b.txt'), sha256('b'));
   fs.writeFileSync(absolutePath, 'mine');
   assert.equal(await edit('a.txt'), 1);

@@ -9,8 +9,8 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { workspaceCheckpointId, workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
-import { isRecord, own } from '../../../shared/reading/read.ts';
-import { digest } from '../../../shared/reading/values.ts';
+import { isRecord, or, own, readable } from '../../../shared/reading/read.ts';
+import { digest, text } from '../../../shared/reading/values.ts';
 import type {
   LocalFolderImportProgress,
   LocalFolderImportSummary,
@@ -34,6 +34,8 @@ import {
   localFolderRootPathDigest,
   parseLocalFolderImportResponse,
 } from './localImportRequest.ts';
+
+const MAX_KEPT_FILES = 50;
 
 export interface LocalFolderProjectsOptions {
   store: Pick<KeyValueStore, 'get' | 'set'>;
@@ -208,7 +210,7 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
           ...{ deviceNodeId: node, lastImportId, lastImportAt },
         },
       );
-      noteOfSave(projectId, { importedSince: true }, owner);
+      noteOfSave(projectId, { importedSince: true, kept: [] }, owner);
       watch.rename(heardAs, projectId);
       watch.forget(projectId, before);
       const { ignoredCount, truncated } = manifest;
@@ -245,7 +247,11 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
   };
 
   /** `importedSince`: an import has looked at the folder since the last save. `isBehind`: a later save has failed. */
-  function noteOfSave(projectId: string, note: { importedSince: true } | { isBehind: true }, owner = ownerKey()) {
+  function noteOfSave(
+    projectId: string,
+    note: { importedSince: true; kept: [] } | { isBehind: true },
+    owner = ownerKey(),
+  ) {
     const key = writeBackKey(projectId, owner);
     const held = own(writeBacks(), key);
     const record = isRecord(held) ? held : { importedSince: true };
@@ -292,11 +298,12 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
       watch.refresh();
       const binding = activeOf(projectId);
       if (!binding) return null;
-      const localChangesPending = watch.changesFor(binding.projectId) !== null;
       const saved = own(writeBacks(), writeBackKey(binding.projectId));
+      const keptFiles = keptIn(saved);
+      const localChangesPending = keptFiles.length > 0 || watch.changesFor(binding.projectId) !== null;
       return {
         ...{ rootLabel: binding.rootLabel, lastImportAt: binding.lastImportAt || null, localChangesPending },
-        isBehind: isRecord(saved) && saved['isBehind'] === true,
+        ...{ isBehind: isRecord(saved) && saved['isBehind'] === true, keptFiles },
       };
     },
     revokeProject,
@@ -337,20 +344,36 @@ export function createLocalFolderProjects(options: LocalFolderProjectsOptions) {
     /** Called when a save is done: a later one then tells what the person changed since. */
     recordWriteBack(
       projectId: string,
-      { checkpointId, digests, written }: WriteBack & { written: readonly SelfWrite[] },
+      {
+        checkpointId,
+        digests,
+        written,
+        kept = [],
+      }: WriteBack & {
+        written: readonly SelfWrite[];
+        /** Files that the person had changed, too, and which therefore stayed as they were. */
+        kept?: readonly string[];
+      },
     ) {
       watch.noteSelfWrites(written);
       if (ownerKey() !== '' && workspaceCheckpointId(checkpointId)) {
         const at = new Date(clock.now()).toISOString();
-        const wasBehind = own(writeBacks(), writeBackKey(projectId));
-        store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: { checkpointId, digests, at } });
-        if (isRecord(wasBehind) && wasBehind['isBehind'])
-          onLocalChanges?.(projectId, watch.changesFor(projectId) !== null);
+        const before = own(writeBacks(), writeBackKey(projectId));
+        // They wait for the next import, whatever else is saved until then.
+        const allKept = [...new Set([...keptIn(before), ...kept])].slice(0, MAX_KEPT_FILES);
+        const record = { checkpointId, digests, at, kept: allKept };
+        store.set(WRITE_BACKS, { ...writeBacks(), [writeBackKey(projectId)]: record });
+        if (kept.length > 0 || (isRecord(before) && before['isBehind'])) {
+          onLocalChanges?.(projectId, allKept.length > 0 || watch.changesFor(projectId) !== null);
+        }
       }
       watch.refresh();
     },
   };
 }
+
+const readKept = or(readable(text(), { keep: MAX_KEPT_FILES }), []);
+const keptIn = (saved: unknown): readonly string[] => (isRecord(saved) ? readKept(own(saved, 'kept'))! : []);
 
 /** The project as the window lists it. */
 export function localFolderImportProject(summary: LocalFolderImportSummary, now = Date.now()): ProjectSummary {

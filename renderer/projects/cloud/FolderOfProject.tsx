@@ -14,11 +14,8 @@ import { cloudWords } from './cloudWords.ts';
 import { ImportRefused, SyncProgress } from './ImportFolder.tsx';
 
 const NAMED = 5;
-const namesOf = (files: readonly { relativePath: string }[]) =>
-  files
-    .slice(0, NAMED)
-    .map(({ relativePath }) => relativePath)
-    .join(', ') + (files.length > NAMED ? '…' : '');
+const namesOf = (paths: readonly string[]) => paths.slice(0, NAMED).join(', ') + (paths.length > NAMED ? '…' : '');
+const pathsOf = (files: readonly { relativePath: string }[]) => files.map(({ relativePath }) => relativePath);
 
 /** The folder that was imported: whether its edits wait, and what the last sync came to. */
 export function FolderOfProject({ project }: { project: ProjectSummary }) {
@@ -28,7 +25,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const syncing = useAction(() => syncFolder(project.id));
   const { localFolder, id } = project;
   if (!localFolder?.onThisDevice) return null;
-  const { rootLabel, lastImportAt, localChangesPending, isBehind } = localFolder;
+  const { rootLabel, lastImportAt, localChangesPending, isBehind, keptFiles } = localFolder;
   const last = done[id];
   const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
   const deleted = last?.conflicts.filter(isDeleted) ?? [];
@@ -63,6 +60,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
           </Button>
         </CardRow>
       </Card>
+      {keptFiles && <Notice kind="warning">{`${t.kept(keptFiles.length)} ${namesOf(keptFiles)}`}</Notice>}
       {isBehind && <Notice kind="warning">{t.behind}</Notice>}
       {running?.projectId === id && <SyncProgress told={running} />}
       <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>
@@ -75,8 +73,9 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
             </Button>
           }
         >
-          {bothChanged.length > 0 && `${t.conflicts(last.counts.conflicts - deleted.length)} ${namesOf(bothChanged)} `}
-          {deleted.length > 0 && `${t.keptDeleted(deleted.length)} ${namesOf(deleted)}`}
+          {bothChanged.length > 0 &&
+            `${t.conflicts(last.counts.conflicts - deleted.length)} ${namesOf(pathsOf(bothChanged))} `}
+          {deleted.length > 0 && `${t.keptDeleted(deleted.length)} ${namesOf(pathsOf(deleted))}`}
         </Notice>
       )}
       {last?.manifest.truncated && <Notice kind="warning">{t.truncated}</Notice>}

@@ -32,6 +32,13 @@ export const cloudWords = {
     zh: '项目最近的改动没有存进文件夹。请检查文件夹还在原处、磁盘有空间；下次改动时会一起存入。',
     en: 'The last changes to the project couldn’t be saved in the folder. Check that it is in its place and its disk has room: they come with the next change.',
   },
+  kept: {
+    zh: (count: number) => `${count} 个文件在文件夹和项目里都改过。文件夹保留了你的版本；同步后，项目里两个版本都有。`,
+    en: (count: number) =>
+      count === 1
+        ? 'One file was changed both here and in the project. The folder has kept yours: sync it, and the project has both versions.'
+        : `${count} files were changed both here and in the project. The folder has kept yours: sync them, and the project has both versions.`,
+  },
   syncing: { zh: '与文件夹同步', en: 'Syncing with the folder' },
   stopSync: { zh: '停止同步', en: 'Stop syncing' },
   stopSyncAbout: {
