@@ -43,7 +43,7 @@ export const oneWords = {
   version: { zh: '版本', en: 'Version' },
   newer: { zh: (version: string) => `有新版本 ${version}`, en: (version: string) => `${version} is available` },
   notSupported: { zh: '不支持', en: 'Not supported' },
-  leftOut: { zh: '没有导入的密钥', en: 'Keys left out' },
+  leftOut: { zh: '未导入', en: 'Left out' },
   mayAlso: { zh: '还可以', en: 'It may also' },
   desktop_input: { zh: '操作鼠标和键盘', en: 'Use the mouse and the keyboard' },
   use: { zh: '使用这个连接器', en: 'Use this connector' },
