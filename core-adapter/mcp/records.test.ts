@@ -27,7 +27,7 @@ import {
   readKernelMcpServerConfig,
 } from './serverConfig.ts';
 import { readKernelMcpResultImages, readKernelMcpServerLogs, readKernelMcpSessionsReset } from './serverLogs.ts';
-import { buildKernelMcpGrantApproval, readKernelMcpGrant } from './trustCards.ts';
+import { buildKernelMcpGrantApproval, readKernelMcpGrant, readKernelMcpStoredProposal } from './trustCards.ts';
 
 const id = (prefix: string) => `${prefix}_${'a'.repeat(32)}`;
 const digest = '0'.repeat(64);
@@ -229,9 +229,14 @@ test('installations', () => {
 });
 
 test('permissions cover what was on the card, and no more', () => {
-  const card = {
-    tools: ['read', 'write'].map(name => ({ name, title: null, description: null, sideEffectClass: null })),
-  };
+  // A tool that is broken or stands there twice keeps nobody from allowing the others.
+  const tools = [{ name: 'read' }, { name: 'read' }, { name: '' }, { name: 'write' }];
+  const stored = { state: 'pending', proposal: { confirmationId: 'c', tools }, serverStatus: { tools: 2 } };
+  const { proposal: card, ...more } = readKernelMcpStoredProposal(stored)!;
+  assert.deepEqual(
+    [card.tools.map(({ name }) => name), more],
+    [['read', 'write'], { state: 'pending', grantId: null }],
+  );
   const read = { name: 'read', sideEffectClass: 'read' };
   const build = (tools: object[], more = {}) => buildKernelMcpGrantApproval(card, { tools, ...more });
   assert.deepEqual(build([read]), { tools: [read] });

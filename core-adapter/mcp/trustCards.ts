@@ -50,10 +50,10 @@ const offeredTool = record({
   /** What Core found odd in its description, which the connector wrote itself. */
   descriptionFlags: or(readable(safeCode, { keep: 16 }), []),
 }); // assumed
-/** Core adds what only it reads. A tool that does not read can't be allowed, so the others are no worse for it. */
+/** Core adds what only it reads. A tool that does not read, or stands there twice, keeps nobody from allowing the others. */
 const proposal = record({
   confirmationId,
-  tools: readable(offeredTool, { look: 10_000 }),
+  tools: readable(offeredTool, { look: 10_000, by: ({ name }) => name }),
   /** One that is new to this build can't be allowed here. */
   outboundDataClasses: or(readable(oneOf(MCP_OUTBOUND_DATA_CLASSES), { keep: 16 }), []),
 }); // assumed
