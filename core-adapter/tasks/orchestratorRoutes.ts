@@ -60,3 +60,9 @@ export const orchestratorInterjectionsPath = (conversationId: string): string | 
   interjections.pathOrNull({ conversationId });
 export const orchestratorSubtaskPath = (subtaskId: string): string | null => subtask.pathOrNull({ subtaskId });
 export const orchestratorSubtaskStopPath = (subtaskId: string): string | null => stopRoute.pathOrNull({ subtaskId });
+/** A short look: the steps that it has taken, or what it reports. */
+export const orchestratorPeekPath = (subtaskId: string, detail: 'brief' | 'steps' | 'report'): string | null =>
+  peek.pathOrNull({ subtaskId, detail });
+/** Why the supervisor went on by itself. */
+export const orchestratorWakesPath = (conversationId: string): string | null =>
+  wakes.pathOrNull({ conversationId, limit: 20 });

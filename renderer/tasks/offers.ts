@@ -12,6 +12,7 @@ import { remoteThread, switchThread } from './remoteThreads.ts';
 // What comes from elsewhere comes whatever page is open.
 import './stores.ts';
 import { routineWords } from './routineWords.ts';
+import { subtaskWords } from './subtaskWords.ts';
 import { tasksWords } from './tasksWords.ts';
 
 const titleRef = record({ title: text(1_000) });
@@ -34,6 +35,13 @@ export const offers: Offers = {
       wish: 440,
       title: ref => titleRef(ref)?.title ?? goalWords.goal,
       Body: lazy(() => import('./GoalView.tsx')),
+    },
+    {
+      kind: 'subtask',
+      icon: TasksIcon,
+      wish: 440,
+      title: ref => titleRef(ref)?.title ?? subtaskWords.subtask,
+      Body: lazy(() => import('./SubtaskView.tsx')),
     },
     {
       kind: 'task',

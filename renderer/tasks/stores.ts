@@ -50,7 +50,7 @@ api.on('notifications:activate', ({ id, conversationId }) => {
   else route.openChat(conversationId);
 });
 
-const subtasks = createSubtasks({
+export const subtasks = createSubtasks({
   ...{ api, now },
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
   goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),

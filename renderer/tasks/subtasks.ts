@@ -17,11 +17,13 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
 import type { Now } from '../page/slots.ts';
 import { ask, isRefusal } from '../state/bridge.ts';
+import { createStore } from '../state/createStore.ts';
 import { subtaskWords } from './subtaskWords.ts';
 
 /** Core tells of changes only while a run of the chat goes on. */
 const LOOK_EVERY_MS = 10_000;
 const SOON_MS = 300;
+export const SUBTASK = 'subtask';
 
 type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
 
@@ -44,6 +46,7 @@ function stateOf({ subagent }: Subtask, changes: readonly AssistantSubtaskScopeR
 }
 
 export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
+  const store = createStore<{ going: readonly Subtask[] }>({ going: [] });
   const lines = new Set<string>();
   /** Read again when their revision has changed. */
   const details = new Map<string, AssistantSubtaskDetail>();
@@ -80,12 +83,14 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
   function show(of: string, going: readonly Subtask[]) {
     const ids = new Set(going.map(({ taskId }) => taskId));
     for (const id of lines) if (!ids.has(id)) drop(id);
+    store.set({ going });
     for (const task of going) {
       const { taskId, title } = task;
       const state = stateOf(task, details.get(taskId)?.scopeRows ?? []);
       lines.add(taskId);
       now.put({
         ...{ id: `subtask:${taskId}`, chat: of, stop: () => void stop(of, task) },
+        view: [SUBTASK, { taskId, title, chat: of }],
         words: state ? { zh: `${title} · ${state.zh}`, en: `${title} · ${state.en}` } : title,
       });
     }
@@ -128,6 +133,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
   });
 
   return {
+    ...{ get: store.get, subscribe: store.subscribe },
     /** The person looks at another chat, or at none. */
     view(next: string | null) {
       for (const id of [...lines]) drop(id);

@@ -7,10 +7,19 @@ import type { Records } from '../server/records.ts';
 
 const LASTS_MS = 60_000;
 const HEARS_AFTER_MS = 4_000;
+const STEP_MS = 8_000;
 const TITLES = [
   { en: 'Compare the trains', zh: '比较车次' },
   { en: 'Look at the weather', zh: '查看天气' },
 ];
+const STEPS = {
+  en: ['Looked for sources', 'Read three pages', 'Compared what they say'],
+  zh: ['查找来源', '阅读了三个网页', '比较了各方说法'],
+};
+const REPORT = {
+  en: 'The **9:12** is the best: no changes, and rain only in the evening.',
+  zh: '最合适的是 **9:12** 那一班：不用换乘，傍晚才下雨。',
+};
 
 interface Said {
   conversationId: string;
@@ -52,11 +61,15 @@ export function openSubtasks({ records, clock, runs }: { records: Records; clock
       const end = stopped.get(taskId)?.at ?? iso(Date.parse(startedAt) + LASTS_MS);
       const isOver = Date.parse(end) <= clock.now();
       const subtaskStatus = stopped.get(taskId) ? 'stopped' : isOver ? 'completed' : 'running';
+      const language = turnOf(run, () => '').chinese ? 'zh' : 'en';
+      const workedMs = Math.min(clock.now(), Date.parse(end)) - Date.parse(startedAt);
+      const steps = STEPS[language].slice(0, Math.floor(workedMs / STEP_MS));
       return {
-        ...{ taskId, parentRunId, conversationId, startedAt, subtaskStatus, events },
-        title: turnOf(run, () => '').chinese ? title.zh : title.en,
+        ...{ taskId, parentRunId, conversationId, startedAt, subtaskStatus, events, steps },
+        title: title[language],
+        report: subtaskStatus === 'completed' ? REPORT[language] : null,
         endedAt: isOver ? end : null,
-        revision: 1 + events.length + (isOver ? 1 : 0),
+        revision: 1 + events.length + steps.length + (isOver ? 1 : 0),
       };
     });
   const all = (userId: string) =>
@@ -74,7 +87,7 @@ export function openSubtasks({ records, clock, runs }: { records: Records; clock
 }
 
 /** As the list of a conversation's work tells it. */
-export const toldSubtask = ({ events, ...task }: Subtask) => ({
+export const toldSubtask = ({ events, steps: _steps, report: _report, ...task }: Subtask) => ({
   ...{ ...task, type: 'conversation.background_task.v1', kind: 'subagent', location: 'cloud', terminalCode: null },
   status: task.endedAt ? 'completed' : 'running',
   updatedAt: task.endedAt ?? events.at(-1)?.createdAt ?? task.startedAt,

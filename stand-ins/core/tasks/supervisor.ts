@@ -26,7 +26,21 @@ export function supervisorHandlers({ accounts, conversations, runs, subtasks, cl
     interjections({ account, values }) {
       if (!conversations.get(values.conversationId, account.userId)) return notFound('conversation');
       const own = said.all().filter(one => one.conversationId === values.conversationId);
-      return ok({ interjections: own.map(one => ({ ...one, state: 'consumed' })) });
+      const told = own.map(one => ({ ...one, interjectionId: `added:${one.clientMessageId}`, state: 'consumed' }));
+      return ok({ interjections: told });
+    },
+    wakes({ account, values }) {
+      const ended = subtasks.in(values.conversationId, account.userId).filter(one => one.endedAt);
+      const wakes = ended.map(({ title, endedAt }) => ({ summary: `${title} ✓`, createdAt: endedAt }));
+      return ok({ wakes });
+    },
+    peek({ account, values }) {
+      const found = subtasks.get(values.subtaskId, account.userId);
+      if (!found) return notFound('subtask');
+      const { title, steps, report } = found;
+      return ok({
+        peek: { title, ...(values.detail === 'steps' && { steps }), ...(values.detail === 'report' && { report }) },
+      });
     },
     subtask({ account, values }) {
       const found = subtasks.get(values.subtaskId, account.userId);
