@@ -43,7 +43,8 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   writeFileSync(trusted, site.ca, { mode: 0o644 });
   const home = join(desk.folder, 'home');
   mkdirSync(home, { recursive: true });
-  const mcpServers = { membership: { command: 'club-members', env: { KEY: `$\{NOTES_KEY}` } } };
+  const env = { KEY: `$\{NOTES_KEY}`, OTHER_KEY: `$\{NOT_THERE}` };
+  const mcpServers = { membership: { command: 'club-members', env } };
   writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers }));
   await using application = await desk.start({
     onMac: true,
@@ -110,7 +111,9 @@ test('a person signs in to a connector, uses it for longer than its token lasts,
   assert.equal(site.authorization.counts.revoked, 5);
 
   await pressRow(page, 'membership');
+  // One of its keys was found, and the other one nowhere.
   await page.waitForText('There is a value');
+  await page.waitForText('Value of OTHER_KEY');
   await electron.answerMessageBox('Remove');
   await page.click({ role: 'button', name: 'Remove' });
   await page.waitFor(() => !document.body.textContent.includes('membership'));

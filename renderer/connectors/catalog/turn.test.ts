@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { Connector } from './catalog.ts';
-import { keyGiven, lacksKey, turnOf } from './turn.ts';
+import { keyGiven, lacksKey, noteKeys, turnOf } from './turn.ts';
 
 const ref = 'cred:keychain:maps.key';
 const connector = ({
@@ -25,4 +25,10 @@ test('a connector waits for a sign-in or for a key, and no longer for one that w
   assert.deepEqual([turnOf(connector(MISSING)), lacksKey(connector(MISSING))], [null, false]);
   // It was used since then, and the key was gone again.
   assert.equal(turnOf(connector({ ...MISSING, at: '2' })), 'key');
+
+  // Nobody has used it yet, and the keychain was looked into.
+  const ready = connector({ status: 'ready' });
+  const told = (outcome: 'granted' | 'keychain_item_missing') => noteKeys([{ credentialRef: ref, outcome }]);
+  assert.deepEqual([told('keychain_item_missing'), turnOf(ready), told('keychain_item_missing')], [true, 'key', false]);
+  assert.deepEqual([told('granted'), turnOf(ready), told('granted')], [true, null, false]);
 });

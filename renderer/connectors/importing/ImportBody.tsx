@@ -18,7 +18,7 @@ import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { addWords } from '../adding/addWords.ts';
 import { Install } from '../adding/Install.tsx';
-import { isUnclear } from '../catalog/catalog.ts';
+import { isUnclear, useConnectors } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
 import { KeyField } from '../one/Keys.tsx';
@@ -281,8 +281,13 @@ function Scope({ folder: { projectId, displayPath }, scope, onScope }: ScopeProp
   );
 }
 
-function Result({ imported: { count, refused, missing } }: { imported: Imported }) {
+function Result({ imported: { count, refused, missing: all } }: { imported: Imported }) {
   const t = useWords(importWords);
+  const { answer, refusal } = useConnectors();
+  // One that was removed meanwhile wants nothing any more.
+  const isThere = ({ endpointId }: Imported['missing'][number]) =>
+    !answer || refusal || answer.list.some(({ entry }) => entry?.endpointId === endpointId);
+  const missing = all.filter(isThere);
   return (
     <>
       {count > 0 && <Notice kind="good">{t.done(count)}</Notice>}

@@ -15,7 +15,8 @@ import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
-import { askKernel, changed, lookAtConnectors, readKernel, thisComputer } from '../catalog/catalog.ts';
+import { askKernel, lookAtConnectors, readKernel, thisComputer } from '../catalog/catalog.ts';
+import { keyGiven } from '../catalog/turn.ts';
 
 /** How many could be taken over, as far as that is known. */
 export const offered = createStore({ count: 0 });
@@ -55,10 +56,12 @@ export async function takeOver(
 ): Promise<Imported | Refusal> {
   const body = buildKernelMcpImportCommit({ nodeId, selections });
   if (!body) return { success: false, code: 'request_invalid' };
-  const result = await changed(
-    part(askKernel(kernelMcpPaths.importCommit(), 'POST', body), it => readKernelMcpImportCommitResult(it.payload)),
-  );
-  if (isRefusal(result)) return result;
+  const commit = askKernel(kernelMcpPaths.importCommit(), 'POST', body);
+  const result = await part(commit, it => readKernelMcpImportCommitResult(it.payload));
+  if (isRefusal(result)) {
+    void lookAtConnectors();
+    return result;
+  }
   const draftOf = (draftId: string) => candidates.find(one => one.draftId === draftId);
   const nameOf = (draftId: string) => onOneLine(draftOf(draftId)?.name ?? draftId);
 
@@ -75,10 +78,13 @@ export async function takeOver(
     const some = keys.slice(at, at + TASKS_AT_ONCE);
     const tasks = some.map(({ endpointId, task, origin }) => ({ ...task, endpointId, origin }));
     const kept = await ask(done(api.localRunner.storeMcpImportCredentials(tasks)));
-    missing.push(...some.filter((_, place) => isRefusal(kept) || kept.results[place]?.outcome !== 'stored'));
+    for (const [place, one] of some.entries()) {
+      if (isRefusal(kept) || kept.results[place]?.outcome !== 'stored') missing.push(one);
+      else if (one.task.store === 'keychain') keyGiven(one.task.ref, undefined);
+    }
   }
-  // Core has further keys now.
-  if (keys.length > 0) await lookAtConnectors();
+  // Only now: whoever sees them looks for their keys.
+  await lookAtConnectors();
   void lookForImports();
   return {
     count: result.imported.length,

@@ -34,7 +34,7 @@ import {
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
 import { placeOf } from '../catalog/placeOf.ts';
-import { lacksKey, turnOf } from '../catalog/turn.ts';
+import { lacksValue, turnOf } from '../catalog/turn.ts';
 import '../catalog/List.css';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
 import { SignIn } from '../signing/SignIn.tsx';
@@ -78,7 +78,7 @@ function One({ connector }: { connector: Connector }) {
       <SignIn connector={connector} />
       {!turn && isInTrouble(connector) && <Trouble connector={connector} />}
       {entry?.managedInstall && <Installing install={entry.managedInstall} />}
-      {entry && <Keys entry={entry} isMissing={lacksKey(connector)} />}
+      {entry && <Keys entry={entry} isMissing={ref => lacksValue(connector, ref)} />}
       {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
       <Connection connector={connector} />
       {server && <Prompts serverId={serverId} project={projectOf(entry)} />}

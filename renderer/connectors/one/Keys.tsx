@@ -15,7 +15,7 @@ export interface KeyFieldProps {
 }
 
 /** The keys that a connector needs. Their values can be given, and never be seen. */
-export function Keys({ entry, isMissing }: { entry: McpConfigListEntryV1; isMissing: boolean }) {
+export function Keys({ entry, isMissing }: { entry: McpConfigListEntryV1; isMissing(ref: string): boolean }) {
   const t = useWords(oneWords);
   const isAway = isOfAnotherComputer(entry, useThisComputer());
   const keys = keysOf(entry);
@@ -41,7 +41,7 @@ export function Keys({ entry, isMissing }: { entry: McpConfigListEntryV1; isMiss
             key={ref}
             endpointId={entry.endpointId}
             // Core can't look into the keychain.
-            credential={isMissing && store === 'keychain' ? { ...credential, configured: false } : credential}
+            credential={store === 'keychain' && isMissing(ref) ? { ...credential, configured: false } : credential}
           />
         );
       })}

@@ -1,10 +1,12 @@
 /** Who is signed in to the connectors of this computer. No token ever comes here. */
-import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
+import type { McpConfigListEntryV1, McpServerConfigV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/connectorSignIn.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
+import { session } from '../../state/stores.ts';
 import { connectorCatalog, lookAtConnectors } from '../catalog/catalog.ts';
+import { noteKeys } from '../catalog/turn.ts';
 
 const held = createStore<{ status: DeviceMcpOAuthStatus | null }>({ status: null });
 
@@ -53,6 +55,13 @@ export async function signOutOf({ config }: McpConfigListEntryV1): Promise<{ suc
 /** Connectors of this computer whose keys the Runner was given, by the configuration that named them. */
 const handed = new Map<string, string>();
 
+function takeBack(serverId: string) {
+  handed.delete(serverId);
+  void ask(api.localRunner.forgetDeviceMcpCredentials(serverId));
+}
+// Whoever comes next has other connectors, or gives new keys to these.
+session.onIdentity(() => [...handed.keys()].forEach(takeBack));
+
 /** The Runner can't read the keychain. It gets the keys of each connector that is on, and of no other. */
 connectorCatalog.subscribe(() => {
   const { answer } = connectorCatalog.get();
@@ -65,14 +74,17 @@ connectorCatalog.subscribe(() => {
     ),
   );
   for (const serverId of handed.keys()) {
-    if (on.has(serverId)) continue;
-    handed.delete(serverId);
-    void ask(api.localRunner.forgetDeviceMcpCredentials(serverId));
+    if (!on.has(serverId)) takeBack(serverId);
   }
   for (const [serverId, config] of on) {
     const names = JSON.stringify([config.configDigest, config.launch?.envRefs, config.headerRefs]);
     if (handed.get(serverId) === names || !names.includes('cred:keychain:')) continue;
     handed.set(serverId, names);
-    void ask(api.localRunner.enableDeviceMcpCredentials(config));
+    void handOver(config);
   }
 });
+
+async function handOver(config: McpServerConfigV1) {
+  const told = await ask(plain(api.localRunner.enableDeviceMcpCredentials(config)));
+  if (!isRefusal(told) && noteKeys(told.results)) void lookAtConnectors();
+}
