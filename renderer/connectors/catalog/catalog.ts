@@ -139,7 +139,7 @@ export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1
     api.capabilityCatalog.request(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
       method: 'POST',
     }),
-  );
+  ); // assumed: both of Core's catalogs give a connector the same id
 
 export async function removeConnector({ endpointId, config, managedInstall }: McpConfigListEntryV1) {
   const removed = await changed(

@@ -75,7 +75,7 @@ const shown =
 
 /** The person's own list of skills may show it too. */
 export const switchStoreSkill = (capabilityId: string, enabled: boolean) =>
-  skillCatalog.changing(catalog(routes.skillPolicy.path({ capabilityId }), { method: 'PUT', body: { enabled } }));
+  skillCatalog.changing(catalog(routes.skillPolicy.path({ capabilityId }), { method: 'PUT', body: { enabled } })); // assumed
 
 const readEngine = record({
   pack: text(64),
