@@ -16,19 +16,22 @@ import { context, postToProject, told } from '../core/coreClients.ts';
 import { projectChanged } from '../core/projectList.ts';
 import { cloudWords, promotionWords } from './cloudWords.ts';
 
-/** What the person called the project, and the key under which Core creates it once. */
-const wishes = createStore<Readonly<Record<string, { title: string; key: string }>>>({});
+/** What the person called the project, and what was asked for it: the same again makes no second one. */
+interface Wish {
+  title: string;
+  request?: ReturnType<typeof parseProjectWorkspaceConversationPromotionRequest>;
+}
+const wishes = createStore<Readonly<Record<string, Wish>>>({});
 session.onIdentity(() => wishes.set({}));
-const wishOf = (chat: string) => wishes.get()[chat] ?? { title: '', key: crypto.randomUUID() };
-const wish = (chat: string, title: string) =>
-  // Another name is another request.
-  wishes.set(held => ({ ...held, [chat]: { title, key: crypto.randomUUID() } }));
+const wish = (chat: string, next: Wish) => wishes.set(held => ({ ...held, [chat]: next }));
 
 function Name({ ask }: { ask: Ask }) {
   const t = useWords(cloudWords);
   const chat = ask.chat ?? '';
   const title = useStore(wishes, held => held[chat]?.title ?? '');
-  return <TextField label={t.projectName} value={title} maxLength={120} onValue={next => wish(chat, next)} />;
+  return (
+    <TextField label={t.projectName} value={title} maxLength={120} onValue={next => wish(chat, { title: next })} />
+  );
 }
 
 /** The newest thing that the chat has brought becomes the first of the project. */
@@ -42,21 +45,39 @@ function sourceOf(conversationId: string) {
   return { source: { runId: found.runId, conversationId, artifactId, artifactVersionId }, importMode: 'primary' };
 }
 
+function requestOf(chat: string, { title, request }: Wish): Wish['request'] | null {
+  const given = { title: title.trim(), ...sourceOf(chat), idempotencyKey: crypto.randomUUID() };
+  try {
+    return request ?? parseProjectWorkspaceConversationPromotionRequest(given);
+  } catch {
+    return null;
+  }
+}
+
 async function promote(chat: string): Promise<Refusal | null> {
-  const { title, key: idempotencyKey } = wishOf(chat);
+  const wished = wishes.get()[chat] ?? { title: '' };
+  const { title } = wished;
+  const refused = (why: keyof typeof promotionWords, refusal: Refusal = { success: false }) => ({
+    ...refusal,
+    error: textIn(promotionWords[why], settings.get().language),
+  });
+  const request = requestOf(chat, wished);
+  if (!request) return refused('invalid_request');
+  wish(chat, { title, request });
   const done = await told(async () => {
-    const given = { title: title.trim(), ...sourceOf(chat), idempotencyKey };
-    const request = parseProjectWorkspaceConversationPromotionRequest(given);
     const answer = await postToProject(projectRoutes.promote.path(), request);
     const held = context();
     if (!held) throw new Error('Authoritative ProductContext is unavailable.');
     return parseProjectWorkspaceConversationPromotionResponse(answer, held, request.source);
   });
   if (isRefusal(done)) {
-    const isTitle = title.trim() === '';
-    const why = isTitle ? 'invalid_request' : classifyProjectWorkspaceConversationPromotionFailure(done.code ?? null);
-    return { ...done, error: textIn(promotionWords[why], settings.get().language) };
+    const why = classifyProjectWorkspaceConversationPromotionFailure(done.code ?? null);
+    // Core has decided on this one: what the person tries next is another.
+    if (why !== 'retryable') wish(chat, { title });
+    if (why === 'conversation_in_project') void conversations.load();
+    return refused(why, done);
   }
+  wish(chat, { title });
   asks.drop(`promote:${chat}`);
   await conversations.load();
   projectChanged();
@@ -68,7 +89,7 @@ async function promote(chat: string): Promise<Refusal | null> {
 export function askForProject(chat: string): void {
   const id = `promote:${chat}`;
   const label = conversations.get().list?.find(one => one.id === chat)?.label ?? '';
-  if (!wishes.get()[chat]) wish(chat, label);
+  if (!wishes.get()[chat]) wish(chat, { title: label });
   asks.put({
     ...{ id, chat, since: Date.now(), question: cloudWords.promote, about: cloudWords.promoteAbout },
     Fields: Name,

@@ -4,6 +4,10 @@ import {
   type ClientTransport,
   createCommandBusEditingClient,
 } from '../../../core-adapter/projects/commandBusEditingClient.ts';
+import {
+  type PatchConflictKind,
+  parseCommandBusPatchConflict,
+} from '../../../core-adapter/projects/commandBusPatch.ts';
 import { createProjectWorkspaceClient } from '../../../core-adapter/projects/projectWorkspaceClient.ts';
 import {
   attachProjectWorkspaceHydrateTruncation,
@@ -13,17 +17,28 @@ import {
 import { projectWorkspaceFailureCode } from '../../../core-adapter/projects/projectWorkspacePromotion.ts';
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
+import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import { projectChanges } from './projectList.ts';
+
+/** Why a change does not fit the text that it is for. Core has one code for all such refusals. */
+function patchConflictOf(payload: unknown): PatchConflictKind | null {
+  const error = isRecord(payload) ? own(payload, 'error') : null;
+  try {
+    return parseCommandBusPatchConflict(isRecord(error) ? own(error, 'details') : null)?.kind ?? null;
+  } catch {
+    return null;
+  }
+}
 
 /** Core, or the way there, did not do what was asked. */
 class Refused extends Error {
   readonly refusal: Refusal;
   constructor({ status, error, payload }: IpcAnswer) {
     super(error ?? 'Core refused.');
-    const code = projectWorkspaceFailureCode(payload);
+    const code = patchConflictOf(payload) ?? projectWorkspaceFailureCode(payload);
     this.refusal = {
       success: false,
       ...(code !== null && { code }),

@@ -1,3 +1,4 @@
+import type { PatchConflictKind } from '../../../core-adapter/projects/commandBusPatch.ts';
 import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
@@ -11,6 +12,9 @@ import type { ProjectSource } from '../source/source.ts';
 import { filesWords } from './filesWords.ts';
 
 const anyText = text(undefined, 0);
+/** What Core says of a change whose text is no longer the one that it began with. */
+const OUTDATED: readonly string[] = ['base_mismatch', 'find_not_found', 'find_ambiguous'] satisfies PatchConflictKind[];
+
 /** What the person writes, and the text that they began with: it may change meanwhile. */
 const readDraft = orNull(record({ revision: text(), before: anyText, written: anyText }));
 type Draft = Read<typeof readDraft>;
@@ -46,7 +50,7 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
     }
     return planned;
   });
-  const isOutdated = planning.refusal?.code === 'command_patch_conflict';
+  const isOutdated = OUTDATED.includes(planning.refusal?.code ?? '');
   return (
     <div className="FilesView-edit">
       <textarea
