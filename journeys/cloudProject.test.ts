@@ -106,12 +106,19 @@ test('a chat becomes a project, and takes in what its answers bring', async () =
   await page.click({ role: 'textbox', name: 'Name of the project' });
   await page.press('Control+a');
   await page.type('The coast');
+  // What Core has refused is never asked for again under the same key.
+  const refusal = { ok: false, error: { code: 'assistant_conversation_version_conflict', message: 'Changed.' } };
+  desk.core.steer(projectRoutes.promote, { status: 409, body: refusal, times: 1 });
+  await decide(page, 'Create');
+  await page.waitForText('The chat has just changed.');
   // The answer is lost on its way. The same request again makes no second project.
   desk.core.steer(projectRoutes.promote, { cutAfterBytes: 9, times: 1 });
   await decide(page, 'Create');
   await page.waitForText('The service didn’t answer.');
   await page.click(button('Create'));
   await page.waitForText('In the cloud');
+  const keys = desk.core.requests(projectRoutes.promote).map(({ text }) => JSON.parse(text).idempotencyKey);
+  assert.deepEqual([keys.length, new Set(keys).size], [3, 2]);
   await page.click(button('Projects'));
   await page.waitForText('The coast');
   assert.equal(await page.evaluate(() => document.querySelectorAll('.ProjectsPage li').length), 1);
