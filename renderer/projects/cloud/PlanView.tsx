@@ -71,9 +71,11 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
                 {t.conflicted}
               </Notice>
             )}
-            <Refused refusal={deciding.refusal}>
-              {deciding.refusal?.code === PLAN_CHANGED ? t.planChanged : t.notDecided}
-            </Refused>
+            {deciding.refusal?.code === PLAN_CHANGED ? (
+              <Notice kind="warning">{t.planChanged}</Notice>
+            ) : (
+              <Refused refusal={deciding.refusal}>{t.notDecided}</Refused>
+            )}
             {end === 'open' && hydrate.command.changesetId && (
               <Syntax projectId={projectId} changesetId={hydrate.command.changesetId} />
             )}
