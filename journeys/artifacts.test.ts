@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict';
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { artifactDeliveryRoutes } from '../core-contracts/artifacts/routes.ts';
 import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
@@ -113,4 +114,25 @@ test('what does not work is told on its card, and VeskBrell is asked to repair i
   await page.click({ role: 'button', name: 'Let VeskBrell repair it' });
   await page.waitForText('VeskBrell is repairing it.');
   await page.waitFor(() => !/repairing|as it should/.test(document.body.textContent ?? ''));
+});
+
+test('a document that only a Mac opens is saved as files that others open', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/document pages');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Preview' });
+  await page.waitForText('Its preview is being prepared.');
+  const saved = join(desk.folder, 'list.pdf');
+  await electron.answerSaveDialog(saved);
+  desk.core.steer(artifactDeliveryRoutes.open, { body: 'other', times: 1 });
+  await page.click({ role: 'button', name: 'Save as PDF…' });
+  await page.waitForText('It wasn’t saved.');
+  assert.equal(existsSync(saved), false);
+  await electron.answerSaveDialog(saved);
+  await page.click({ role: 'button', name: 'Save as PDF…' });
+  await page.waitForText('Saved to');
+  assert.match(readFileSync(saved, 'utf8'), /^%PDF/);
 });

@@ -11,6 +11,12 @@ export const artifactRoutes = routes('bff', {
   },
 });
 
+/** A file that Core made of a version, for whoever has a grant for it. */
+export const artifactDeliveryRoutes = routes('bff', {
+  grants: { methods: ['POST'], path: '/api/artifact-delivery/grants' },
+  open: { methods: ['GET'], path: '/api/artifact-delivery/open/:deliveryGrantId/:deliveryToken' },
+});
+
 /** What becomes of a version outside Core: where it was delivered, where it is to land, and its one file. */
 export const artifactGatewayRoutes = routes('gateway', {
   deliveries: { methods: ['GET'], path: '/v1/artifacts/:artifactId/versions/:artifactVersionId/deliveries' },

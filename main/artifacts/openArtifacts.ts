@@ -14,11 +14,12 @@ import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { createArtifactCommands } from './artifactCommands.ts';
 import { type ArtifactLibraryOptions, createArtifactLibrary } from './artifactLibrary.ts';
+import { safeArtifactFileName } from './artifactNames.ts';
 import { type ArtifactPackagesOptions, createArtifactPackages } from './artifactPackages.ts';
 import { createArtifactTasks } from './artifactTasks.ts';
 import { createDeliveries } from './deliveries.ts';
 import { createLandedCopies } from './landedCopies.ts';
-import { createSaveDestinations, type ShowSaveDialog } from './saveDestinations.ts';
+import { createSaveDestinations, type SaveAs, type ShowSaveDialog, writeChosenFile } from './saveDestinations.ts';
 import { createSavedResults } from './savedResults.ts';
 import { createTaskRecords, sweepPartials } from './taskRecords.ts';
 
@@ -132,7 +133,15 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
   const value = <Result>(work: () => Promise<Result> | Result) =>
     answered('native_artifact_failed', async () => ({ value: await work() }));
 
+  const saveAs: SaveAs = async (fileName, read) => {
+    const place = await destinations.ask(safeArtifactFileName(fileName));
+    if (!place) return null;
+    const { path } = await writeChosenFile(place, { ...(await read()), leaseId: 'file' });
+    return displayPathOf(path);
+  };
+
   return {
+    saveAs,
     handlers: {
       'artifactNative:prepare': (_event, asked) =>
         answered('native_artifact_prepare_failed', async () => ({ plan: await commands.prepare(asked) })),

@@ -62,6 +62,12 @@ export function createSaveDestinations(options: SaveDestinationsOptions) {
 }
 export type SaveDestinations = ReturnType<typeof createSaveDestinations>;
 
+/** Asks the person where a file is to be, and reads it then. The place as they would write it; null when they closed the box. */
+export type SaveAs = (
+  fileName: string,
+  read: () => Promise<Pick<DeliveredFile, 'bytes' | 'contentDigest'>>,
+) => Promise<string | null>;
+
 /** Writes to the chosen path, or beside it when something else stands there by now. */
 export async function writeChosenFile({ path, replaces }: ChosenFile, file: DeliveredFile) {
   try {

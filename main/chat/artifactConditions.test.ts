@@ -49,7 +49,10 @@ test('the preview of a document that only Core can convert is begun once, and an
     log: { warn: line => void warned.push(line) },
   });
   const look = () => conditions.handleArtifactCondition('c1', version);
-  const waits = { success: true, condition: { isRepairing: false, isBroken: false, notReady: 'converting' } };
+  const waits = {
+    success: true,
+    condition: { isRepairing: false, isBroken: false, notReady: 'converting', converted: null },
+  };
   assert.deepEqual(await look(), waits);
   assert.deepEqual(await look(), waits);
   assert.deepEqual(asked, ['GET native-document', 'POST native-document', 'GET native-document']);

@@ -7,7 +7,7 @@ import { takeAssistantArtifactSnapshot } from '../../core-adapter/run-stream/art
 import type { AssistantRunAction } from '../../core-adapter/run-stream/assistantRunReducer.ts';
 import { presentAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
 import type { AssistantRunState } from '../../core-adapter/run-stream/state/runState.ts';
-import { IWORK_FAMILIES } from '../../core-contracts/artifacts/nativeDocument.ts';
+import { IWORK_FAMILIES, type IWorkNativeDocumentBundleV1 } from '../../core-contracts/artifacts/nativeDocument.ts';
 import { artifactRoutes } from '../../core-contracts/artifacts/routes.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -77,11 +77,13 @@ export function createArtifactConditions({ held, reduce, askBff, userToken, log 
     const repairs = [...state.repairAttemptsById.values()].filter(
       one => one.baseArtifactVersionId === artifactVersionId,
     );
+    const native = state.iworkNativeBySourceVersionId.get(artifactVersionId) as IWorkNativeDocumentBundleV1 | undefined;
     const attempt = state.snapshotsByVersionId.get(artifactVersionId)?.preview.currentAttempt;
     return {
       isRepairing: repairs.some(one => one.status === 'pending'),
       isBroken: attempt?.status === 'failed',
       notReady,
+      converted: native?.lifecycle === 'succeeded' ? native.source.family : null,
     };
   }
 

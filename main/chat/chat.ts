@@ -11,6 +11,7 @@ import type { Log } from '../../shared/log.ts';
 import type { ProductContextHolder } from '../account/session/productContext.ts';
 import { createCommandBus } from '../approvals/commandBus.ts';
 import type { SendGatedApproval } from '../approvals/gatedApprovalSender.ts';
+import type { SaveAs } from '../artifacts/saveDestinations.ts';
 import { openAttachments } from '../attachments/attachments.ts';
 import type { PrepareAttachments } from '../attachments/sendAttachments.ts';
 import { type UploadedAttachmentLedger, withChatOriginAttestation } from '../device-node/keys/chatOriginAttestation.ts';
@@ -27,6 +28,7 @@ import { type ChatSendOptions, createChatSend } from './chatSend.ts';
 import { createConversationHistory } from './conversationHistory.ts';
 import { createConversations } from './conversations.ts';
 import type { SendEvent } from './conversationUpdates.ts';
+import { createConvertedDocuments } from './convertedDocuments.ts';
 import { createDurableRunRequests, fetchBrellAssistantJson, fetchCoreDurableJson } from './durableRunRequests.ts';
 import { createDurableRunIpcHandlers, type DurableRunAuthority } from './durableRuns.ts';
 import { createHeldConversations } from './heldConversations.ts';
@@ -63,6 +65,7 @@ export interface ChatOptions {
   onRunStop?(runId: string): void;
   runTargetFor?: ChatSendOptions['runTargetFor'];
   documentsOf?: ChatSendOptions['documentsOf'];
+  saveAs?: SaveAs;
   clock?: Clock;
   fetch?: Fetch;
 }
@@ -174,6 +177,10 @@ export function openChat(options: ChatOptions) {
     }),
     artifactConditions: createArtifactConditions({
       ...{ held, askBff, userToken, reduce: relay.reduceAssistantRunFacts, log: log.hub },
+    }),
+    convertedDocuments: createConvertedDocuments({
+      ...{ held, askBff, scopes, saveAs: options.saveAs ?? (async () => null) },
+      core: { baseUrl: bases.bff, token: userToken, ...(fetch && { fetch }) },
     }),
     runReads: createRunReads(userRequests),
     bridges: createWindowBridges({ ...userRequests, fetchJson, gatewayBaseUrl: bases.gateway, userToken }),

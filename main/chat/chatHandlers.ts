@@ -19,7 +19,7 @@ const conversationId = (value: unknown): string => {
 
 export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity }: ChatHandlersOptions) {
   const { held, hiddenStart, cancel, sending, durableRuns, runRequests, conversations, history } = chat;
-  const { runReads, bridges, commandBus, artifactConditions } = chat;
+  const { runReads, bridges, commandBus, artifactConditions, convertedDocuments } = chat;
 
   /** Whoever is signed in when the answer comes must be the one who asked. */
   async function forWhoeverAsked<T>(work: () => Promise<T>): Promise<T> {
@@ -99,6 +99,8 @@ export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity
       forWhoeverAsked(() => artifactConditions.handleArtifactCondition(conversationId(sessionId), version)),
     'conversation:repairArtifact': (_event, sessionId, version) =>
       forWhoeverAsked(() => artifactConditions.handleRepairArtifact(conversationId(sessionId), version)),
+    'conversation:saveConverted': (_event, sessionId, version, role) =>
+      forWhoeverAsked(() => convertedDocuments.handleSaveConvertedArtifact(conversationId(sessionId), version, role)),
 
     'core:localRunnerRelayRequest': (_event, path, options) =>
       forWhoeverAsked(() => bridges.handleLocalRunnerRelayRequest(path, options)),

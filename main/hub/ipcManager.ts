@@ -153,6 +153,7 @@ export class IPCManager {
     sendGatedApproval: createGatedApprovalSender(this.#approvalGate),
     runTargetFor: of => this.#runner.services.runTargets.runTargetFor(of),
     documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
+    saveAs: (fileName, read) => this.#artifacts.saveAs(fileName, read),
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
     onRunStop: runId => this.#desktopSteps.executor.runStopped(runId),
     observeRunEvent: (sessionId, event) => this.#tasks.observeRunEvent(sessionId, event),

@@ -1,4 +1,5 @@
 import { assistantArtifactPreviewNotReadyReasonText } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
+import type { IWorkFamily } from '../../core-contracts/artifacts/nativeDocument.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
@@ -48,9 +49,36 @@ export function ArtifactState({ chat, artifact }: { chat: string; artifact: Arti
       </>
     );
   }
+  if (condition.converted !== null) return <Converted {...{ chat, version }} family={condition.converted} />;
   if (notReady === null) return null;
   const words = assistantArtifactPreviewNotReadyReasonText(notReady);
   return <Notice>{words ? say(words) : t.converting}</Notice>;
+}
+
+const FOR_OTHERS = { pages: 'saveWord', keynote: 'savePowerPoint', numbers: 'saveExcel' } as const;
+const TROUBLES = { disk_full: 'diskFull', not_writable: 'notWritable', folder_gone: 'folderGone' } as const;
+
+/** What only a Mac opens, as files that others open. */
+function Converted({ chat, version, family }: { chat: string; version: ArtifactVersionRef; family: IWorkFamily }) {
+  const t = useWords(artifactWords);
+  const saving = useAction((role: 'preview' | 'companion') => api.conversation.saveConverted(chat, version, role));
+  const trouble = TROUBLES[saving.refusal?.code as keyof typeof TROUBLES];
+  const savedTo = saving.answer?.savedTo;
+  const button = (words: string, role: 'preview' | 'companion') => (
+    <Button size="small" busy={saving.isBusy} onClick={() => void saving.run(role)}>
+      {words}
+    </Button>
+  );
+  return (
+    <>
+      <div className="ArtifactActions-row">
+        {button(t.savePdf, 'preview')}
+        {button(t[FOR_OTHERS[family]], 'companion')}
+      </div>
+      {savedTo && <p>{t.savedIn(savedTo)}</p>}
+      <Refused refusal={saving.refusal}>{trouble ? t[trouble] : t.notSaved}</Refused>
+    </>
+  );
 }
 
 /** Where Core knows that it went, beside what lies here. */

@@ -73,6 +73,10 @@ export const artifactWords = {
   repair: { zh: '让 VeskBrell 修复', en: 'Let VeskBrell repair it' },
   repairing: { zh: 'VeskBrell 正在修复它。', en: 'VeskBrell is repairing it.' },
   notRepaired: { zh: '现在不能修复，请稍后再试。', en: 'It can’t be repaired right now. Try again later.' },
+  savePdf: { zh: '存为 PDF…', en: 'Save as PDF…' },
+  saveWord: { zh: '存为 Word 文档…', en: 'Save for Word…' },
+  savePowerPoint: { zh: '存为 PowerPoint 演示文稿…', en: 'Save for PowerPoint…' },
+  saveExcel: { zh: '存为 Excel 表格…', en: 'Save for Excel…' },
   converting: { zh: '预览正在准备中。', en: 'Its preview is being prepared.' },
   noPreview: {
     zh: '保存后可以用你的应用打开。',

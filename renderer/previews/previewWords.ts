@@ -12,6 +12,7 @@ export const securePreviewProblems = {
   desktop_preview_load_failed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
   desktop_preview_renderer_gone: { zh: '预览意外停止。', en: 'The preview stopped unexpectedly.' },
   not_signed_in: { zh: '请先登录。', en: 'Sign in first.' },
+  assistant_artifact_preview_not_ready: { zh: '预览还没有准备好。', en: 'The preview isn’t ready yet.' },
   core_http_410: { zh: '这份草稿已经结束。', en: 'This draft has ended.' },
   core_http_404: {
     zh: '服务端没有此版本的预览。你仍然可以保存文件。',

@@ -8,6 +8,7 @@ import { profileHandlers } from './account/profile.ts';
 import { reportHandlers } from './account/reports.ts';
 import { signInHandlers } from './account/signIn.ts';
 import { usageHandlers } from './account/usage.ts';
+import { convertedDocumentHandlers } from './artifacts/convertedDocuments.ts';
 import { projectUpdateHandlers } from './artifacts/intoProject.ts';
 import { nativeActionHandlers } from './artifacts/nativeActions.ts';
 import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
@@ -106,6 +107,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     approvalHandlers,
     conversationHandlers,
     artifactHandlers,
+    convertedDocumentHandlers,
     commandHandlers,
     projectHandlers,
     projectCommandHandlers,

@@ -4,8 +4,9 @@ import type { AttachmentPresentation } from '../../core-adapter/attachments/atta
 import type { ConversationSummary } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
+import type { IWorkFamily } from '../../core-contracts/artifacts/nativeDocument.ts';
 import { list, nullable, optional, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
-import { any, object, text } from '../../shared/reading/values.ts';
+import { any, object, oneOf, text } from '../../shared/reading/values.ts';
 import type { ArtifactVersionRef } from './artifactNative.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
@@ -136,6 +137,8 @@ export interface ArtifactCondition {
   isRepairing: boolean;
   /** Why it can't be shown yet; null when it can, or never will be. */
   notReady: AssistantArtifactPreviewNotReadyReason | 'converting' | null;
+  /** What Core has made files of that other programs open; null for anything else. */
+  converted: IWorkFamily | null;
 }
 const versionRef = record({ artifactId: text(512), artifactVersionId: text(512) });
 
@@ -208,6 +211,12 @@ export const chatRequests = {
     [sessionId: string, version: ArtifactVersionRef],
     { success: true; condition: ArtifactCondition } | Refusal
   >()(conversationId, versionRef),
+
+  /** Opens the system's box. `savedTo` is null when the person closed it. */
+  'conversation:saveConverted': request<
+    [sessionId: string, version: ArtifactVersionRef, role: 'preview' | 'companion'],
+    { success: true; savedTo: string | null } | Refusal
+  >()(conversationId, versionRef, oneOf(['preview', 'companion'])),
 
   'search:web': request<[query: string], WebSearchAnswer>()(query),
   'search:images': request<[query: string], ImageSearchAnswer>()(query),

@@ -23,6 +23,9 @@ const OUTLINES = {
   },
 };
 
+/** One that only a Mac opens, unless Core converts it. */
+export const pagesDocument = { filePath: 'document.pages', mimeType: 'application/vnd.apple.pages', content: 'pages' };
+
 export function documentFiles(chinese: boolean) {
   const lang = chinese ? 'zh' : 'en';
   const outline = OUTLINES[lang];

@@ -2,7 +2,7 @@
 import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-step-facts/document.ts';
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import { documentFiles } from './documentFiles.ts';
+import { documentFiles, pagesDocument } from './documentFiles.ts';
 import { DOCUMENT, opening, PROJECT_EDIT, reply, type Script, step, tool, WEB_SEARCH } from './script.ts';
 
 export const search: Script = function* (turn) {
@@ -23,7 +23,8 @@ export const search: Script = function* (turn) {
 export const document: Script = function* (turn) {
   const format = 'html';
   const version = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
-  const { title, sectionCount, files } = documentFiles(turn.chinese);
+  const { title, sectionCount, files: written } = documentFiles(turn.chinese);
+  const files = /\bpages\b/.test(turn.text) ? [pagesDocument] : written;
   const { filePath: primaryFilePath, mimeType, content } = files[0]!;
   yield* opening(turn, DOCUMENT);
   yield step('document.outline', 'document', 'completed', { format, sectionCount, clippedFieldCount: 0 });
