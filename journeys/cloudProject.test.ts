@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { gunzipSync } from 'node:zlib';
 import { commandRoutes } from '../core-contracts/commands/routes.ts';
+import { signedDeviceRoutes } from '../core-contracts/device-node/routes.ts';
 import { projectRoutes } from '../core-contracts/projects/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -93,6 +94,14 @@ test('a person imports a folder, works on it with the assistant, and keeps what 
   await page.click(button('Apply'));
   await page.waitForText('The project has them now.');
   await page.waitForText('Early');
+
+  // Core has another folder for the project by now. The page says so, and offers no sync any more.
+  await page.click('.PaneBar-close');
+  const error = { code: 'local_import_binding_revoked', message: 'Another folder has it.' };
+  desk.core.steer(signedDeviceRoutes.importFolderAgain, { status: 409, body: { ok: false, error } });
+  await page.click(button('Sync'));
+  await page.waitForText('The project no longer syncs with this folder.');
+  await page.waitForText('Doesn’t sync with a folder on this computer');
 });
 
 test('a chat becomes a project, and takes in what its answers bring', async () => {

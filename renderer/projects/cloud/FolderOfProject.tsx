@@ -24,7 +24,8 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
   const { running, done } = useStore(folderSync, held => held);
   const syncing = useAction(() => syncFolder(project.id));
   const { localFolder, id } = project;
-  if (!localFolder?.onThisDevice) return null;
+  const refused = <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>;
+  if (!localFolder?.onThisDevice) return refused;
   const { rootLabel, lastImportAt, localChangesPending, isBehind, keptFiles } = localFolder;
   const last = done[id];
   const isDeleted = ({ kind }: { kind: string }) => /delete/.test(kind); // assumed
@@ -63,7 +64,7 @@ export function FolderOfProject({ project }: { project: ProjectSummary }) {
       {keptFiles && <Notice kind="warning">{`${t.kept(keptFiles.length)} ${namesOf(keptFiles)}`}</Notice>}
       {isBehind && <Notice kind="warning">{t.behind}</Notice>}
       {running?.projectId === id && <SyncProgress told={running} />}
-      <ImportRefused refusal={syncing.refusal}>{t.notSynced}</ImportRefused>
+      {refused}
       {last && last.conflicts.length > 0 && (
         <Notice
           kind="warning"

@@ -2,7 +2,7 @@
 export const cloudWords = {
   inCloud: { zh: '在云端', en: 'In the cloud' },
   archived: { zh: '已归档', en: 'Archived' },
-  otherComputer: { zh: '来自另一台电脑的文件夹', en: 'From a folder on another computer' },
+  notSyncedHere: { zh: '没有与这台电脑上的文件夹同步', en: 'Doesn’t sync with a folder on this computer' },
   folder: { zh: (name: string) => `文件夹“${name}”`, en: (name: string) => `Folder “${name}”` },
   editsWait: {
     zh: (name: string) => `文件夹“${name}”里有未同步的改动`,
@@ -105,7 +105,6 @@ export const cloudWords = {
     en: 'The rules of this project are in its folder, and are changed there.',
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'It wasn’t saved. Please try again.' },
-  ruleTooLong: { zh: '规则太长。', en: 'The rule is too long.' },
   wholeRules: { zh: '助手读到的全部规则', en: 'All rules, as the assistant reads them' },
   ruleFile: { zh: '规则文件', en: 'Rule file' },
   ruleFileCut: { zh: '规则文件太长，助手只读开头。', en: 'Too long: the assistant reads its beginning only.' },
@@ -158,7 +157,11 @@ export const promotionWords = {
   unknown: { zh: '没有创建项目。', en: 'The project wasn’t created.' },
 } as const;
 
-/** Why a folder was not read, by the code of this computer's refusal. */
+const noLonger = {
+  zh: '这个项目已不再与这个文件夹同步。',
+  en: 'The project no longer syncs with this folder.',
+} as const;
+/** Why a folder was not read or taken, by the code of the refusal. */
 export const folderRefusals = {
   core_unreachable: {
     zh: '服务没有回应，不确定是否已收到这个文件夹。请再试一次，不会重复。',
@@ -185,9 +188,16 @@ export const folderRefusals = {
     en: 'The folder is being changed right now. Try again in a moment.',
   },
   local_folder_not_on_this_device: {
-    zh: '这个项目的文件夹在另一台电脑上。',
-    en: 'The folder of this project is on another computer.',
+    zh: '这个项目没有与这台电脑上的文件夹同步。',
+    en: 'The project doesn’t sync with a folder on this computer.',
   },
+  local_import_binding_revoked: noLonger,
+  local_import_not_local_project: noLonger,
+  project_workspace_archived: {
+    zh: '项目已归档，不再与文件夹同步。',
+    en: 'The project is archived and no longer syncs with its folder.',
+  },
+  project_workspace_not_found: { zh: '这个项目已不存在。', en: 'The project no longer exists.' },
   local_import_in_progress: {
     zh: '另一个文件夹正在导入，请等它完成。',
     en: 'Another folder is being imported. Wait until that is done.',

@@ -11,6 +11,6 @@ export function stateOf(
   if (lifecycle === 'archived') return say(t.archived);
   if (!localFolder) return say(t.inCloud);
   const { onThisDevice, rootLabel, localChangesPending } = localFolder;
-  if (!onThisDevice) return say(t.otherComputer);
+  if (!onThisDevice) return say(t.notSyncedHere);
   return localChangesPending ? say(t.editsWait(rootLabel ?? ''), true) : say(t.folder(rootLabel ?? ''));
 }

@@ -11,7 +11,10 @@ const moves = createStore({ count: 0 });
 export const projectChanged = (): void => moves.set(({ count }) => ({ count: count + 1 }));
 
 api.project.onLocalChanges(projectChanged);
-api.localFolderImport.onProgress(({ phase }) => void (phase === 'succeeded' && projectChanged()));
+// After a refusal the folder may belong to the project no longer.
+api.localFolderImport.onProgress(({ phase }) => {
+  if (phase === 'succeeded' || phase === 'failed') projectChanged();
+});
 api.on('chat:terminal', projectChanged);
 
 // Core does not say when somebody else changes a project: whoever comes back to the window sees it.
