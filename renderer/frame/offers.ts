@@ -10,6 +10,7 @@ import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
 import { offers as connectors } from '../connectors/offers.ts';
 import { offers as desktopControl } from '../desktop-control/offers.ts';
+import { offers as developer } from '../developer/offers.ts';
 import { offers as knowledge } from '../knowledge/offers.ts';
 import { offer } from '../page/offered.ts';
 import { offers as permissions } from '../permissions/offers.ts';
@@ -41,4 +42,5 @@ offer([
   permissions,
   desktopControl,
   admin,
+  developer,
 ]);
