@@ -12,6 +12,8 @@ export type Target = string | { role: string; name?: string };
 /** Only what fails takes so long: on a busy machine a browser may take its time. */
 const WAIT_MS = 30_000;
 const LOOK_EVERY_MS = 20;
+/** The browser keeps each element that was looked for until this group is let go. */
+const LOOKED_AT = 'looked at';
 const describe = (target: Target) => (typeof target === 'string' ? target : `${target.role} “${target.name ?? ''}”`);
 
 /** A page of the application, as a person before it sees and uses it. */
@@ -105,6 +107,13 @@ export class Page {
     await this.protocol('DOM.setFileInputFiles', { files, objectId });
   }
 
+  /** The bytes that its scripts hold once nothing is left to throw away. */
+  async held(): Promise<number> {
+    await this.protocol('Runtime.releaseObjectGroup', { objectGroup: LOOKED_AT });
+    await this.protocol('HeapProfiler.collectGarbage');
+    return (await this.protocol('Runtime.getHeapUsage')).usedSize;
+  }
+
   /** The page as it looks, as a PNG file. */
   async screenshot(file?: string): Promise<Buffer> {
     const { data } = await this.protocol('Page.captureScreenshot', { format: 'png' });
@@ -114,12 +123,16 @@ export class Page {
   }
 
   async #find(target: Target): Promise<string | undefined> {
-    const { result: root } = await this.protocol('Runtime.evaluate', { expression: 'document' });
+    const { result: root } = await this.protocol('Runtime.evaluate', {
+      expression: 'document',
+      objectGroup: LOOKED_AT,
+    });
     if (!root.objectId) return undefined;
     if (typeof target === 'string') {
       const { result } = await this.protocol('Runtime.callFunctionOn', {
         functionDeclaration: `function (selector) { return this.querySelector(selector) }`,
         objectId: root.objectId,
+        objectGroup: LOOKED_AT,
         arguments: [{ value: target }],
       });
       return result.objectId;
@@ -131,7 +144,7 @@ export class Page {
     });
     const backendNodeId = nodes.find(node => !node.ignored)?.backendDOMNodeId;
     if (backendNodeId === undefined) return undefined;
-    return (await this.protocol('DOM.resolveNode', { backendNodeId })).object.objectId;
+    return (await this.protocol('DOM.resolveNode', { backendNodeId, objectGroup: LOOKED_AT })).object.objectId;
   }
 
   async #placeOf(target: Target): Promise<{ x: number; y: number } | undefined> {

@@ -1,3 +1,4 @@
+import { held } from './held.ts';
 import { forgetCalls, nextCall, recordedCalls } from './surfaces/calls.ts';
 import { clipboard, putOnClipboard } from './surfaces/clipboard.ts';
 import { chooseItem, clickItem, describeMenu, Menu, pressAccelerator } from './surfaces/menu.ts';
@@ -60,6 +61,8 @@ export const control = {
   readClipboard: () => clipboard.readText(),
   /** Texts by format, such as `text/plain`, all of one copy. */
   fillClipboard: (formats: Record<string, string>) => putOnClipboard(formats),
+
+  held,
 
   /** Forgets calls, waiting answers and changed settings. */
   reset() {
