@@ -126,4 +126,9 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
     ['navigate', { url: 'http://192.168.0.1/' }],
   );
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
+  // By itself it goes to a page of another process, where the same numbers stand for other elements.
+  await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));
+  await running.pageAt('pay.example.org/');
+  const [late] = await act(['click', { element: 'Count', ref: refIn(seen!, 'Count') }]);
+  assert.match(String(late!['message']), /not in the latest snapshot/);
 });

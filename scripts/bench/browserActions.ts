@@ -18,7 +18,7 @@ const rows = Array.from(
   { length: ELEMENTS / 4 },
   (_, at) => `<li><a href="#${at}">Row ${at}</a> <b>${at}</b><input></li>`,
 );
-const page = `<!doctype html><title>Rows</title><button onclick="0">Press</button><ul>${rows.join('')}</ul>`;
+const page = `<!doctype html><title>Rows</title><button onclick="0"><b>Press</b></button><ul>${rows.join('')}</ul>`;
 
 /** The executor over one tab, without the application around it. */
 const application = () =>
@@ -42,8 +42,18 @@ const application = () =>
           adoptTab: () => true, onTabInput: () => () => {}, urlPolicy: () => undefined,
         };
         const debuggers = createTabDebuggers();
+        let glidedFor = 0;
+        // The page is looked at before the arrow sets out, and once more when it is there.
+        const cursor = {
+          async cursor() {
+            const start = performance.now();
+            await new Promise(resolve => setTimeout(resolve, 20));
+            glidedFor = performance.now() - start;
+          },
+          clear() {}, shield() {}, onPointer: () => () => {},
+        };
         const executor = createInAppBrowserExecutor({
-          host, debuggers, cursor: null, log: { info() {}, warn: console.log }, sendResume: async () => null,
+          host, debuggers, cursor, log: { info() {}, warn: console.log }, sendResume: async () => null,
         });
         const act = (tool, args = {}) =>
           executor.execute({ runId: 'r', groupId: 'c', tool: 'browser.' + tool, arguments: args, label: 'x' });
@@ -68,7 +78,7 @@ const application = () =>
         for (let round = 0; round < ${WARM_UP + ROUNDS}; round++) {
           const decided = Date.now();
           await act('click', { element: 'Press', ref });
-          presses.push((await contents.executeJavaScript('pressedAt')) - decided);
+          presses.push((await contents.executeJavaScript('pressedAt')) - decided - glidedFor);
           console.log('press ' + round);
         }
         console.log('measured ' + JSON.stringify({ outlines, presses }) + ' end');

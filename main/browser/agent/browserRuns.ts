@@ -43,7 +43,11 @@ export interface SnapshotRef {
   backendNodeId: number;
   name: string;
 }
-export type SnapshotRefs = ReadonlyMap<string, SnapshotRef>;
+export interface PageSnapshot {
+  /** Another page counts its elements anew: without this a ref would name some other one there. */
+  document: string | null;
+  refs: ReadonlyMap<string, SnapshotRef>;
+}
 
 export interface BrowserRunsOptions {
   host: ExecutorHost;
@@ -63,8 +67,8 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
   const runs = new Map<string, BrowserRun>();
   const marks = new Map<string, ControlMark>();
   const hints = new Map<string, Cancel>();
-  /** Of each tab's latest snapshot: the only way by which the model names an element. */
-  const refs = new Map<string, SnapshotRefs>();
+  /** Each tab's latest: the only way by which the model names an element. */
+  const snapshots = new Map<string, PageSnapshot>();
 
   const ofTab = (tabId: string) => [...runs.values()].find(run => run.tabs.has(tabId)) ?? null;
   const watching = (run: BrowserRun) => run.marked && run.takeover === 'none' && run.waiting === null;
@@ -89,7 +93,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
   }
 
   function detachTab(tabId: string) {
-    refs.delete(tabId);
+    snapshots.delete(tabId);
     debuggers.drop(tabId, HOLDER);
   }
 
@@ -159,7 +163,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
         clock.after(timings.hoverHintMs, () => clearHint(tabId, true)),
       );
     },
-    refs,
+    snapshots,
     detachTab,
     release,
     adopt,

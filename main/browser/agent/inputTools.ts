@@ -17,8 +17,16 @@ import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import { parseKey } from './keyParsing.ts';
 import { NAVIGATION_CURSOR_POINT, type Navigation } from './navigation.ts';
-import { type Cdp, type InspectFacts, type PageAccess, type PageTab, sensitiveOfFacts } from './pageAccess.ts';
-import { layoutViewport, type Point, pointRatio, quadBox, type Targets, type Viewport } from './targets.ts';
+import {
+  type Cdp,
+  type HeldElement,
+  type InspectFacts,
+  inspectHeld,
+  type PageAccess,
+  type PageTab,
+  sensitiveOfFacts,
+} from './pageAccess.ts';
+import { type Point, pointRatio, quadBox, type Targets, type Viewport, viewportOf } from './targets.ts';
 
 export type ShowCursor = (call: Call, tabId: string, command: Omit<BrowserCursorCommand, 'label'>) => Promise<void>;
 
@@ -72,7 +80,6 @@ const SCROLL_DELTAS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] 
 export function createInputTools(options: InputToolsOptions) {
   const { runs, host, access, targets, echoes, cursor, showCursor, lastCursor, waitLoaded, clock } = options;
 
-  const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
   const middleOf = ({ x, y, width, height }: { x: number; y: number; width: number; height: number }) => ({
     x: x + width / 2,
     y: y + height / 2,
@@ -99,94 +106,114 @@ export function createInputTools(options: InputToolsOptions) {
     await sleep(call, clock, INPUT_SETTLES_MS);
     const isLoading = host.executorTab(tabId)?.state.loading ?? false;
     if (isLoading) await waitLoaded(call, tabId, LOADS_WITHIN_MS);
-    if (isLoading || host.executorTab(tabId)?.state.url !== before) runs.refs.delete(tabId);
+    if (isLoading || host.executorTab(tabId)?.state.url !== before) runs.snapshots.delete(tabId);
   }
   const addressOf = (tabId: string) => host.executorTab(tabId)?.state.url;
 
-  /** What lies at a point, also within a frame of another site. */
-  async function factsAt(
-    { cdp, frames }: PageTab,
-    point: Point,
-  ): Promise<{ node: number | null; facts: InspectFacts | null }> {
-    const node = await targets.hitTest(cdp, point, await viewportOf(cdp));
-    const facts = node === null ? null : await access.inspect(cdp, node);
-    if (node === null || !facts || !/^i?frame$/.test(facts.tag)) return { node, facts };
-    const inner = await orNull(
-      (async () => {
-        const { frameId } = (await cdp('DOM.describeNode', { backendNodeId: node })).node;
-        const frame = (await frames()).find(one => one.frameId === frameId);
-        const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: node })).model.content);
-        if (!frame || !place) return null;
-        const inner = { x: point.x - place.x, y: point.y - place.y };
-        const hit = await targets.hitTest(frame.cdp, inner, await viewportOf(frame.cdp));
-        return hit === null ? null : access.inspect(frame.cdp, hit);
-      })(),
-    );
-    return { node, facts: inner ?? facts };
-  }
+  type Hold = (cdp: Cdp, node: number) => Promise<HeldElement | null>;
 
   interface Pressed {
     point: Point;
-    node: number | null;
+    viewport: Viewport;
+    /** What lies there; null when nobody can tell. */
+    hit: number | null;
+    /** What is pressed with it. */
+    element: HeldElement | null;
     facts: InspectFacts | null;
     name: string;
     rect: BrowserCursorCommand['rect'];
     extra: object;
   }
 
+  /** What lies at a point, also within a frame of another site. */
+  async function lyingAt({ cdp, frames }: PageTab, point: Point, viewport: Viewport, hold: Hold) {
+    const hit = await targets.hitTest(cdp, point, viewport);
+    const element = hit === null ? null : await hold(cdp, hit);
+    const facts = element && (await inspectHeld(element));
+    if (hit === null || !facts || !/^i?frame$/.test(facts.tag)) return { hit, element, facts };
+    const inner = await orNull(
+      (async () => {
+        const { frameId } = (await cdp('DOM.describeNode', { backendNodeId: hit })).node;
+        const frame = (await frames()).find(one => one.frameId === frameId);
+        const place = quadBox((await cdp('DOM.getBoxModel', { backendNodeId: hit })).model.content);
+        if (!frame || !place) return null;
+        const at = { x: point.x - place.x, y: point.y - place.y };
+        const found = await targets.hitTest(frame.cdp, at, await viewportOf(frame.cdp));
+        return found === null ? null : access.inspect(frame.cdp, found);
+      })(),
+    );
+    return { hit, element: null, facts: inner ?? facts };
+  }
+
   /** Where to press, and what that would press. */
-  async function pressedBy(
-    call: Call<'browser.click' | 'browser.hover'>,
-    tab: PageTab,
-    viewport: Viewport,
-  ): Promise<Pressed> {
-    const { ref, x = -1, y = -1, element = '' } = call.args;
+  async function pressedBy(call: Call<'browser.click' | 'browser.hover'>, tab: PageTab, hold: Hold): Promise<Pressed> {
+    const { ref, x = -1, y = -1, element: described = '' } = call.args;
     if (ref !== undefined) {
-      const known = targets.refOf(tab.tabId, ref).backendNodeId;
-      const [target, facts] = await Promise.all([
-        targets.actionableBoxOf(tab.cdp, tab.tabId, ref, viewport),
-        call.tool === 'browser.click' ? access.inspect(tab.cdp, known) : null,
+      const held = hold(tab.cdp, targets.refOf(tab.tabId, ref).backendNodeId);
+      const [target, element, facts] = await Promise.all([
+        targets.actionableBoxOf(tab.cdp, tab.tabId, ref, held),
+        held,
+        held.then(one => one && inspectHeld(one)),
       ]);
-      const { point, rect, backendNodeId: node } = target;
-      return { point, node, facts, name: target.name || element, rect, extra: { rect, targetRef: ref } };
+      const { point, hit, viewport, rect, name } = target;
+      const extra = { rect, targetRef: ref };
+      return { point, viewport, hit, element, facts, name: name || described, rect, extra };
     }
+    const viewport = await viewportOf(tab.cdp);
     if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) {
       throw new Failure('point_outside_viewport', 'The point is outside the visible page.');
     }
     const point = { x, y };
-    return {
-      point,
-      ...(await factsAt(tab, point)),
-      name: element,
-      rect: null,
-      extra: { point: pointRatio(point, viewport) },
-    };
+    const lying = await lyingAt(tab, point, viewport, hold);
+    return { point, viewport, ...lying, name: described, rect: null, extra: { point: pointRatio(point, viewport) } };
   }
 
-  const isSame = (one: Pressed, other: Pressed) =>
-    one.node === other.node && Math.hypot(one.point.x - other.point.x, one.point.y - other.point.y) < 1;
+  const setOff = ({ facts, name }: Pick<Pressed, 'facts' | 'name'>) => clickOutOfBounds(facts, name);
+
+  /** Whether a press there still lands on the same and sets off the same. One look: the press waits for it. */
+  async function isStillSo({ cdp }: PageTab, before: Pressed): Promise<boolean> {
+    const { point, viewport, hit, element, name } = before;
+    if (hit === null || !element) return false;
+    const [now, lying, facts] = await Promise.all([
+      viewportOf(cdp),
+      targets.hitTest(cdp, point, viewport),
+      inspectHeld(element),
+    ]);
+    const isInPlace = lying === hit && now.pageX === viewport.pageX && now.pageY === viewport.pageY;
+    return isInPlace && facts !== null && setOff({ facts, name }) === setOff(before);
+  }
 
   async function pointer(call: Call<'browser.click' | 'browser.hover'>): Promise<ActionResult> {
     const tab = access.cdpOf(call);
+    const held: HeldElement[] = [];
+    async function hold(cdp: Cdp, node: number) {
+      const element = await orNull(access.hold(cdp, node));
+      if (element) held.push(element);
+      return element;
+    }
+    try {
+      return await press(call, tab, hold);
+    } finally {
+      for (const element of held) element.release();
+    }
+  }
+
+  async function press(call: Call<'browser.click' | 'browser.hover'>, tab: PageTab, hold: Hold): Promise<ActionResult> {
     const { tabId, cdp } = tab;
     const isClick = call.tool === 'browser.click';
-    const viewport = await viewportOf(cdp);
-    let target = await pressedBy(call, tab, viewport);
-    for (let isMoved = true; isMoved; ) {
-      const question = isClick && asked(call, tabId, clickOutOfBounds(target.facts, target.name));
+    let target = await pressedBy(call, tab, hold);
+    for (;;) {
+      const category = setOff(target);
+      const question = isClick && asked(call, tabId, category);
       if (question) return question;
       runs.mark(call.run, tabId, call.request.label);
       const startedAt = clock.now();
-      const to = pointRatio(target.point, viewport);
+      const to = pointRatio(target.point, target.viewport);
       await showCursor(call, tabId, { kind: isClick ? 'click' : 'move', to, rect: target.rect, direction: null });
-      isMoved = false;
       // While the arrow was on its way, something else may have come to lie there.
-      if (isClick && clock.now() - startedAt > 0) {
-        const now = await pressedBy(call, tab, viewport);
-        isMoved =
-          !isSame(target, now) && clickOutOfBounds(now.facts, now.name) !== clickOutOfBounds(target.facts, target.name);
-        target = now;
-      }
+      if (!isClick || clock.now() === startedAt || (await isStillSo(tab, target))) break;
+      target = await pressedBy(call, tab, hold);
+      if (setOff(target) === category) break;
     }
     const { x, y } = target.point;
     const before = addressOf(tabId);
@@ -225,12 +252,14 @@ export function createInputTools(options: InputToolsOptions) {
 
   async function fieldOf(call: Call<'browser.type' | 'browser.select_option'>) {
     const { tabId, cdp } = access.cdpOf(call);
-    const viewport = await viewportOf(cdp);
-    const target = await targets.boxOf(cdp, tabId, call.args.ref, viewport, true);
-    const facts = await access.inspect(cdp, target.backendNodeId);
+    const { backendNodeId } = targets.refOf(tabId, call.args.ref);
+    const [target, facts] = await Promise.all([
+      targets.boxOf(cdp, tabId, call.args.ref, true),
+      access.inspect(cdp, backendNodeId),
+    ]);
     const show = (holdMs: number) => {
       runs.mark(call.run, tabId, call.request.label);
-      const to = pointRatio(middleOf(target.box), viewport);
+      const to = pointRatio(middleOf(target.box), target.viewport);
       return showCursor(call, tabId, { kind: 'type', to, rect: target.rect, direction: null, holdMs });
     };
     return { tabId, cdp, target, facts, show, extra: { rect: target.rect, targetRef: call.args.ref } };
@@ -314,8 +343,8 @@ export function createInputTools(options: InputToolsOptions) {
   async function scroll(call: Call<'browser.scroll'>): Promise<ActionResult> {
     const { tabId, cdp } = access.cdpOf(call);
     const { direction, amount = SCROLL_AMOUNT, ref } = call.args;
-    const viewport = await viewportOf(cdp);
-    const target = ref === undefined ? null : await targets.boxOf(cdp, tabId, ref, viewport, true);
+    const target = ref === undefined ? null : await targets.boxOf(cdp, tabId, ref, true);
+    const viewport = target?.viewport ?? (await viewportOf(cdp));
     const { x, y } = middleOf(target?.box ?? { x: 0, y: 0, ...viewport });
     const [across, down] = SCROLL_DELTAS[direction];
     const step = SCROLL_STEP_PX * amount;

@@ -88,7 +88,7 @@ export function createNavigation(options: NavigationOptions) {
     if (tab.loading && tab.progress < COMMITTED) {
       return { outcome: 'failed', tabRef, reason: 'navigation_failed', message: 'The page did not answer in time.' };
     }
-    runs.refs.delete(tabId);
+    runs.snapshots.delete(tabId);
     return runs.done(call, tabId);
   }
 

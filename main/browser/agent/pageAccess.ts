@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { type SecureFieldKind, sensitiveOfAttributes } from '../../shared/pictures/secureFields.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type Call, Failure, orNull, stopIfAborted } from './calls.ts';
+import { Aborted, type Call, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
@@ -12,10 +12,18 @@ import type { TabDebuggers } from './tabDebuggers.ts';
 export const EXECUTOR_ISOLATED_WORLD = 'vesk-browser-executor';
 
 type Commands = ProtocolMapping.Commands;
-export type Cdp = <C extends keyof Commands>(
-  method: C,
-  params?: Commands[C]['paramsType'][0],
-) => Promise<Commands[C]['returnType']>;
+export interface Cdp {
+  <C extends keyof Commands>(method: C, params?: Commands[C]['paramsType'][0]): Promise<Commands[C]['returnType']>;
+  /** The outermost frame that it reaches. Its id stays while pages come and go. */
+  readonly top: { frameId?: string | undefined };
+}
+
+/** An element that the fixed functions can be run on. */
+export interface HeldElement {
+  /** `others` are further elements, which the function gets after the values. */
+  call(functionDeclaration: string, values?: readonly unknown[], others?: readonly number[]): Promise<unknown>;
+  release(): void;
+}
 
 export interface InspectFacts {
   tag: string;
@@ -86,10 +94,15 @@ export interface PageTab {
 }
 
 const FRAMES_WITHIN_MS = 300;
+const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
+const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
+export const inspectHeld = (element: HeldElement) => inspected(element.call(INSPECT, [false]));
 
 export type PageAccess = ReturnType<typeof createPageAccess>;
 
 export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOptions) {
+  const tops = new WeakMap<object, Cdp['top']>();
+
   /** The tab that the call acts on, with its protocol attached. */
   function cdpOf(call: Call): PageTab {
     const tabId = runs.actingTab(call, true)!;
@@ -106,8 +119,8 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       throw new Failure('cdp_unavailable', (error as Error)?.message || 'The page could not be controlled.');
     }
 
-    const sender = (sessionId?: string) =>
-      (async (method: string, params: Record<string, unknown> = {}) => {
+    const sender = (top: Cdp['top'], sessionId?: string) => {
+      const send = async (method: string, params: Record<string, unknown> = {}) => {
         stopIfAborted(call);
         if (isForbidden(method)) throw new Failure('evaluate_forbidden');
         if (isInput(method)) echoes.expectEcho(tabId, method, params);
@@ -117,7 +130,12 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
           stopIfAborted(call);
           throw error;
         }
-      }) as Cdp;
+      };
+      return Object.assign(send, { top }) as Cdp;
+    };
+    const top = tops.get(connection) ?? {};
+    tops.set(connection, top);
+    const cdp = sender(top);
 
     async function frames() {
       const found: { frameId: string; cdp: Cdp }[] = [];
@@ -127,9 +145,9 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
           sessionId: string;
           targetInfo: { type: string; targetId: string };
         };
-        if (targetInfo.type === 'iframe') found.push({ frameId: targetInfo.targetId, cdp: sender(sessionId) });
+        const frameId = targetInfo.targetId;
+        if (targetInfo.type === 'iframe') found.push({ frameId, cdp: sender({ frameId }, sessionId) });
       };
-      const cdp = sender();
       const options = { waitForDebuggerOnStart: false, flatten: true } as const;
       connection.on('message', hear);
       try {
@@ -145,19 +163,25 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       return found;
     }
 
-    return { tabId, cdp: sender(), frames };
+    return { tabId, cdp, frames };
   }
 
-  async function isolatedContext(cdp: Cdp, frameId?: string): Promise<number> {
-    const id = frameId ?? (await cdp('Page.getFrameTree'))?.frameTree?.frame?.id;
-    if (typeof id !== 'string') throw new Failure('cdp_unavailable');
-    const { executionContextId } = await cdp('Page.createIsolatedWorld', {
-      frameId: id,
-      worldName: EXECUTOR_ISOLATED_WORLD,
-      grantUniveralAccess: false,
-    });
-    if (!Number.isSafeInteger(executionContextId)) throw new Failure('cdp_unavailable');
-    return executionContextId;
+  async function isolatedContext(cdp: Cdp): Promise<number> {
+    const { top } = cdp;
+    const known = top.frameId;
+    const frameId = known ?? (await cdp('Page.getFrameTree'))?.frameTree?.frame?.id;
+    if (typeof frameId !== 'string') throw new Failure('cdp_unavailable');
+    const options = { frameId, worldName: EXECUTOR_ISOLATED_WORLD, grantUniveralAccess: false };
+    try {
+      const { executionContextId } = await cdp('Page.createIsolatedWorld', options);
+      if (!Number.isSafeInteger(executionContextId)) throw new Failure('cdp_unavailable');
+      top.frameId = frameId;
+      return executionContextId;
+    } catch (error) {
+      top.frameId = undefined;
+      if (error instanceof Aborted || known === undefined) throw error;
+      return isolatedContext(cdp);
+    }
   }
 
   const readAnswer = ({ exceptionDetails, result }: Commands['Runtime.callFunctionOn']['returnType']): unknown => {
@@ -166,56 +190,62 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
   };
   const CALL = { returnByValue: true, awaitPromise: false, userGesture: false } as const;
 
-  /** `others` are further elements, which the function gets after the values. */
-  async function callOn(
-    cdp: Cdp,
-    backendNodeId: number,
-    functionDeclaration: string,
-    values: readonly unknown[] = [],
-    others: readonly number[] = [],
-  ): Promise<unknown> {
+  async function hold(cdp: Cdp, node: number): Promise<HeldElement> {
     const executionContextId = await isolatedContext(cdp);
-    const resolved = await Promise.all(
-      [backendNodeId, ...others].map(id => cdp('DOM.resolveNode', { backendNodeId: id, executionContextId })),
-    );
-    const [objectId, ...further] = resolved.map(({ object }) => object?.objectId);
-    if (typeof objectId !== 'string') throw new Failure('element_not_found');
-    const args = [...values.map(value => ({ value })), ...further.map(id => ({ objectId: id! }))];
+    async function resolve(backendNodeId: number): Promise<string> {
+      const { object } = await cdp('DOM.resolveNode', { backendNodeId, executionContextId });
+      if (typeof object?.objectId !== 'string') throw new Failure('element_not_found');
+      return object.objectId;
+    }
+    const release = (id: string) => void cdp('Runtime.releaseObject', { objectId: id }).catch(() => {});
+    const objectId = await resolve(node);
+    return {
+      async call(functionDeclaration, values = [], others = []) {
+        const further = await Promise.all(others.map(resolve));
+        const args = [...values.map(value => ({ value })), ...further.map(id => ({ objectId: id }))];
+        try {
+          return readAnswer(
+            await cdp('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: args, ...CALL }),
+          );
+        } finally {
+          further.forEach(release);
+        }
+      },
+      release: () => release(objectId),
+    };
+  }
+
+  async function callOn(cdp: Cdp, node: number, ...given: Parameters<HeldElement['call']>): Promise<unknown> {
+    const element = await hold(cdp, node);
     try {
-      return readAnswer(
-        await cdp('Runtime.callFunctionOn', { objectId, functionDeclaration, arguments: args, ...CALL }),
-      );
+      return await element.call(...given);
     } finally {
-      for (const id of [objectId, ...further]) {
-        if (id) cdp('Runtime.releaseObject', { objectId: id }).catch(() => {});
-      }
+      element.release();
     }
   }
 
-  async function callGlobal(cdp: Cdp, functionDeclaration: string, values: readonly unknown[] = [], frameId?: string) {
-    const executionContextId = await isolatedContext(cdp, frameId);
+  async function callGlobal(cdp: Cdp, functionDeclaration: string, values: readonly unknown[] = []) {
+    const executionContextId = await isolatedContext(cdp);
     const args = values.map(value => ({ value }));
     return readAnswer(
       await cdp('Runtime.callFunctionOn', { executionContextId, functionDeclaration, arguments: args, ...CALL }),
     );
   }
 
-  const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
-
   return {
     cdpOf,
+    hold,
     callOn,
     callGlobal,
-    inspect: (cdp: Cdp, backendNodeId: number): Promise<InspectFacts | null> =>
-      orNull(callOn(cdp, backendNodeId, INSPECT, [false]).then(readInspectFacts)),
+    inspect: (cdp: Cdp, backendNodeId: number) => inspected(callOn(cdp, backendNodeId, INSPECT, [false])),
 
     /** What has the keyboard's focus, also within a frame of another site: the page around it knows only of the frame. */
     async inspectActive({ cdp, frames }: PageTab): Promise<InspectFacts | null> {
-      const facts = await orNull(callGlobal(cdp, INSPECT, [true]).then(readInspectFacts));
+      const facts = await inspected(callGlobal(cdp, INSPECT, [true]));
       if (!facts || !/^i?frame$/.test(facts.tag)) return facts;
       const inner: InspectFacts[] = [];
       for (const frame of (await orNull(frames())) ?? []) {
-        const found = await orNull(callGlobal(frame.cdp, INSPECT, [true], frame.frameId).then(readInspectFacts));
+        const found = await inspected(callGlobal(frame.cdp, INSPECT, [true]));
         if (found && !/^(?:i?frame|body)$/.test(found.tag)) inner.push(found);
       }
       // Each frame remembers what had the focus in it. Where none says that it has it now, the one that may not be typed into counts.

@@ -14,7 +14,7 @@ import { type Call, Failure, orNull, sleep } from './calls.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import type { PageAccess, PageTab } from './pageAccess.ts';
 import { secureFieldBoxes } from './secureScan.ts';
-import { layoutViewport, type Targets } from './targets.ts';
+import { layoutViewport, type Targets, viewportOf } from './targets.ts';
 
 export interface PagePictureOptions {
   access: PageAccess;
@@ -44,8 +44,6 @@ function cropped({ width, height, data }: ScreenshotBitmap, area: Rectangle): Sc
 }
 
 export function createPagePicture({ access, targets, clock, decode }: PagePictureOptions) {
-  const viewportOf = async ({ cdp }: PageTab) => layoutViewport(await cdp('Page.getLayoutMetrics'));
-
   /** Bars to scroll by belong to the picture, though not to the page: without them every field would be reckoned aside. */
   async function sizeOf({ cdp }: PageTab): Promise<{ width: number; height: number }> {
     const answer = await access.callGlobal(cdp, EXECUTOR_FIXED_FUNCTIONS.viewSize);
@@ -85,7 +83,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
 
   /** The page is where it was afterwards, unless the person has it by then. */
   async function scrolled<T>(tab: PageTab, take: () => Promise<T>): Promise<T> {
-    const { pageX, pageY } = await viewportOf(tab);
+    const { pageX, pageY } = await viewportOf(tab.cdp);
     try {
       return await take();
     } finally {
@@ -95,7 +93,7 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
 
   return {
     ofView,
-    boxOf: async (tab: PageTab, ref: string) => targets.boxOf(tab.cdp, tab.tabId, ref, await viewportOf(tab), false),
+    boxOf: ({ cdp, tabId }: PageTab, ref: string) => targets.boxOf(cdp, tabId, ref, false),
 
     async ofPage(call: Call, tab: PageTab): Promise<ScreenshotBitmap> {
       const metrics = await tab.cdp('Page.getLayoutMetrics');
@@ -127,14 +125,13 @@ export function createPagePicture({ access, targets, clock, decode }: PagePictur
     async ofElement(call: Call, tab: PageTab, ref: string): Promise<ScreenshotBitmap> {
       const { cdp, tabId } = tab;
       return scrolled(tab, async () => {
-        const viewport = await viewportOf(tab);
-        let { box, backendNodeId } = await targets.boxOf(cdp, tabId, ref, viewport, false);
+        let { box, backendNodeId, viewport } = await targets.boxOf(cdp, tabId, ref, false);
         const isInView =
           box.x >= 0 && box.y >= 0 && box.x + box.width <= viewport.width && box.y + box.height <= viewport.height;
         if (!isInView) {
           await access.callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
           await sleep(call, clock, SCROLL_SETTLES_MS);
-          box = (await targets.boxOf(cdp, tabId, ref, viewport, false)).box;
+          box = (await targets.boxOf(cdp, tabId, ref, false)).box;
         }
         const view = await ofView(tab);
         const scale = view.width / (await sizeOf(tab)).width;

@@ -39,13 +39,10 @@ const oneLine = (text: string, max: number) => cut(text.replace(/[\u0000-\u001f\
 async function accessibilityTrees(cdp: Cdp) {
   const framesOf = ({ childFrames = [] }: Protocol.Page.FrameTree): string[] =>
     childFrames.flatMap(child => [child.frame.id, ...framesOf(child)]);
-  const [main, ids] = await Promise.all([
-    cdp('Accessibility.getFullAXTree'),
-    orNull(cdp('Page.getFrameTree').then(({ frameTree }) => framesOf(frameTree))),
-  ]);
+  const [top, main] = await Promise.all([orNull(cdp('Page.getFrameTree')), cdp('Accessibility.getFullAXTree')]);
   const frames = new Map<number, readonly AxNode[]>();
   await Promise.all(
-    (ids ?? []).map(async frameId => {
+    (top ? framesOf(top.frameTree) : []).map(async frameId => {
       const [owner, tree] = await Promise.all([
         orNull(cdp('DOM.getFrameOwner', { frameId })),
         orNull(cdp('Accessibility.getFullAXTree', { frameId })),
@@ -53,7 +50,7 @@ async function accessibilityTrees(cdp: Cdp) {
       if (owner && tree?.nodes) frames.set(owner.backendNodeId, tree.nodes);
     }),
   );
-  return { nodes: main?.nodes ?? [], frames };
+  return { nodes: main?.nodes ?? [], frames, document: top?.frameTree.frame.loaderId ?? null };
 }
 
 export function createReadingTools(options: ReadingToolsOptions) {
@@ -62,7 +59,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
   async function snapshot(call: Call<'browser.snapshot'>): Promise<ActionResult> {
     const { tabId, cdp } = access.cdpOf(call);
     runs.mark(call.run, tabId, call.request.label);
-    const [{ nodes, frames }, layout] = await Promise.all([accessibilityTrees(cdp), targets.pageLayout(cdp)]);
+    const [{ nodes, frames, document }, layout] = await Promise.all([accessibilityTrees(cdp), targets.pageLayout(cdp)]);
     const all = [...nodes, ...[...frames.values()].flat()];
     const placeOf = (id: number | undefined) => {
       const at = id === undefined ? null : (layout?.locate(id) ?? null);
@@ -82,7 +79,7 @@ export function createReadingTools(options: ReadingToolsOptions) {
         );
       },
     });
-    runs.refs.set(tabId, refs);
+    runs.snapshots.set(tabId, { document, refs });
     const { title = '', url = '' } = host.executorTab(tabId)?.state ?? {};
     const head = `Page: ${oneLine(title, 200)}${url && ` (${oneLine(url, 300)})`}`;
     const result = runs.done(call, tabId, { text: cut(`${head}\n${text}`, snapshotChars) });

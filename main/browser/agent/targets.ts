@@ -13,7 +13,7 @@ import {
   type RefOf,
   snapshotVisibility,
 } from './inAppBrowserVisibility.ts';
-import type { Cdp, PageAccess } from './pageAccess.ts';
+import type { Cdp, HeldElement, PageAccess } from './pageAccess.ts';
 
 export interface Viewport {
   width: number;
@@ -35,9 +35,13 @@ export interface ResolvedTarget {
   name: string;
   box: Box;
   rect: InAppBrowserRectV1;
+  /** As it was when the box was measured: bringing the element into view may have scrolled the page. */
+  viewport: Viewport;
 }
 export interface PressTarget extends ResolvedTarget {
   point: Point;
+  /** What lies at the point: the element, or something that is pressed with it. Null when nobody can tell. */
+  hit: number | null;
 }
 
 const DEFAULT_VIEWPORT = { width: 1280, height: 800 };
@@ -73,6 +77,8 @@ export function visiblePoint(box: Box, { width, height }: Pick<Viewport, 'width'
 }
 
 const clamp = (value: number, min: number, max: number) => Math.min(Math.max(value, min), max);
+export const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
+
 export const pointRatio = ({ x, y }: Point, { width, height }: Viewport): InAppBrowserPointV1 => ({
   x: clamp(x / width, 0, 1),
   y: clamp(y / height, 0, 1),
@@ -92,13 +98,12 @@ const OFFSCREEN: HiddenFact = { kind: 'offscreen', control: null };
 
 export type Targets = ReturnType<typeof createTargets>;
 
-export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: Pick<PageAccess, 'callOn'>) {
-  /** Anew: bringing the element into view has scrolled the page. */
-  const viewportOf = async (cdp: Cdp) => layoutViewport(await cdp('Page.getLayoutMetrics'));
+export function createTargets({ snapshots }: Pick<BrowserRuns, 'snapshots'>, { callOn }: Pick<PageAccess, 'callOn'>) {
+  const refsOf = (tabId: string) => [...(snapshots.get(tabId)?.refs ?? [])];
   const refLookup =
     (tabId: string): RefOf =>
     id =>
-      [...(refs.get(tabId) ?? [])].find(([, { backendNodeId }]) => backendNodeId === id)?.[0] ?? null;
+      refsOf(tabId).find(([, { backendNodeId }]) => backendNodeId === id)?.[0] ?? null;
 
   const pageLayout = (cdp: Cdp): Promise<DomLayout | null> =>
     orNull(
@@ -137,48 +142,56 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
     new Failure('element_not_visible', hiddenMessage(fact, refLookup(tabId)));
 
   function refOf(tabId: string, ref: string): SnapshotRef {
-    const known = refs.get(tabId)?.get(ref);
+    const known = snapshots.get(tabId)?.refs.get(ref);
     if (!known) throw new Failure('element_not_found', NOT_IN_SNAPSHOT);
     return known;
   }
 
-  async function boxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport, isScrolled: boolean) {
+  async function boxOf(cdp: Cdp, tabId: string, ref: string, isScrolled: boolean): Promise<ResolvedTarget> {
     const { backendNodeId, name } = refOf(tabId, ref);
-    const measured = await orNull(
+    const { document: seen } = snapshots.get(tabId)!;
+    const [measured, document] = await Promise.all([
       // Sent together, done in turn: the box is that after the scrolling.
-      Promise.all([
-        isScrolled && cdp('DOM.scrollIntoViewIfNeeded', { backendNodeId }),
-        cdp('DOM.getBoxModel', { backendNodeId }),
-      ]).then(([, box]) => box),
-    );
-    const box = measured && (quadBox(measured.model?.border) ?? quadBox(measured.model?.content));
-    if (!box || box.width <= 0 || box.height <= 0) {
+      orNull(
+        Promise.all([
+          isScrolled && cdp('DOM.scrollIntoViewIfNeeded', { backendNodeId }),
+          cdp('DOM.getBoxModel', { backendNodeId }),
+          viewportOf(cdp),
+        ]),
+      ),
+      orNull(cdp('Page.getFrameTree').then(({ frameTree }) => frameTree.frame.loaderId)),
+    ]);
+    if (seen !== null && document !== null && document !== seen)
+      throw new Failure('element_not_found', NOT_IN_SNAPSHOT);
+    const [, model, viewport] = measured ?? [];
+    const box = quadBox(model?.model?.border) ?? quadBox(model?.model?.content);
+    if (!viewport || !box || box.width <= 0 || box.height <= 0) {
       const { present, fact } = await diagnoseHidden(cdp, backendNodeId);
       if (!measured && !present) throw new Failure('element_not_found', GONE);
       throw notVisible(tabId, fact);
     }
-    return { backendNodeId, name, box, rect: rectRatio(box, viewport) } satisfies ResolvedTarget;
+    return { backendNodeId, name, box, rect: rectRatio(box, viewport), viewport };
   }
 
-  /** Null when a press at the point is one on the element. */
+  /** Null when a press on what lies at the point is one on the element. */
   async function obstacle(
     cdp: Cdp,
     tabId: string,
     target: number,
-    point: Point,
-    viewport: Viewport,
+    hit: number | null,
+    element: Promise<HeldElement | null>,
   ): Promise<Failure | null> {
-    const hit = await hitTest(cdp, point, viewport);
     if (hit === null || hit === target) return null;
     // A text within a button is the button: that is told without a picture of the whole page's layout.
     const { isPressedBy } = EXECUTOR_FIXED_FUNCTIONS;
-    if ((await orNull(callOn(cdp, target, isPressedBy, [], [hit]))) === true) return null;
+    const isPressed = element.then(one => one?.call(isPressedBy, [], [hit]));
+    if ((await orNull(isPressed)) === true) return null;
     const layout = await pageLayout(cdp);
     if (!layout) return null;
     if (layout.hiddenKind(target)) return notVisible(tabId, (await diagnoseHidden(cdp, target, layout)).fact);
     const overlay = layout.coveringOverlay(target, hit);
     if (!overlay) return null;
-    const dismiss = [...(refs.get(tabId) ?? [])]
+    const dismiss = refsOf(tabId)
       .filter(([, one]) => DISMISS_WORDS.test(one.name) && layout.contains(overlay.backendNodeId, one.backendNodeId))
       .map(([ref, { name }]) => ({ ref, name }));
     return Object.assign(new Failure('element_not_visible', coveredMessage(overlay, dismiss)), { isCovered: true });
@@ -191,23 +204,31 @@ export function createTargets({ refs }: Pick<BrowserRuns, 'refs'>, { callOn }: P
     refOf,
     boxOf,
 
-    async actionableBoxOf(cdp: Cdp, tabId: string, ref: string, viewport: Viewport): Promise<PressTarget> {
-      let target = await boxOf(cdp, tabId, ref, viewport, true);
+    /** `element` is the one that the ref names, or null where the page does not let it be reached. */
+    async actionableBoxOf(
+      cdp: Cdp,
+      tabId: string,
+      ref: string,
+      element: Promise<HeldElement | null>,
+    ): Promise<PressTarget> {
+      let target = await boxOf(cdp, tabId, ref, true);
       for (let isSecond = false; ; isSecond = true) {
+        const { backendNodeId, viewport } = target;
         const point = visiblePoint(target.box, viewport);
         let failure: Failure | null;
         if (point) {
-          failure = await obstacle(cdp, tabId, target.backendNodeId, point, await viewportOf(cdp));
-          if (!failure) return { ...target, point };
+          const hit = await hitTest(cdp, point, viewport);
+          failure = await obstacle(cdp, tabId, backendNodeId, hit, element);
+          if (!failure) return { ...target, point, hit };
           if (!('isCovered' in failure)) throw failure;
         } else {
-          const { fact } = isSecond ? await diagnoseHidden(cdp, target.backendNodeId) : { fact: null };
+          const { fact } = isSecond ? await diagnoseHidden(cdp, backendNodeId) : { fact: null };
           failure = notVisible(tabId, fact ?? OFFSCREEN);
         }
         if (isSecond) throw failure;
-        const scrolled = callOn(cdp, target.backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
+        const scrolled = callOn(cdp, backendNodeId, EXECUTOR_FIXED_FUNCTIONS.scrollIntoCenter);
         if ((await orNull(scrolled.then(() => true))) === null) throw failure;
-        target = await boxOf(cdp, tabId, ref, viewport, false);
+        target = await boxOf(cdp, tabId, ref, false);
       }
     },
   };
