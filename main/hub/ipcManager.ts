@@ -12,8 +12,8 @@ import {
   LOCAL_RUNNER_V1_BROWSER_HOST_REQUEST_KIND,
 } from '../../core-contracts/browser/actionRecords.ts';
 import { openDesktopAccount } from '../account/account.wiring.ts';
+import { contextKey } from '../account/session/contextKey.ts';
 import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
-import { contextKey } from '../account/session/ownerGuard.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';

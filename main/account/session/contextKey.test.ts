@@ -1,20 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { ProductContext } from '../../../core-adapter/core-access/productContext.ts';
-import { contextKey, createOwnerGuard } from './ownerGuard.ts';
-
-test('what was done for one account is nothing to the next', async () => {
-  let owner: string | null = 'a';
-  const underOwner = createOwnerGuard(() => owner);
-  const fails = (next: string | null) => async () => {
-    owner = next;
-    throw new Error('no network');
-  };
-  assert.deepEqual(await underOwner(async () => 5), { changed: false, result: 5 });
-  assert.deepEqual(await underOwner(async () => void (owner = null)), { changed: true });
-  assert.deepEqual(await underOwner(fails('b')), { changed: true });
-  await assert.rejects(underOwner(fails('b')), { message: 'no network' });
-});
+import { contextKey } from './contextKey.ts';
 
 test('the key of a place at Core outlives sessions and differs between places', () => {
   const context = { contextId: 'context_1', sessionGeneration: 1, workspaceId: 'w' } as ProductContext;
