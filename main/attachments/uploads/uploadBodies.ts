@@ -72,6 +72,8 @@ export function createVideoPartReader(sink: UploadSink) {
       if (!piece) throw sink.error() ?? fileChanged();
       into?.set(piece, at);
       at += piece.byteLength;
+      // Its memory is free at once: hundreds of pieces would wait for the collector otherwise.
+      if (piece.byteLength === piece.buffer.byteLength) (piece.buffer as ArrayBuffer).transfer(0);
     }
     consumed += length;
   }

@@ -49,7 +49,7 @@ export function createUploadSink({ size, mimeType }: { size: number; mimeType: s
     /** Why it was closed before its end. */
     error: () => error,
 
-    /** Answers once there is room for the next piece. */
+    /** Answers once there is room for the next piece. Nobody else may use the bytes afterwards. */
     async push(bytes: unknown, final: boolean): Promise<ChunkAnswer> {
       if (isClosed || isWhole) return STOP;
       if (!(bytes instanceof Uint8Array) || bytes.byteLength > RENDERER_CHUNK_MAX) {
