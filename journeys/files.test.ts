@@ -116,6 +116,12 @@ test('a document of a strictly local chat is read on this computer, and nothing 
   await page.click({ role: 'button', name: 'Add' });
   await page.click({ role: 'menuitem', name: 'Files…' });
   await page.waitForText('29 B, stays here');
+  const receipt = join(desk.folder, 'home', 'Receipt.txt');
+  writeFileSync(receipt, 'Paid.');
+  await electron.fillClipboard({ 'text/plain': receipt });
+  await page.click('textarea');
+  await page.press('Control+V');
+  await page.waitForText('5 B, stays here');
   await say(page, 'When is the rent due?');
   await wholeAnswer(page);
   const runs = desk.core.requests(runRoutes.create);

@@ -54,9 +54,9 @@ export function createWindowApi(
     deviceLocal: {
       ...groups.deviceLocal,
       attach(asked) {
-        const { conversationId, source, files } = isRecord(asked) ? asked : {};
+        const { files, ...rest } = isRecord(asked) ? asked : {};
         const paths = Array.isArray(files) ? files.map(pathOf) : [];
-        return groups.deviceLocal.attach({ conversationId, source, paths } as never);
+        return groups.deviceLocal.attach({ ...rest, paths } as never);
       },
     },
     minimizeWindow: groups.window.minimize,

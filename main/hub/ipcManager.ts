@@ -173,10 +173,11 @@ export class IPCManager {
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');
   readonly #previews = openDesktopPreviews({ sendToRenderer: this.sendToRenderer });
   readonly #isDeskReady = () => Object.values(this.#device.credentials()).every(token => token !== '');
+  readonly #projectRoot = (projectId: string) =>
+    this.#runner.services.records.rootPathForProject(projectId) ?? this.#projects.folders.rootFor(projectId);
   readonly #terminal = openDesktopTerminal({
     store: this.store,
-    rootFor: projectId =>
-      this.#runner.services.records.rootPathForProject(projectId) ?? this.#projects.folders.rootFor(projectId),
+    rootFor: this.#projectRoot,
     emit: this.sendToRenderer,
   });
   readonly #runner = openDesktopLocalRunner({
@@ -212,6 +213,8 @@ export class IPCManager {
     runner: this.#runner.deviceLocalRequest,
     deviceNodeId: () => this.#device.actions.deviceNodeId || null,
     sensitivePathReason: this.#files.sensitivePathReason,
+    pastedPaths: this.#files.pastedDocuments,
+    projectRoot: this.#projectRoot,
     sessionSignal: this.#sessionEnd.sessionSignal,
     onSessionEnded: this.onSessionEnded,
     onConversationDeleted: this.#chat.onConversationDeleted,

@@ -83,6 +83,12 @@ const WORDS: Readonly<Record<string, Text>> = {
   folder_unreadable: both('无法读取此文件夹', 'This folder can’t be read'),
   attachment_path_missing: both('已不在原处', 'It isn’t there any more'),
   attachment_path_permission: both('没有读取权限', 'VeskBrell may not read it'),
+  pasted_paths_none: both('此处只能添加文档', 'Only documents can be added here'),
+  paste_gesture_required: both('请再粘贴一次', 'Paste it once more'),
+  attachment_path_outside_project: both(
+    '不在此项目的文件夹中：请用“+”添加',
+    'Not in this project’s folder: add it with “+”',
+  ),
   attachment_path_outside: both('不在个人文件夹中', 'It lies outside your own folders'),
   attachment_path_too_broad: both('范围太大：请选择其中的某个文件夹', 'Too broad: choose a folder in it'),
   not_downloaded: both('尚未下载到这台电脑', 'It isn’t on this computer yet'),

@@ -7,7 +7,7 @@ import { attachmentWords, waitsFor } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
-import { dropDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
+import { attachDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 
 let input: HTMLInputElement | null = null;
@@ -25,10 +25,9 @@ function chooseFiles(chat: string) {
 const loadFolders = () => import('./state/folders.ts');
 
 /** Where the paths lead to nothing that can come along, they are what was meant to be written. */
-async function takePaths(paths: string, chat: string) {
+async function takePaths(paths: string, isTaken: () => Promise<boolean>) {
   const field = document.activeElement;
-  const { addPastedPaths } = await loadFolders();
-  if (await addPastedPaths(chat)) return;
+  if (await isTaken()) return;
   if (field instanceof HTMLElement) field.focus();
   // Undone like anything else that was typed.
   document.execCommand('insertText', false, paths);
@@ -65,15 +64,18 @@ export const offers: Offers = {
       icon: FileIcon,
       words: attachmentWords.files,
       choose: chat => (isStrictLocal(chat) ? void pickDocuments(chat) : chooseFiles(chat)),
-      take(given, chat) {
+      take(given, chat, how) {
         const { files, folders, paths } = givenFiles(given);
         if (isStrictLocal(chat)) {
-          if (files.length > 0) void dropDocuments(chat, files);
-          return files.length + folders.length > 0;
+          const add = () => attachDocuments(chat, how, files, folders);
+          if (files.length + folders.length > 0) void add();
+          else if (paths === null || how === 'drop') return false;
+          else void takePaths(paths, add);
+          return true;
         }
         if (files.length > 0) void chosenFiles.add(chat, files);
         for (const folder of folders) void loadFolders().then(({ addDroppedFolder }) => addDroppedFolder(chat, folder));
-        if (paths !== null) void takePaths(paths, chat);
+        if (paths !== null) void takePaths(paths, async () => (await loadFolders()).addPastedPaths(chat));
         return files.length + folders.length > 0 || paths !== null;
       },
       Chips: FileChips,

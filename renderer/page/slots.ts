@@ -168,7 +168,7 @@ export interface AttachmentKind {
   words: Text;
   choose(chat: string): void;
   /** What was dropped or pasted. True when it takes it. */
-  take?(given: DataTransfer, chat: string): boolean;
+  take?(given: DataTransfer, chat: string, how: 'drop' | 'paste'): boolean;
   /** A chip for each that is attached, which also takes it away again. */
   Chips: ComponentType<{ chat: string }>;
   /** A line under the field. */

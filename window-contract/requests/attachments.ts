@@ -85,11 +85,13 @@ export interface FolderFilesAnswer {
 }
 
 export type PastedItem =
-  | { kind: 'folder'; name: string; path: string }
+  | { kind: 'folder'; name: string; path: string; shown: string }
   | {
       kind: 'file';
       name: string;
       path: string;
+      /** The same place as a person knows it. */
+      shown: string;
       size: number;
       mimeType: string;
       bytes?: Uint8Array;

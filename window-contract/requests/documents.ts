@@ -54,9 +54,9 @@ export const documentRequests = {
 
   'deviceLocal:availability': request<[conversationId: string], DeviceLocalAvailability | Refusal>()(unread),
   'deviceLocal:pick': request<[asked: { conversationId: string }], DeviceLocalFilesAnswer>()(asked),
-  /** Of a drop: the bridge puts the places of the files into it. */
+  /** The bridge puts the places of the files in their place. Of a paste the clipboard may name more of them. */
   'deviceLocal:attach': request<
-    [asked: { conversationId: string; source: 'drop' | 'paste'; files: File[] }],
+    [asked: { conversationId: string; source: 'drop' | 'paste'; files: File[]; projectId?: string | undefined }],
     DeviceLocalFilesAnswer
   >()(asked),
   'deviceLocal:list': request<[conversationId: string], DeviceLocalFile[] | Refusal>()(unread),

@@ -56,15 +56,50 @@ export function attachmentFolderDialogOptions(folderDisplay: string, locale = 'e
   );
 }
 
-export interface FolderConfirmerOptions {
+const PATHS_LISTED = 6;
+const PATH_CHARACTERS = 200;
+
+/** `upload`: they go to Core. Otherwise they are read on this computer. */
+export function attachmentPathsDialogOptions(
+  display: readonly string[],
+  purpose: string,
+  locale = 'en',
+): Electron.MessageBoxOptions {
+  const more = display.length - PATHS_LISTED;
+  const paths = display.slice(0, PATHS_LISTED).map(path => `• ${onOneLine(path).slice(0, PATH_CHARACTERS)}`);
+  const list = [...paths, ...(more > 0 ? [`• … +${more}`] : [])].join('\n');
+  const isUpload = purpose === 'upload';
+  return warningBox(
+    /^zh/i.test(locale)
+      ? {
+          title: '添加文件',
+          message: '允许把这些文件加入对话？',
+          detail: `${list}\n\n${isUpload ? '文件会随你的消息上传。' : '文件留在这台电脑上，只在这里读取。'}\n只允许你自己拖入的文件。`,
+          buttons: ['取消', '允许'],
+        }
+      : {
+          title: 'Add files',
+          message: 'Allow these files in the chat?',
+          detail: `${list}\n\n${isUpload ? 'They are uploaded with your message.' : 'They stay on this computer and are read here.'}\nAllow only files that you have dropped yourself.`,
+          buttons: ['Cancel', 'Allow'],
+        },
+  );
+}
+
+export interface ConfirmerOptions {
   person: PersonAsked;
   locale(): string;
 }
 
 export const createAttachmentFolderConfirmer =
-  ({ person, locale }: FolderConfirmerOptions) =>
+  ({ person, locale }: ConfirmerOptions) =>
   (folderDisplay: string): Promise<NativeConfirmOutcome> =>
     confirmNatively(person, 'Folder attachment refused', attachmentFolderDialogOptions(folderDisplay, locale()));
+
+export const createAttachmentPathsConfirmer =
+  ({ person, locale }: ConfirmerOptions) =>
+  ({ display, purpose }: { display: readonly string[]; purpose: string }): Promise<NativeConfirmOutcome> =>
+    confirmNatively(person, 'Pasted paths refused', attachmentPathsDialogOptions(display, purpose, locale()));
 
 /** The folders that may be listed and read for now. A restart forgets all of them. */
 export class AttachmentGrantRegistry {

@@ -4,7 +4,8 @@
  */
 import { realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, isAbsolute, join, parse, resolve, sep } from 'node:path';
+import { basename, isAbsolute, join, parse, resolve } from 'node:path';
+import { isInside } from '../../shared/files/fileNames.ts';
 
 export interface PathPolicyContext {
   homeDir?: string;
@@ -82,8 +83,6 @@ export function formsOf(path: string): string[] {
 
 /** These systems take names in capitals for the same names. */
 const ignoresCase = (platform: NodeJS.Platform) => platform === 'darwin' || platform === 'win32';
-const isWithin = (path: string, place: string) =>
-  path === place || path.startsWith(place.endsWith(sep) ? place : place + sep);
 
 /** Worked out once for a whole folder that is looked through. */
 export function sensitiveLocations({ homeDir = homedir(), appDataDirs = [] }: PathPolicyContext): SensitiveLocation[] {
@@ -114,13 +113,13 @@ export function sensitiveLocalPathReason(
   const places = locations.map(({ location, reason }) => ({ location: plain(location), reason }));
 
   const homes = formsOf(homeDir).map(plain);
-  if (forms.some(form => form === parse(form).root || homes.some(home => isWithin(home, form)))) return 'too_broad';
+  if (forms.some(form => form === parse(form).root || homes.some(home => isInside(form, home)))) return 'too_broad';
   for (const form of forms) {
-    const found = places.find(({ location }) => isWithin(form, location));
+    const found = places.find(({ location }) => isInside(location, form));
     if (found) return found.reason;
   }
   if (forms.some(form => CREDENTIAL_FILE_NAMES.test(basename(form)))) return 'credential_file';
-  const holds = forms.some(form => places.some(({ location }) => isWithin(location, form)));
+  const holds = forms.some(form => places.some(({ location }) => isInside(form, location)));
   return holds ? 'contains_sensitive_location' : null;
 }
 

@@ -10,7 +10,7 @@ export const PASTED_PATH_LIMITS = Object.freeze({
 });
 const { maxPaths, maxPathChars } = PASTED_PATH_LIMITS;
 
-const linesOf = (text: string) =>
+export const linesOf = (text: string) =>
   text
     .split(/\r\n|\r|\n/)
     .map(line => line.trim())

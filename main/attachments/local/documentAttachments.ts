@@ -2,7 +2,7 @@
  * Documents that never leave this computer: the Local Runner reads them, Core holds a reference without content, and this
  * process alone knows which belongs to which. All of it is forgotten with the process.
  */
-import { basename, isAbsolute } from 'node:path';
+import { basename, isAbsolute, resolve } from 'node:path';
 import {
   conversationCloudParseConsentRoute,
   conversationCloudParseStateRoute,
@@ -40,7 +40,9 @@ import type {
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { AskBff } from '../../shared/core-requests/chatRequests.ts';
 import { refusalCode } from '../../shared/core-requests/readBytes.ts';
-import { sensitiveRefusalCode } from './attachmentPathPolicy.ts';
+import { isInside } from '../../shared/files/fileNames.ts';
+import { realPathOf, sensitiveRefusalCode } from './attachmentPathPolicy.ts';
+import type { PastedDocuments, resolvePastedDocuments } from './pastedPathAttachment.ts';
 
 const { register, query: queryMethod, revoke: revokeMethod } = DEVICE_LOCAL_HANDLE_METHODS;
 const FILES_AT_ONCE = 16;
@@ -77,6 +79,12 @@ export interface DocumentAttachmentsOptions {
   deviceNodeId(): string | null;
   showOpenFileDialog(box: { title: string; extensions: string[] }): Promise<string[]>;
   sensitivePathReason(path: string): string | null;
+  /** The files that the person has pasted just now. */
+  pastedPaths(asked: PastedDocuments): ReturnType<typeof resolvePastedDocuments>;
+  /** Asks in a box of the system whether the person has dropped these. */
+  confirmDropped(paths: readonly string[]): Promise<string>;
+  /** The folder on this computer that a project is bound to. */
+  projectRoot(projectId: string): string | null;
   /** Aborts when the session that is there now ends. */
   sessionSignal(): AbortSignal;
   clock?: Clock;
@@ -211,7 +219,7 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     conversationId: string,
     paths: readonly string[],
     selection: string,
-  ): Promise<DeviceLocalFilesAnswer> {
+  ): Promise<Exclude<DeviceLocalFilesAnswer, Refusal>> {
     const ended = sessionSignal();
     const files: DeviceLocalFile[] = [];
     const refused: { name: string; code: string }[] = [];
@@ -227,6 +235,18 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     }
     log.info(`Device-local files registered (${selection}): ${files.length}, refused: ${refused.length}.`);
     return { success: true, files, refused };
+  }
+  function projectRootOf(projectId: unknown): string | null {
+    const isId = typeof projectId === 'string' && projectId !== '' && projectId.length <= 200;
+    const root = isId ? options.projectRoot(projectId) : null;
+    return root === null ? null : (realPathOf(root) ?? resolve(root));
+  }
+  /** The page alone proves nothing: outside its project's folder, where every run reads, the person is asked. */
+  async function registerDropped(conversationId: string, paths: readonly string[], projectRoot: string | null) {
+    const isKnown = (path: string) => projectRoot !== null && isInside(projectRoot, realPathOf(path) ?? resolve(path));
+    const asked = paths.filter(path => !isKnown(path));
+    const outcome = asked.length > 0 ? await options.confirmDropped(asked) : 'confirmed';
+    return outcome === 'confirmed' ? registerPaths(conversationId, paths, 'drop') : refuse(outcome);
   }
   const isCurrent = ({ expiresAt }: DeviceLocalFile) => Date.parse(expiresAt) > clock.now();
   const ofConversation = (conversationId: unknown) =>
@@ -294,15 +314,26 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
       const paths = await options.showOpenFileDialog({ title: 'VeskBrell', extensions: EXTENSIONS });
       return paths.length === 0 ? refuse('cancelled') : registerPaths(conversationId, paths, 'dialog');
     },
-    /** Of a drop: `paths` come from the bridge, which has them from the files themselves. */
+    /** Of a drop or paste: `paths` come from the bridge, which has them from the files themselves. */
     async attach(asked: JsonRecord): Promise<DeviceLocalFilesAnswer> {
       const conversationId = conversationOf(own(asked, 'conversationId'));
       const given = own(asked, 'paths');
-      const paths = Array.isArray(given) ? given.filter(path => typeof path === 'string' && path !== '') : [];
+      const pagePaths = (Array.isArray(given) ? given : [])
+        .filter((path): path is string => typeof path === 'string' && path !== '')
+        .slice(0, FILES_AT_ONCE);
       if (!conversationId) return refuse('conversation_id_invalid');
-      if (paths.length === 0) return refuse('attachment_path_not_user_selected');
+      const projectRoot = projectRootOf(own(asked, 'projectId'));
+      if (own(asked, 'source') === 'drop') {
+        if (pagePaths.length === 0) return refuse('attachment_path_not_user_selected');
+        if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
+        return registerDropped(conversationId, pagePaths, projectRoot);
+      }
+      // First, since what proves the paste holds for a moment only.
+      const pasted = await options.pastedPaths({ pagePaths, projectRoot });
+      if (!pasted.success) return pasted;
       if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
-      return registerPaths(conversationId, paths, own(asked, 'source') === 'paste' ? 'paste' : 'drop');
+      const answer = await registerPaths(conversationId, pasted.paths, 'paste');
+      return { ...answer, refused: [...pasted.refused, ...answer.refused] };
     },
     list: (conversationId: unknown) => ofConversation(conversationId).filter(isCurrent).map(viewOf),
     async query(asked: JsonRecord) {

@@ -29,6 +29,8 @@ function ready() {
     ['documents.localHandle.revoke', { ok: true, value: {} }],
   ]);
   const asked: [string, unknown][] = [];
+  /** What the person says to dropped files, and what has been pasted. */
+  const person = { answer: 'confirmed', asked: [] as (readonly string[])[], pasted: ['/home/x/Lease.pdf'] };
   const sent: [string, unknown][] = [];
   const core = { status: 200, data: { ref: REF } as unknown, before() {} };
   const documents = createDocumentAttachments({
@@ -48,12 +50,18 @@ function ready() {
     deviceNodeId: () => `device_node_${HEX}`,
     showOpenFileDialog: async () => ['/home/x/Lease.pdf'],
     sensitivePathReason: () => null,
+    pastedPaths: async () => ({ success: true, paths: person.pasted, refused: [{ name: 'a', code: 'b' }] }),
+    async confirmDropped(paths) {
+      person.asked.push(paths);
+      return person.answer;
+    },
+    projectRoot: projectId => (projectId === 'p' ? '/home/x/taxes' : null),
     sessionSignal: () => session.signal,
     clock: systemClock,
     log: silentLog,
   });
   const revoked = () => asked.filter(([method]) => method.endsWith('revoke')).length;
-  return { documents, session, ofRunner, asked, sent, core, revoked };
+  return { documents, session, ofRunner, asked, sent, core, person, revoked };
 }
 const pick = { conversationId: 'c' };
 
@@ -84,6 +92,27 @@ test('whatever fails after the Runner has answered ends its handle', async () =>
   core.before = () => session.abort('logout');
   assert.deepEqual(await codes(), ['cancelled'], 'not for the next account');
   assert.deepEqual([revoked(), documents.heldCount], [3, 0]);
+});
+
+test('files that a page calls dropped are held once the person says so, or where the project’s runs read anyway', async () => {
+  const { documents, person, asked } = ready();
+  const drop = (paths: string[], projectId = '') =>
+    documents.attach({ conversationId: 'c', source: 'drop', paths, projectId });
+  const registered = () => asked.filter(([method]) => method.endsWith('register')).length;
+  person.answer = 'cancelled';
+  assert.deepEqual(await drop(['/home/x/Lease.pdf']), { success: false, error: 'cancelled', code: 'cancelled' });
+  assert.equal(registered(), 0);
+  assert.ok((await drop(['/home/x/taxes/2025.pdf'], 'p')).success);
+  assert.equal(person.asked.length, 1);
+  assert.equal((await drop(['/home/x/taxes/../Lease.pdf'], 'p')).success, false);
+  person.answer = 'confirmed';
+  assert.ok((await drop(['/home/x/Lease.pdf'])).success);
+  assert.equal((await drop([])).success, false);
+
+  const pasted = await documents.attach({ conversationId: 'c', source: 'paste', paths: [] });
+  assert.ok(pasted.success);
+  assert.deepEqual([pasted.files.length, pasted.refused], [1, [{ name: 'a', code: 'b' }]]);
+  assert.equal(person.asked.length, 3);
 });
 
 test('a handle that the Runner could not end is ended once it is there again', async () => {

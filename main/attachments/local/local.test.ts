@@ -138,6 +138,32 @@ test('a paste takes the files that the clipboard names, once, and only the perso
   assert.equal(codeOf(await paste()), 'pasted_paths_none');
 });
 
+test('documents are pasted from their project without a proof, by their names too, and from nowhere else', async t => {
+  const { home, boxes, service } = await startTestFiles(t);
+  fill(home, { 'taxes/2025.txt': '', 'taxes/a/twice.txt': '', 'taxes/b/twice.txt': '', 'taxes/.old/gone.txt': '' });
+  fill(home, { 'Lease.txt': '' });
+  fs.symlinkSync(join(home, 'Lease.txt'), join(home, 'taxes/link.txt'));
+  const projectRoot = fs.realpathSync(join(home, 'taxes'));
+  const paste = async (copied: string, root: string | null = projectRoot, pagePaths: string[] = []) => {
+    boxes.copied = copied;
+    const answer = await service.pastedDocuments({ pagePaths, projectRoot: root });
+    return answer.success ? [answer.paths.length, ...answer.refused.map(({ code }) => code)] : answer.code;
+  };
+  boxes.hasPasted = false;
+  assert.deepEqual(await paste(join(home, 'taxes/2025.txt')), [1]);
+  assert.deepEqual(await paste('2025.txt'), [1]);
+  assert.deepEqual(await paste('', projectRoot, [join(home, 'taxes/a')]), [0, 'device_local_format_unsupported']);
+  for (const outside of ['Lease.txt', 'taxes/link.txt']) {
+    assert.deepEqual(await paste(join(home, outside)), [0, 'attachment_path_outside_project']);
+  }
+  for (const names of ['twice.txt', 'gone.txt', '2025.txt\nmissing.txt', '../Lease.txt']) {
+    assert.equal(await paste(names), 'pasted_paths_none', names);
+  }
+  assert.equal(await paste(join(home, 'Lease.txt'), null), 'paste_gesture_required');
+  boxes.hasPasted = true;
+  assert.deepEqual(await paste(join(home, 'Lease.txt'), null), [1]);
+});
+
 test('paths are told from texts that merely hold one', () => {
   const texts: [string, string[]][] = [
     ['/a/b\n\n /c ', ['/a/b', '/c']],

@@ -1,13 +1,16 @@
 /** Takes along the files that a person has copied elsewhere and pastes here: named by the clipboard, never by the page. */
+import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
-import { basename, isAbsolute, resolve, sep } from 'node:path';
+import { basename, isAbsolute, resolve } from 'node:path';
 import type { PastedItem, PastedPathsAnswer } from '../../../window-contract/requests/attachments.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
+import { displayPath, isInside } from '../../shared/files/fileNames.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 import { mimeTypeFromPath } from '../fileMimeTypes.ts';
 import { realPathOf, sensitiveRefusalCode } from './attachmentPathPolicy.ts';
 import { attachmentDescribeErrorCode, attachmentReadHint } from './attachmentReadability.ts';
 import { type ClipboardLike, PASTED_PATH_LIMITS, readClipboardPaths } from './clipboardPaths.ts';
+import { resolveNamesInRoot } from './namesInFolder.ts';
 
 export interface PastedPathDeps {
   clipboard: ClipboardLike;
@@ -17,18 +20,16 @@ export interface PastedPathDeps {
   sensitivePathReason(path: string): string | null;
 }
 
-const isBelow = (folder: string, path: string) => path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
-
 /** Files of the person's own: in their home folder, or on a disk that they put in. */
 export const pastedPathInAllowedRoot = (path: string, homeDir: string): boolean =>
-  [homeDir, realPathOf(homeDir) ?? homeDir].some(home => isBelow(resolve(home), path)) ||
+  [homeDir, realPathOf(homeDir) ?? homeDir].some(home => isInside(resolve(home), path)) ||
   /^\/Volumes\/[^/]+\/./.test(path);
 
-async function take(
-  path: string,
-  maxBytes: number,
-  deps: PastedPathDeps,
-): Promise<PastedItem | { name: string; code: string }> {
+type Refused = PastedPathsAnswer['refused'][number];
+type Found = { name: string; path: string; stats: Stats };
+
+/** What lies there, if it may be attached. Nothing is read yet. */
+async function look(path: string, deps: PastedPathDeps): Promise<Found | Refused> {
   const name = basename(path);
   const refuse = (code: string) => ({ name, code });
   if (!isAbsolute(path) || path.includes('\0') || path.length > PASTED_PATH_LIMITS.maxPathChars) {
@@ -43,18 +44,33 @@ async function take(
   if (reason !== null) return refuse(sensitiveRefusalCode(reason));
   try {
     const stats = await fs.stat(real);
-    if (stats.isDirectory()) return { kind: 'folder', name, path: real };
-    if (!stats.isFile()) return refuse('attachment_path_not_regular');
+    if (!stats.isFile() && !stats.isDirectory()) return refuse('attachment_path_not_regular');
     const hint = attachmentReadHint(real, stats, deps.platform);
-    if (hint) return refuse(hint);
-    const file = { kind: 'file', name, path: real, size: stats.size, mimeType: mimeTypeFromPath(real) } as const;
-    const read = await readRegular(real, maxBytes);
-    if (read.state === 'found') return { ...file, bytes: read.bytes };
-    return read.state === 'refused' && read.code === 'too_large' ? { ...file, tooLarge: true } : refuse('unreadable');
+    return hint ? refuse(hint) : { name, path: real, stats };
   } catch (error) {
     return refuse(attachmentDescribeErrorCode(error) ?? 'unreadable');
   }
 }
+
+async function take(path: string, maxBytes: number, deps: PastedPathDeps): Promise<PastedItem | Refused> {
+  const found = await look(path, deps);
+  if ('code' in found) return found;
+  const { name, path: real, stats } = found;
+  const shown = displayPath(real, deps.homeDir);
+  if (stats.isDirectory()) return { kind: 'folder', name, path: real, shown };
+  const mimeType = mimeTypeFromPath(real);
+  const file = { kind: 'file', name, path: real, shown, size: stats.size, mimeType } as const;
+  const read = await readRegular(real, maxBytes);
+  if (read.state === 'found') return { ...file, bytes: read.bytes };
+  if (read.state === 'refused' && read.code === 'too_large') return { ...file, tooLarge: true };
+  return { name, code: attachmentDescribeErrorCode(read) ?? 'unreadable' };
+}
+
+const NO_FILES: Refusal = { success: false, code: 'pasted_paths_none', error: 'The clipboard names no files.' };
+const NOT_PASTED: Refusal = {
+  ...{ success: false, code: 'paste_gesture_required' },
+  error: 'Paste again to add the files themselves.',
+};
 
 export async function resolvePastedPaths(
   { maxBytes }: { maxBytes: unknown },
@@ -63,10 +79,8 @@ export async function resolvePastedPaths(
   // Before anything is awaited: the step belongs to this request.
   const hasPasted = deps.gesture.consume();
   const found = await readClipboardPaths(deps.clipboard, deps.platform);
-  if (!found) return { success: false, code: 'pasted_paths_none', error: 'The clipboard names no files.' };
-  if (!hasPasted) {
-    return { success: false, code: 'paste_gesture_required', error: 'Paste again to add the files themselves.' };
-  }
+  if (!found) return NO_FILES;
+  if (!hasPasted) return NOT_PASTED;
   const asked = Number(maxBytes);
   const bound = Math.min(Number.isFinite(asked) ? Math.max(0, asked) : 0, PASTED_PATH_LIMITS.maxFileBytes);
   const answer: PastedPathsAnswer = { success: true, items: [], refused: [] };
@@ -74,6 +88,39 @@ export async function resolvePastedPaths(
     const taken = await take(path, bound, deps);
     if ('kind' in taken) answer.items.push(taken);
     else answer.refused.push(taken);
+  }
+  return answer;
+}
+
+export interface PastedDocuments {
+  /** Of the files that came with the paste itself. */
+  pagePaths: readonly string[];
+  /** The real folder of the conversation's project. Its runs read there anyway, so inside it no paste has to be proven. */
+  projectRoot: string | null;
+}
+
+/** For documents that stay here: nothing of them is read in this process. */
+export async function resolvePastedDocuments(
+  { pagePaths, projectRoot }: PastedDocuments,
+  deps: PastedPathDeps,
+): Promise<{ success: true; paths: string[]; refused: Refused[] } | Refusal> {
+  const hasPasted = deps.gesture.consume();
+  const copied = await readClipboardPaths(deps.clipboard, deps.platform);
+  const given = [...(copied?.paths ?? []), ...pagePaths];
+  const isNamed = given.length === 0 && projectRoot !== null;
+  const named = isNamed ? await resolveNamesInRoot(await deps.clipboard.readText().catch(() => ''), projectRoot) : [];
+  const paths = [...new Set([...given, ...named])].slice(0, PASTED_PATH_LIMITS.maxPaths);
+  if (paths.length === 0) return NO_FILES;
+  if (!hasPasted && projectRoot === null) return NOT_PASTED;
+  const answer = { success: true as const, paths: [] as string[], refused: [] as Refused[] };
+  for (const path of paths) {
+    const found = await look(path, deps);
+    if ('code' in found) answer.refused.push(found);
+    else if (projectRoot !== null && !isInside(projectRoot, found.path)) {
+      answer.refused.push({ name: found.name, code: 'attachment_path_outside_project' });
+    } else if (found.stats.isDirectory()) {
+      answer.refused.push({ name: found.name, code: 'device_local_format_unsupported' });
+    } else answer.paths.push(found.path);
   }
   return answer;
 }

@@ -13,7 +13,12 @@ import { AttachmentDownloads } from '../local/attachmentDownloads.ts';
 import { sensitiveLocalPathReason, sensitiveLocations } from '../local/attachmentPathPolicy.ts';
 import type { ClipboardLike } from '../local/clipboardPaths.ts';
 import { type FolderPackDeps, listFolderForPack, readFolderPackFiles } from '../local/folderAttachmentPack.ts';
-import { resolvePastedPaths } from '../local/pastedPathAttachment.ts';
+import {
+  type PastedDocuments,
+  type PastedPathDeps,
+  resolvePastedDocuments,
+  resolvePastedPaths,
+} from '../local/pastedPathAttachment.ts';
 import { RevealablePathRegistry } from '../local/revealablePaths.ts';
 import { createShownFolders } from '../local/shownFolders.ts';
 import { artifactMediaForAppRenderer, readArtifactMedia, readArtifactSource } from '../reads/artifactFiles.ts';
@@ -98,11 +103,12 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     folders.clear();
   });
 
+  const pasteDeps: PastedPathDeps = {
+    ...{ homeDir, sensitivePathReason, clipboard: options.clipboard, gesture: options.pasteGesture },
+    platform: process.platform,
+  };
   async function pastedPaths(asked: object) {
-    const answer = await resolvePastedPaths(asked as { maxBytes: unknown }, {
-      ...{ homeDir, sensitivePathReason, clipboard: options.clipboard, gesture: options.pasteGesture },
-      platform: process.platform,
-    });
+    const answer = await resolvePastedPaths(asked as { maxBytes: unknown }, pasteDeps);
     if (!answer.success) return answer;
     for (const { kind, path } of answer.items) {
       if (kind === 'folder') folders.allow(path);
@@ -123,6 +129,7 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     uploader,
     revealable,
     sensitivePathReason,
+    pastedDocuments: (asked: PastedDocuments) => resolvePastedDocuments(asked, pasteDeps),
     handlers: {
       ...attachmentUploadHandlers({ limits: attachments.limits, uploader, log: log.info }),
       'attachment:download': (event, file) =>

@@ -1,9 +1,12 @@
+import { homedir } from 'node:os';
 import { createChatRequests } from '../../shared/core-requests/chatRequests.ts';
 import { CORE_REQUEST_BASES } from '../../shared/core-requests/coreAddresses.ts';
 import { fetchJson } from '../../shared/core-requests/fetchJson.ts';
+import { displayPath } from '../../shared/files/fileNames.ts';
 import { logger } from '../../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes } from '../../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, personAsked, prefersChinese } from '../../shared/processWide.wiring.ts';
 import type { RequestHandlers } from '../../shared/window/requestRegistrar.ts';
+import { createAttachmentPathsConfirmer } from '../local/attachmentPathEvidence.ts';
 import { createDocumentAttachments, type DocumentAttachmentsOptions } from '../local/documentAttachments.ts';
 
 async function showOpenFileDialog({ title, extensions }: { title: string; extensions: string[] }): Promise<string[]> {
@@ -16,18 +19,25 @@ async function showOpenFileDialog({ title, extensions }: { title: string; extens
 export interface DocumentsHub
   extends Pick<
     DocumentAttachmentsOptions,
-    'userToken' | 'runner' | 'deviceNodeId' | 'sensitivePathReason' | 'sessionSignal'
+    'userToken' | 'runner' | 'deviceNodeId' | 'sensitivePathReason' | 'sessionSignal' | 'pastedPaths' | 'projectRoot'
   > {
   onSessionEnded(listener: (reason: string) => unknown): unknown;
   onConversationDeleted(listener: (conversationId: string) => void): unknown;
   onRunnerStatus(listener: () => void): unknown;
 }
 
+const confirmPaths = createAttachmentPathsConfirmer({
+  person: personAsked,
+  locale: () => (prefersChinese() ? 'zh' : 'en'),
+});
+
 export function openDesktopDocuments(hub: DocumentsHub) {
   const documents = createDocumentAttachments({
     ...hub,
     askBff: createChatRequests({ fetchJson, baseUrl: CORE_REQUEST_BASES.bff, scopes: { headersFor: () => ({}) } }),
     showOpenFileDialog,
+    confirmDropped: paths =>
+      confirmPaths({ display: paths.map(path => displayPath(path, homedir())), purpose: 'device_local' }),
     log: logger.of('document-attachments'),
   });
   return {

@@ -3,6 +3,7 @@ import type { AssistantAttachmentLimits } from '../../../core-adapter/attachment
 import { preflightAssistantAttachment } from '../../../core-adapter/attachments/attachmentPreflight.ts';
 import type { FolderManifest, PastedItem, ShownFolder } from '../../../window-contract/requests/attachments.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { isStrictLocal } from './localDocuments.ts';
 import { chosenFiles } from './stores.ts';
 
 const FILES_AT_MOST = 20;
@@ -58,6 +59,9 @@ export async function addShownFolder(chat: string, { name, path }: Pick<ShownFol
   if (isRefusal(manifest)) return chosenFiles.addFolder(chat, { name, trouble: troubleOf(manifest) });
   const { entries, deviceProject } = manifest;
   if (deviceProject) return chosenFiles.addFolder(chat, { name, place: { path, entryCount: entries.length } });
+  if (isStrictLocal(chat)) {
+    return chosenFiles.addFolder(chat, { name, trouble: { code: 'device_local_format_unsupported' } });
+  }
   if (isRefusal(limits)) return chosenFiles.addFolder(chat, { name, trouble: troubleOf(limits) });
   const { classes, perMessage } = limits.limits;
   const room = Math.min(FILES_AT_MOST, perMessage.maxFiles - chosenFiles.count(chat) - 1);

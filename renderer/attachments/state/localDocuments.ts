@@ -4,7 +4,7 @@ import type { DeviceLocalFile, DeviceLocalFilesAnswer } from '../../../window-co
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
-import { session } from '../../state/stores.ts';
+import { conversations, session } from '../../state/stores.ts';
 
 export interface LocalDocuments {
   readonly noticeKey: ConversationDataHandlingNoticeKey | null;
@@ -36,7 +36,7 @@ export async function openDocuments(chat: string): Promise<void> {
   });
 }
 
-function taken(chat: string, answer: Awaited<DeviceLocalFilesAnswer>) {
+function taken(chat: string, answer: DeviceLocalFilesAnswer): void {
   if (isRefusal(answer)) {
     if (answer.code !== 'cancelled') change(chat, { refused: [{ name: '', code: answer.code ?? '' }] });
     return;
@@ -48,8 +48,26 @@ function taken(chat: string, answer: Awaited<DeviceLocalFilesAnswer>) {
 
 export const pickDocuments = async (chat: string): Promise<void> =>
   taken(chat, await ask(api.deviceLocal.pick({ conversationId: chat })));
-export const dropDocuments = async (chat: string, files: File[]): Promise<void> =>
-  taken(chat, await ask(api.deviceLocal.attach({ conversationId: chat, source: 'drop', files })));
+
+/** False when there was no file at all: then the text is what was pasted. */
+export async function attachDocuments(
+  chat: string,
+  source: 'drop' | 'paste',
+  files: File[],
+  folders: readonly File[],
+): Promise<boolean> {
+  const ofFolders = folders.map(({ name }) => ({ name, code: 'device_local_format_unsupported' }));
+  if (ofFolders.length > 0 && files.length === 0) {
+    change(chat, { refused: ofFolders });
+    return true;
+  }
+  const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? undefined;
+  const answer = await ask(api.deviceLocal.attach({ conversationId: chat, source, files, projectId }));
+  const isText = isRefusal(answer) && /^(?:pasted_paths_none|paste_gesture_required)$/.test(answer.code ?? '');
+  if (isText && files.length === 0) return false;
+  taken(chat, isRefusal(answer) ? answer : { ...answer, refused: [...answer.refused, ...ofFolders] });
+  return true;
+}
 
 export async function removeDocument(chat: string, key: string): Promise<void> {
   await ask(api.deviceLocal.remove({ conversationId: chat, key }));

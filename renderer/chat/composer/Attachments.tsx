@@ -61,5 +61,5 @@ export function useAttached(chatId: string): { count: number; waits: string | nu
 }
 
 /** True when one of the features takes what was dropped or pasted. */
-export const takeGiven = (given: DataTransfer | null, chatId: string): boolean =>
-  given !== null && offered.attachments.some(kind => isOffered(kind) && (kind.take?.(given, chatId) ?? false));
+export const takeGiven = (given: DataTransfer | null, chatId: string, how: 'drop' | 'paste'): boolean =>
+  given !== null && offered.attachments.some(kind => isOffered(kind) && (kind.take?.(given, chatId, how) ?? false));

@@ -136,7 +136,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
               drafts.write(chatId, event.target.value);
             }}
             onKeyDown={onKeyDown}
-            onPaste={event => takeGiven(event.clipboardData, chatId) && event.preventDefault()}
+            onPaste={event => takeGiven(event.clipboardData, chatId, 'paste') && event.preventDefault()}
           />
           <div className="Composer-bar">
             <AddButton chatId={chatId} />

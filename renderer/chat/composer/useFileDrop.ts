@@ -20,7 +20,7 @@ export function useFileDrop(chatId: string) {
     onDrop(event: DragEvent) {
       setOver(false);
       // A file that nobody takes is not opened in the place of the page either.
-      if (takeGiven(event.dataTransfer, chatId) || hasFiles(event)) event.preventDefault();
+      if (takeGiven(event.dataTransfer, chatId, 'drop') || hasFiles(event)) event.preventDefault();
     },
   };
 }

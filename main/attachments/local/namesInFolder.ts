@@ -1,0 +1,33 @@
+/** Where a copy of the file manager leaves nothing but names: the files of these names in a folder. */
+import type { Dirent } from 'node:fs';
+import fs from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { linesOf, PASTED_PATH_LIMITS } from './clipboardPaths.ts';
+
+const LIMITS = { depth: 4, entries: 4_000 };
+const isName = (name: string) => name.length <= 255 && !/[/\0]/.test(name) && name !== '.' && name !== '..';
+const readFolder = (folder: string): Promise<Dirent[]> =>
+  fs.readdir(folder, { withFileTypes: true }).catch((): Dirent[] => []);
+
+/** In the order of the names. Nothing unless each of them belongs to exactly one file. */
+export async function resolveNamesInRoot(text: string, root: string, limits = LIMITS): Promise<string[]> {
+  const names = linesOf(text);
+  const areNames = names.length > 0 && names.length <= PASTED_PATH_LIMITS.maxPaths && names.every(isName);
+  if (!areNames || !isAbsolute(root)) return [];
+  const found = new Map(names.map(name => [name, [] as string[]]));
+  const queue = [{ folder: root, depth: 0 }];
+  let seen = 0;
+  for (const { folder, depth } of queue) {
+    if (seen >= limits.entries) break;
+    const entries = await readFolder(folder);
+    seen += entries.length;
+    for (const entry of entries) {
+      if (entry.name.startsWith('.') || entry.name === 'node_modules') continue;
+      const path = join(folder, entry.name);
+      if (entry.isFile()) found.get(entry.name)?.push(path);
+      else if (entry.isDirectory() && depth + 1 < limits.depth) queue.push({ folder: path, depth: depth + 1 });
+    }
+  }
+  const files = [...found.values()];
+  return files.every(paths => paths.length === 1) ? files.flat() : [];
+}
