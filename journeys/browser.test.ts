@@ -79,10 +79,13 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   await say(page, '/browse');
   await decide(page, 'Allow once');
   assert.match(await wholeAnswer(page), /9:10 is booked/);
+  // Each of its steps stands in the chat.
+  await page.waitForText('Writing to the crew');
+  await page.click('.Work button[aria-expanded="false"]');
+  await page.waitForText('Confirmed once · Payment');
 
   await say(page, '/browse');
-  await page.waitForText('VeskBrell is using this');
-  await page.waitForText('Choosing the 9:10 crossing');
+  await page.waitFor(() => /using this.*Choosing/.test(document.querySelector('.HandLine')?.textContent ?? ''));
   await electron.clickWindow({ x: 900, y: 500 });
   await page.waitForText('You’re in control');
   assert.equal(await answerText(page), '');

@@ -76,7 +76,6 @@ export const browserWords = {
   },
   aFile: { zh: '一个文件', en: 'a file' },
 
-  operating: { zh: 'VeskBrell 正在使用此页面', en: 'VeskBrell is using this page' },
   hint: { zh: '点击或按键即可接管', en: 'Click or press a key to take over' },
   didSteps: {
     zh: (title: string, steps: number) => `在“${title}”中完成 ${steps} 步操作`,

@@ -91,7 +91,10 @@ function feedbackDetails({ feedback }: AssistantRunToolActivity, t: ChatWords): 
 export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
   const { t, language } = speech;
   const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
-  const subject = aboutOf(tool);
+  const title =
+    coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]];
+  const told = aboutOf(tool);
+  const subject = told && title.includes(told) ? undefined : told;
   const errors = tool.feedback?.files.reduce((sum, file) => sum + file.errors, 0) ?? 0;
   const about = errors > 0 ? [subject, t.errors(errors)].filter(Boolean).join(' · ') : subject;
   const path = target && target.kind !== 'url' ? target.label : publicDetail;
@@ -100,10 +103,10 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
   return {
     type: 'line',
     icon: kind,
-    title: coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]],
+    title,
     about,
     details: [
-      ...textDetail(publicDetail !== subject && !hasLines ? publicDetail : null),
+      ...textDetail(publicDetail !== told && !hasLines ? publicDetail : null),
       ...commandDetails(tool, t),
       ...webDetails(tool, t),
       ...(hasLines && path

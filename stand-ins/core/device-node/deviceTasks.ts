@@ -57,6 +57,7 @@ const LEASE_MS = DEVICE_LEASE_SECONDS * 1_000;
 export function openDeviceTasks({ records, clock }: { records: Records; clock: Clock }) {
   const shelf = records.listed<Work>('device-tasks');
   const bell = createBell(clock);
+  const listeners = new Map<string, (progress: JsonRecord) => void>();
   const put = (work: Work) => {
     shelf.put(work.task.taskId, work);
     bell.ring();
@@ -114,6 +115,9 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
       const { task } = shelf.get(taskId)!;
       move(shelf.get(taskId)!, { lifecycle: 'queued', generation: task.generation + 1, fence: task.fence + 1 });
     },
+    /** What the device says of the task while it works on it. */
+    onProgress: (taskId: string, hear: (progress: JsonRecord) => void) => void listeners.set(taskId, hear),
+    progressed: (taskId: string, progress: JsonRecord) => listeners.get(taskId)?.(progress),
     /** The task once the device has completed it or let it fail. */
     async settled(taskId: string): Promise<Work> {
       const never = new AbortController().signal;
@@ -121,7 +125,9 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
         const work = shelf.get(taskId);
         return work?.task.lifecycle === 'completed' || work?.task.lifecycle === 'failed' ? work : null;
       };
-      return (await bell.waitFor(look, Number.POSITIVE_INFINITY, never))!;
+      const work = (await bell.waitFor(look, Number.POSITIVE_INFINITY, never))!;
+      listeners.delete(taskId);
+      return work;
     },
 
     /** The oldest work for a device that can do it, leased; held open until there is some. */
@@ -189,7 +195,10 @@ export function deviceTaskHandlers({ devices, deviceTasks, log }: Core) {
     },
     taskHeartbeat({ values, body, device }: Receipt) {
       const work = deviceTasks.leased(values.taskId, device.deviceId, body);
-      return work ? ok({ task: deviceTasks.renew(work) }) : stale(values.taskId);
+      if (!work) return stale(values.taskId);
+      const { progress } = body;
+      if (isRecord(progress)) deviceTasks.progressed(values.taskId, progress);
+      return ok({ task: deviceTasks.renew(work) });
     },
     taskComplete({ values, body, device }: Receipt) {
       const work = deviceTasks.leased(values.taskId, device.deviceId, body['lease']);

@@ -39,6 +39,7 @@ function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: Js
     ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
     arguments: { runId, conversationId, chinese: /\p{Script=Han}/u.test(userText), ...wish },
   });
+  core.deviceTasks.onProgress(taskId, step => core.runs.reported(runId, JSON.stringify(step)));
   void core.deviceTasks.settled(taskId).then(({ evidence }) => {
     core.runs.reported(runId, String((isRecord(evidence) && own(evidence, 'reply')) || ''));
   });

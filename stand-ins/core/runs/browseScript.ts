@@ -1,11 +1,21 @@
-import { opening, reply, type Script } from './script.ts';
+import { parsedJson } from '../../../shared/json.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { opening, reply, type Script, step } from './script.ts';
 
-/** The computer that sent the message browses for it. What it says becomes the reply. */
+/** The computer that sent the message browses for it: it tells each of its steps, and last the words of the reply. */
 export const browse: Script = function* (turn) {
   yield* opening(turn);
-  const said = (yield { onDevice: true })?.with;
-  const nobody = turn.chinese
-    ? '没有可以浏览网页的电脑在线。'
-    : 'No computer of yours could browse. Is the Local Runner running?';
-  yield* reply(said || nobody);
+  for (;;) {
+    const said = (yield { onDevice: true })?.with ?? '';
+    const told = parsedJson(said);
+    if (isRecord(told)) {
+      const { stepId, status, ...facts } = told;
+      yield step(String(stepId), 'tool', String(status), facts);
+      continue;
+    }
+    const nobody = turn.chinese
+      ? '没有可以浏览网页的电脑在线。'
+      : 'No computer of yours could browse. Is the Local Runner running?';
+    return yield* reply(said || nobody);
+  }
 };

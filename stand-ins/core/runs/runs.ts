@@ -40,7 +40,8 @@ interface Playing {
   cancel: Cancel | null;
   /** It stands still until the user's computer has reported. */
   isOnDevice?: boolean;
-  report?: Answer;
+  /** What the computer has said so far: it may be faster than the script. */
+  reports: Answer[];
 }
 /** Hears each event and frame, and null when the run is over. */
 type Hear = (frame: object | null) => void;
@@ -232,15 +233,16 @@ export function openRuns(of: {
     if (step && 'onDevice' in step) {
       playing.isOnDevice = true;
       if (step.desktopStep) tellDesktop(run, step.desktopStep);
-      if (playing.report) goOn(playing, playing.report);
+      goOn(playing);
       return;
     }
     schedule(playing, step && 'pauseMs' in step ? step.pauseMs : 1_000 / framesPerSecond);
   }
 
-  function goOn(playing: Playing, answer: Answer) {
+  function goOn(playing: Playing) {
+    const answer = playing.isOnDevice ? playing.reports.shift() : undefined;
+    if (!answer) return;
     playing.isOnDevice = false;
-    delete playing.report;
     playing.run.answers.push({ ...answer, at: now() });
     playing.answer = answer;
     schedule(playing, 0);
@@ -268,7 +270,7 @@ export function openRuns(of: {
       const { value } = steps.next(answer);
       answer = value && ('wait' in value || 'onDevice' in value) ? answers.shift() : undefined;
     }
-    const playing: Playing = { run, steps, answer, cancel: null };
+    const playing: Playing = { run, steps, answer, cancel: null, reports: [] };
     underWay.set(run.run.runId, playing);
     schedule(playing, 0);
   }
@@ -370,9 +372,8 @@ export function openRuns(of: {
     reported(runId: string, words: string) {
       const playing = underWay.get(runId);
       if (!playing) return;
-      // It may be faster than the script.
-      playing.report = { resolution: 'answered', with: words };
-      if (playing.isOnDevice) goOn(playing, playing.report);
+      playing.reports.push({ resolution: 'answered', with: words });
+      goOn(playing);
     },
     follow(runId: string, hear: Hear): Cancel {
       const all = followers.get(runId) ?? new Set();

@@ -1,7 +1,7 @@
 /** What `/browse` plays: a crossing is looked up and booked; any other page is read. */
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Runner } from '../runner.ts';
-import { type ActionDone, BrowsingEnded, type BrowsingRun, browsing } from './browserActions.ts';
+import { type ActionDone, BrowsingEnded, type BrowsingRun, browsing, type TellStep } from './browserActions.ts';
 
 /** The ref behind a name in a snapshot. */
 const refOf = ({ text }: ActionDone, name: string) =>
@@ -13,9 +13,13 @@ const refOf = ({ text }: ActionDone, name: string) =>
 const MAX_TRIES = 20;
 
 /** Says what came of it, in the words of a reply. */
-export async function browse(runner: Runner, run: BrowsingRun & { url: string; chinese: boolean }): Promise<string> {
+export async function browse(
+  runner: Runner,
+  run: BrowsingRun & { url: string; chinese: boolean },
+  tellStep: TellStep,
+): Promise<string> {
   const say = (en: string, zh: string) => (run.chinese ? zh : en);
-  const act = browsing(runner, run);
+  const act = browsing(runner, run, tellStep);
 
   async function look(): Promise<ActionDone> {
     for (let tries = 0; tries < MAX_TRIES; tries++) {

@@ -1,5 +1,6 @@
 /** The Runner's side of the in-app browser: it asks for one action after the other, and waits where the person has the hand. */
 import { LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE } from '../../../core-contracts/browser/actionRecords.ts';
+import { inAppBrowserFactUrlV1 } from '../../../core-contracts/browser/actionRisk.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { hex } from '../proofs.ts';
@@ -32,6 +33,24 @@ export interface BrowsingRun {
   conversationId: string;
 }
 
+interface Asked {
+  /** The same where the person was asked in between. */
+  toolCallId: string;
+  confirmation?: JsonRecord;
+}
+const newCall = (): Asked => ({ toolCallId: `agent_tool_call_${hex(16)}` });
+
+/** What Core keeps of an action: never what was typed or read. */
+function factOf(tool: string, label: string, seq: number, result: JsonRecord, confirmation?: JsonRecord): JsonRecord {
+  const { outcome, tabRef = null, url = null, targetRef, rect, point, page, category, field, reason } = result;
+  return {
+    ...{ plane: 'in_app', tool, kind: tool.replace('browser.', ''), tabRef, url: inAppBrowserFactUrlV1(url) },
+    ...{ label, seq, outcome, targetRef, rect, point, page, sensitiveField: field, reasonCode: reason },
+    category: category ?? confirmation?.['category'],
+    ...(confirmation && outcome === 'done' && { confirmed: true, confirmedBy: confirmation['by'] }),
+  };
+}
+
 /** Asks for one action, and gives what came of it. */
 export function browserActions(runner: Runner, { runId, conversationId }: BrowsingRun) {
   let seq = 0;
@@ -39,28 +58,32 @@ export function browserActions(runner: Runner, { runId, conversationId }: Browsi
     tool: string,
     args: JsonRecord,
     label: string,
-    confirmation?: JsonRecord,
-  ): Promise<JsonRecord> {
+    { toolCallId, confirmation }: Asked = newCall(),
+  ): Promise<JsonRecord & { fact: JsonRecord }> {
     const answer = await runner.ask(
       'host.request',
       {
         requestId: `browser_action_${hex(16)}`,
         kind: 'browser.action',
         args: {
-          ...{ runId, toolCallId: `agent_tool_call_${hex(16)}`, groupId: conversationId, seq: ++seq, tool },
+          ...{ runId, toolCallId, groupId: conversationId, seq: ++seq, tool },
           ...{ arguments: args, label, urlPolicy: 'vesk_strict_public', maskSecureFields: true },
           ...(confirmation && { confirmation }),
         },
       },
       ACTION_MS,
     );
-    const result = isRecord(answer) && answer['ok'] === true ? answer['result'] : null;
-    return isRecord(result) ? result : { outcome: 'failed', reason: 'browser_unavailable' };
+    const given = isRecord(answer) && answer['ok'] === true ? answer['result'] : null;
+    const result = isRecord(given) ? given : { outcome: 'failed', reason: 'browser_unavailable' };
+    return { ...result, fact: factOf(tool, label, seq, result, confirmation) };
   };
 }
 
+/** The steps of a tool call, as Core tells them on: `{stepId, status, toolCallId, publicTitle, browserAction}`. */
+export type TellStep = (step: JsonRecord) => void;
+
 /** One action after the other, each by its tool, its arguments and its words. */
-export function browsing(runner: Runner, run: BrowsingRun) {
+export function browsing(runner: Runner, run: BrowsingRun, tellStep: TellStep) {
   const { runId } = run;
   const ask = browserActions(runner, run);
 
@@ -71,14 +94,23 @@ export function browsing(runner: Runner, run: BrowsingRun) {
 
   /** Null when the page is another one by now: look at it before going on. */
   return async function act(tool: string, args: JsonRecord, label: string): Promise<ActionDone | null> {
-    let result = await ask(tool, args, label);
+    const asked = newCall();
+    const tell = (status: string, browserAction?: JsonRecord) =>
+      tellStep({ stepId: `tool.${tool}`, status, toolCallId: asked.toolCallId, publicTitle: label, browserAction });
+    tell('started');
+    let result = await ask(tool, args, label, asked);
     if (result['outcome'] === 'confirmation_required') {
+      tell('awaiting_confirmation', result.fact);
       const { category } = result;
       const subject = { summary: label, category };
       const isAllowed = await approvalsOf(runner).ask({ kind: 'browser_action', rootId: '', runId, subject });
-      if (!isAllowed) throw new BrowsingEnded('The user did not allow it.');
-      result = await ask(tool, args, label, { category, by: 'user', approvalId: null });
+      if (!isAllowed) {
+        tell('failed', { ...result.fact, outcome: 'declined' });
+        throw new BrowsingEnded('The user did not allow it.');
+      }
+      result = await ask(tool, args, label, { ...asked, confirmation: { category, by: 'user', approvalId: null } });
     }
+    tell(['refused', 'failed'].includes(String(result['outcome'])) ? 'failed' : 'completed', result.fact);
     if (result['outcome'] === 'done') {
       const { url, title, text } = result;
       return { url: url as string | null, title: title as string | null, text: String(text ?? '') };

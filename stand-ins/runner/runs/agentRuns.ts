@@ -82,12 +82,22 @@ export const agentRuns: Subject = runner => {
       const ask = browserActions(runner, run);
       const results: JsonRecord[] = [];
       for (const { tool, args, confirmation } of asked['actions']) {
-        results.push(await ask(tool, args, tool, confirmation));
+        const { fact: _, ...result } = await ask(tool, args, tool, confirmation);
+        results.push(result);
       }
       await core('POST', path, { lease, evidence: { runId, results } });
       return;
     }
-    const reply = await browse(runner, run);
+    const beat = signedDeviceRoutes.taskHeartbeat.path({ taskId: String(task['taskId']) });
+    let told: Promise<unknown> = Promise.resolve();
+    const tellStep = (progress?: JsonRecord) => {
+      // In their order, and without holding up the browser. Core without them only shows less.
+      told = told.then(() => core('POST', beat, { ...lease, progress })).catch(() => {});
+    };
+    // The page may be in the person's hand for longer than the lease lasts.
+    const beats = setInterval(tellStep, (DEVICE_LEASE_SECONDS * 1_000) / 3);
+    const reply = await browse(runner, run, tellStep).finally(() => clearInterval(beats));
+    await told;
     runner.report({ kind: 'agent.run.finished', runId: run.runId, payload: { core: { runId, state: 'completed' } } });
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
