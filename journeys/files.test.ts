@@ -128,3 +128,32 @@ test('a document of a strictly local chat is read on this computer, and nothing 
   assert.match(runs.at(-1)!.text, /"deviceLocalAttachments":\[\{"refId":"device_local_ref_/);
   assert.ok(!desk.core.requests().some(({ text }) => text.includes('Lease') || text.includes('third')));
 });
+
+test('a document that no computer of the person reads goes to the cloud only with their word, which they take back', async () => {
+  await using desk = await setUpDesk();
+  const folder = join(desk.folder, 'home');
+  mkdirSync(folder, { recursive: true });
+  const files = ['Lease.pdf', 'Plan.pdf', 'Costs.docx'].map(name => join(folder, name));
+  for (const file of files) writeFileSync(file, randomBytes(2_000));
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await add(page, files);
+  await say(page, '/parse');
+  /** Whose card takes an answer. */
+  const answer = async (question: string, name: string) => {
+    await page.waitFor(wanted => {
+      const isReady = document.querySelector('.AskChoices > :first-child:not([aria-disabled])') !== null;
+      return isReady && document.querySelector('.Ask h2')?.textContent === wanted;
+    }, question);
+    await page.click({ role: 'button', name });
+  };
+  await answer('May “Lease.pdf” be read in the cloud?', 'All of this kind in this chat');
+  await answer('May “Costs.docx” be read in the cloud?', 'Not in the cloud');
+  await page.waitForText('Plan.pdf: read in the cloud');
+  await page.waitForText('PDF documents of this chat may be read in the cloud.');
+  await page.click({ role: 'button', name: 'Ask me again' });
+  await page.waitFor(() => !document.body.textContent!.includes('Not read in the cloud'));
+  await page.click({ role: 'button', name: 'Withdraw' });
+  await page.waitFor(() => !document.body.textContent!.includes('may be read in the cloud'));
+});

@@ -76,11 +76,10 @@ export function assistantAttachmentCloudParseChipState({
 }
 
 /** Without a format it speaks of all of them. */
-export function conversationCloudParseConsentRoute(conversation: unknown, ofFormat?: unknown): string | null {
-  const path = attachmentRoutes.conversationCloudParseConsent.pathOrNull({ conversationId: conversation });
-  if (path === null || (ofFormat ?? null) === null) return path;
-  const known = format(ofFormat);
-  return known ? `${path}?format=${known}` : null;
-}
+export const conversationCloudParseConsentRoute = (conversation: unknown, ofFormat?: unknown): string | null =>
+  attachmentRoutes.conversationCloudParseConsent.pathOrNull({
+    conversationId: conversation,
+    ...((ofFormat ?? null) !== null && { format: ofFormat }),
+  });
 export const conversationCloudParseStateRoute = (conversation: unknown): string | null =>
   attachmentRoutes.conversationCloudParseState.pathOrNull({ conversationId: conversation });

@@ -1,4 +1,5 @@
 import { routes } from '../routes.ts';
+import { ASSISTANT_ATTACHMENT_CLOUD_PARSE_FORMATS } from './cloudParse.ts';
 
 export const attachmentRoutes = routes('bff', {
   register: { methods: ['POST'], path: '/api/chat/attachments' },
@@ -16,6 +17,7 @@ export const attachmentRoutes = routes('bff', {
   conversationCloudParseConsent: {
     methods: ['DELETE'],
     path: '/api/chat/conversations/:conversationId/cloud-parse-consent',
+    query: { format: new RegExp(`^(?:${ASSISTANT_ATTACHMENT_CLOUD_PARSE_FORMATS.join('|')})$`) },
   },
   conversationCloudParseState: {
     methods: ['GET'],

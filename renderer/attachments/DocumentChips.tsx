@@ -1,9 +1,10 @@
-import { useEffect } from 'react';
+import { lazy, useEffect } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DeviceIcon, FileIcon } from '../design/icons.tsx';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, handlingWords, sizeText, troubleText } from './attachmentWords.ts';
+import { cloudParse } from './state/cloudParse.ts';
 import { dismissRefusals, localDocuments, openDocuments, removeDocument } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 
@@ -56,17 +57,24 @@ export function DocumentChips({ chat }: { chat: string }) {
   );
 }
 
+const CloudParseNotes = lazy(async () => ({ default: (await import('./CloudParse.tsx')).CloudParseNotes }));
+
 /** Under the field: where what is added here goes. */
 export function HandlingNote({ chat }: { chat: string }) {
   const say = useText();
   const noticeKey = useStore(localDocuments, all => all.get(chat)?.noticeKey);
   const hasFiles = useStore(chosenFiles, () => chosenFiles.count(chat) > 0);
   const words = noticeKey && (noticeKey === 'strict_local' || hasFiles) ? handlingWords[noticeKey] : null;
-  if (!words) return null;
+  const isForAll = useStore(cloudParse, all => (all.get(chat)?.sameFormatConsents.length ?? 0) > 0);
   return (
-    <p className="HandlingNote">
-      <DeviceIcon size={13} />
-      {say(words)}
-    </p>
+    <>
+      {words && (
+        <p className="HandlingNote">
+          <DeviceIcon size={13} />
+          {say(words)}
+        </p>
+      )}
+      {isForAll && <CloudParseNotes chat={chat} />}
+    </>
   );
 }

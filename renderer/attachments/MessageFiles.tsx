@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
 import { int, number, text } from '../../shared/reading/values.ts';
 import { IconButton } from '../design/IconButton.tsx';
@@ -25,6 +25,10 @@ const readFile = record({
   markdownPartIndex: ifReads(int(1)),
 });
 type MessageFile = Read<typeof readFile>;
+
+const CloudParseMark = lazy(() => import('./CloudParse.tsx'));
+/** Core asks about these before it reads them in the cloud. */
+const CAN_BE_PARSED = /\.(?:pdf|docx|xlsx|pptx)$/i;
 
 /** What Core says of an uploaded file that it tells nothing more of. */
 const UNNAMED = 'Uploaded file';
@@ -77,6 +81,11 @@ function Row({ file }: { file: Named }) {
     <div className="MessageFiles-file">
       {words}
       {size > 0 && <small>{sizeText(size)}</small>}
+      {CAN_BE_PARSED.test(name) && (
+        <Suspense>
+          <CloudParseMark attachmentId={attachmentId} />
+        </Suspense>
+      )}
       <Fetch file={{ name, attachmentId }} />
     </div>
   );

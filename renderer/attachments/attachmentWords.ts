@@ -34,6 +34,17 @@ export const attachmentWords = {
   show: { zh: '在文件夹中显示', en: 'Show in folder' },
   noPicture: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
   gone: { zh: '已不在云端', en: 'No longer available' },
+  granted: { zh: '可在云端读取', en: 'May be read in the cloud' },
+  declined: { zh: '不在云端读取', en: 'Not read in the cloud' },
+  deleted: { zh: '已从云端删除', en: 'Deleted from the cloud' },
+  cleared_by_policy: { zh: '云端已不保留原文件', en: 'Read, and no longer kept in the cloud' },
+  grantedForAll: {
+    zh: (kind: string) => `此对话中的 ${kind} 文档可在云端读取。`,
+    en: (kind: string) => `${kind} documents of this chat may be read in the cloud.`,
+  },
+  withdraw: { zh: '撤回', en: 'Withdraw' },
+  askAgain: { zh: '下次再问', en: 'Ask me again' },
+  notWithdrawn: { zh: '未能撤回，请重试', en: 'Not withdrawn: try again' },
   uploadedFile: { zh: '已上传的文件', en: 'Uploaded file' },
 } as const;
 

@@ -15,6 +15,7 @@ import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
 import { approvalHandlers } from './chat/approvals.ts';
 import { artifactHandlers } from './chat/artifacts.ts';
 import { attachmentHandlers } from './chat/attachments.ts';
+import { cloudParseHandlers } from './chat/cloudParse.ts';
 import { conversationHandlers } from './chat/conversationRoutes.ts';
 import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
@@ -118,6 +119,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     nativeActionHandlers,
     rendererHandlers,
     attachmentHandlers,
+    cloudParseHandlers,
     runHandlers,
     componentHandlers,
     uiLibraryHandlers,

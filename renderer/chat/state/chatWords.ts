@@ -132,6 +132,11 @@ export const chatWords = {
   },
   parseThis: { zh: '在云端读取', en: 'Read it in the cloud' },
   parseSame: { zh: '此对话中同类文档都可以', en: 'All of this kind in this chat' },
+  parseHere: { zh: '在这台电脑上读取', en: 'Read it on this computer' },
+  parseWhich: {
+    zh: (name: string) => `“${name}”目前无法在你的电脑上读取。`,
+    en: (name: string) => `None of your computers can read “${name}” right now.`,
+  },
   parseNot: { zh: '不在云端读取', en: 'Not in the cloud' },
   waitParse: {
     zh: '需要在云端读取你的文件，请先同意。',

@@ -13,7 +13,7 @@ import {
 } from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Ask } from '../../page/slots.ts';
-import { ask, isRefusal } from '../../state/bridge.ts';
+import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import type { Text } from '../../words/useWords.ts';
 import { chatWords } from './chatWords.ts';
 
@@ -32,11 +32,19 @@ const LOGIN_WORDS = { bind_desktop: chatWords.loginHere, continue_in_cloud: chat
 const bindingCardIn = (events: readonly AssistantRunEvent[]) =>
   events.flatMap(({ payload }) => readAssistantRunBrowserPlanePayload(payload) ?? []).at(-1)?.bindingCard;
 
-const parseQuestionIn = (events: readonly AssistantRunEvent[]) =>
-  events.flatMap(({ payload }) => readAssistantRunCloudParseConsentRequired(payload) ?? []).at(-1);
+const parseQuestionsIn = (events: readonly AssistantRunEvent[], afterSeq: number) =>
+  events.flatMap(({ seq, payload }) =>
+    seq > afterSeq ? (readAssistantRunCloudParseConsentRequired(payload) ?? []) : [],
+  );
+const nobodyReads = ({ fileName }: AssistantRunCloudParseQuestion): Text => ({
+  zh: chatWords.parseWhich.zh(fileName),
+  en: chatWords.parseWhich.en(fileName),
+});
+/** Then this computer may be able to read it, where none could. */
+const NOBODY_READS: ReadonlySet<string> = new Set(['no_device', 'device_offline']);
 
 export interface RunAsksOptions {
-  api: Pick<WindowApi, 'on' | 'core' | 'documentAttachment'>;
+  api: Pick<WindowApi, 'on' | 'core' | 'documentAttachment' | 'localRunner'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
   /** The person is to do something in the browser: their input there takes nothing over. */
   handedOff?(conversationId: string): void;
@@ -48,11 +56,14 @@ interface Waiting {
   conversationId: string;
   wait: AssistantRunWaitingUser | null;
   card: AssistantRunBrowserBindingCard | null;
-  parse: AssistantRunCloudParseQuestion | null;
+  /** Of each document, until it is decided. */
+  parse: readonly AssistantRunCloudParseQuestion[];
 }
 
 export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) {
   const runs = new Map<string, Waiting>();
+  /** Up to where the events of a run were looked through for questions about documents, where it has asked any. */
+  const heard = new Map<string, number>();
 
   /** Where a page asks for a login, which only a browser on this computer can have. */
   const loginChoices = ({ options, decisionPath }: AssistantRunBrowserBindingCard): Ask['choices'] =>
@@ -68,25 +79,42 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
     }));
 
   /** Whether a document may be read in the cloud, where no device of the person can do it. */
-  function parseChoices(question: AssistantRunCloudParseQuestion): Ask['choices'] {
+  function parseChoices(runId: string, question: AssistantRunCloudParseQuestion): Ask['choices'] {
+    const { attachmentId, conversationId, format, consent, deviceReason } = question;
+    const isOther = (one: AssistantRunCloudParseQuestion) => one.attachmentId !== attachmentId;
+    /** The same run may ask about more of them. */
+    function settle(isLeft: (one: AssistantRunCloudParseQuestion) => boolean): null {
+      const held = runs.get(runId);
+      if (held) show(runId, { conversationId: held.conversationId, parse: held.parse.filter(isLeft) });
+      return null;
+    }
     const decide = (decision: 'granted' | 'declined', sameFormat: boolean) => async () => {
       const asked = assistantAttachmentCloudParseConsentRequest(question, decision, sameFormat);
       if (!asked) return { success: false as const };
-      const { attachmentId } = question;
       const answer = await ask(api.documentAttachment.cloudParseConsent({ attachmentId, body: asked.body }));
-      return isRefusal(answer) ? answer : null;
+      if (isRefusal(answer)) return answer;
+      return settle(one => isOther(one) && !(sameFormat && one.format === format));
     };
-    const isForAll = question.consent.scopes.includes('conversation_same_format');
+    async function readHere(): Promise<Refusal | null> {
+      const status = await ask(api.localRunner.getStatus());
+      if (isRefusal(status)) return status;
+      const nodeId = status.device?.nodeId ?? '';
+      const answer = await ask(api.documentAttachment.chooseReader({ conversationId, nodeId }));
+      // Core then has this computer read what it waits for. // assumed
+      return isRefusal(answer) ? answer : settle(() => false);
+    }
+    const isForAll = consent.scopes.includes('conversation_same_format');
     return [
       { verb: chatWords.parseThis, kind: 'primary', run: decide('granted', false) },
       ...(isForAll ? [{ verb: chatWords.parseSame, run: decide('granted', true) }] : []),
+      ...(NOBODY_READS.has(deviceReason) ? [{ verb: chatWords.parseHere, run: readHere }] : []),
       { verb: chatWords.parseNot, run: decide('declined', false) },
     ];
   }
 
   function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
     const before = runs.get(runId)?.wait?.reason;
-    const held = { wait: null, card: null, parse: null, ...runs.get(runId), ...change };
+    const held = { wait: null, card: null, parse: [], ...runs.get(runId), ...change };
     if (held.wait?.reason === 'browser_takeover' && before !== 'browser_takeover') handedOff?.(held.conversationId);
     runs.set(runId, held);
     const { conversationId, wait, card, parse } = held;
@@ -95,15 +123,18 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
     const asked = wait.localizedDetail;
     const said = saidIn(conversationId, runId);
     const isSaid = asked ? [asked.zh, asked.en].some(words => said.includes(words)) : ANSWERED.has(wait.reason);
+    const document = parse.find(({ attachmentId }) => wait.attachmentIds.includes(attachmentId));
+    // All are decided: Core goes on in a moment.
+    if (wait.reason === 'cloud_parse_consent' && !document && heard.has(runId)) return asks.drop(id);
     const login = wait.reason === 'browser_takeover' ? card : null;
     asks.put({
       id,
       chat: conversationId,
       since: Date.parse(wait.since),
-      question: asked ?? chatWords.waiting,
+      question: asked ?? document?.localizedDetail ?? chatWords.waiting,
       isInAnswer: isSaid,
-      ...(!login && { about: hintOf(wait) }),
-      choices: login ? loginChoices(login) : wait.reason === 'cloud_parse_consent' && parse ? parseChoices(parse) : [],
+      ...(!login && { about: document ? nobodyReads(document) : hintOf(wait) }),
+      choices: login ? loginChoices(login) : document ? parseChoices(runId, document) : [],
     });
   }
 
@@ -113,13 +144,19 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
     }),
     api.on('runtime:run', ({ sessionId, runId, run }) => {
       if (!run.pending) {
+        heard.delete(runId);
         if (runs.delete(runId)) asks.drop(`run:${runId}`);
         return;
       }
       const card = bindingCardIn(run.events ?? []);
       if (card) show(runId, { conversationId: sessionId, card });
-      const parse = parseQuestionIn(run.events ?? []);
-      if (parse) show(runId, { conversationId: sessionId, parse });
+      const asked = parseQuestionsIn(run.events ?? [], heard.get(runId) ?? 0);
+      if (asked.length === 0) return;
+      heard.set(runId, run.events!.at(-1)!.seq);
+      const isAgain = ({ attachmentId }: AssistantRunCloudParseQuestion) =>
+        asked.some(one => one.attachmentId === attachmentId);
+      const before = (runs.get(runId)?.parse ?? []).filter(one => !isAgain(one));
+      show(runId, { conversationId: sessionId, parse: [...before, ...asked] });
     }),
   ];
   return {
@@ -130,6 +167,9 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
       };
     },
     /** Somebody else is signed in, or nobody. */
-    reset: () => runs.clear(),
+    reset(): void {
+      runs.clear();
+      heard.clear();
+    },
   };
 }

@@ -58,7 +58,7 @@ export function openRuns(of: {
   clock: Clock;
   conversations: Conversations;
   artifacts: Pick<Artifacts, 'commit' | 'whole'>;
-  attachments: Pick<Attachments, 'store'>;
+  attachments: Pick<Attachments, 'store' | 'get'>;
 }) {
   const { records, clock, conversations, artifacts, attachments } = of;
   const runs = records.single<Run>('runs');
@@ -263,7 +263,10 @@ export function openRuns(of: {
 
   /** Starts the script of a run, or goes on where it was. */
   function begin(run: Run, script: Script) {
-    const steps = script(turnOf(run, now));
+    const files = run.asked.attachments.flatMap(
+      ({ attachmentId }) => attachments.get(attachmentId, run.userId)?.attachment ?? [],
+    );
+    const steps = script({ ...turnOf(run, now), files });
     const answers = [...run.answers];
     let answer: Answer | undefined;
     for (let at = 0; at < run.played; at++) {

@@ -52,6 +52,14 @@ export interface Turn {
   text: string;
   chinese: boolean;
   attachments: number;
+  /** The same, where the script reads of them. */
+  files?: readonly {
+    attachmentId: string;
+    contentHash: string;
+    fileName: string;
+    mimeType: string;
+    byteLength: number;
+  }[];
   model: string;
   /** An id of this run, the same for the same name. */
   id(prefix: string, name?: string | number): string;
@@ -219,12 +227,19 @@ export function* tool(
 /** Waits for the user, and gives what they answered. */
 export function* ask(
   turn: Turn,
-  reason: (typeof ASSISTANT_RUN_STEP_WAIT_REASONS)[number] | 'browser_takeover',
+  reason: (typeof ASSISTANT_RUN_STEP_WAIT_REASONS)[number] | 'browser_takeover' | 'cloud_parse_consent',
   localizedDetail: Words,
+  attachmentIds?: readonly string[],
 ): Steps<Answer> {
-  const ofStep = reason !== 'browser_takeover';
+  const ofStep = reason !== 'browser_takeover' && reason !== 'cloud_parse_consent';
   const phase = ofStep ? 'agent' : 'tool';
-  const wait = { reason, since: turn.now(), localizedDetail, ...(ofStep && { stepKey: 'ask' }) };
+  const wait = {
+    reason,
+    since: turn.now(),
+    localizedDetail,
+    ...(ofStep && { stepKey: 'ask' }),
+    ...(attachmentIds && { attachmentIds }),
+  };
   yield step(ASSISTANT_RUN_WAITING_USER_STEP_ID, phase, 'waiting', wait);
   const answer = (yield { wait }) ?? { resolution: 'continued' };
   yield step(ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID, phase, 'completed', {

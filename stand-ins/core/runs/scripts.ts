@@ -1,3 +1,4 @@
+import { parse } from '../chat/cloudParse.ts';
 import { componentsWith } from '../components/componentScript.ts';
 import { widget } from '../components/widgetScript.ts';
 import { computer } from '../desktop-control/computerScript.ts';
@@ -212,6 +213,11 @@ export const SCRIPTS = {
     zh: '提问',
     about: { en: 'a question: your next message answers it', zh: '反问一句，你的下一条消息就是回答' },
     script: question,
+  },
+  parse: {
+    zh: '解析',
+    about: { en: 'a document that you attach, which may be read in the cloud', zh: '询问能否在云端读取附上的文档' },
+    script: parse,
   },
   login: { zh: '登录', about: { en: 'a page that asks for a login', zh: '需要登录的网页' }, script: login },
   failure: { zh: '失败', about: { en: 'a run that fails on the way', zh: '中途失败' }, script: failure },

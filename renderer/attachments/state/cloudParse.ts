@@ -1,0 +1,48 @@
+/** Which documents of a chat may be read in the cloud: as Core says it, never as the page remembers it. */
+import type {
+  AssistantAttachmentCloudParseState,
+  AssistantAttachmentCloudParseStateItem,
+} from '../../../core-adapter/attachments/cloudParseState.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import { session } from '../../state/stores.ts';
+
+export const cloudParse = createStore<ReadonlyMap<string, AssistantAttachmentCloudParseState>>(new Map());
+/** Whose documents somebody looks at. */
+const seen = new Set<string>();
+session.onIdentity(() => {
+  seen.clear();
+  cloudParse.set(new Map());
+});
+
+async function read(chat: string): Promise<void> {
+  const by = session.get().user;
+  const answer = await ask(api.documentAttachment.cloudParseState(chat));
+  if (by !== session.get().user || isRefusal(answer)) return;
+  cloudParse.set(all => new Map(all).set(chat, answer.state));
+}
+
+export function lookAtCloudParse(chat: string): void {
+  if (seen.has(chat)) return;
+  seen.add(chat);
+  void read(chat);
+}
+// What the person has decided during an answer.
+api.on('runtime:run', ({ sessionId, run }) => {
+  if (!run.pending && seen.has(sessionId)) void read(sessionId);
+});
+
+async function withdrawn(chat: string, asked: Promise<unknown>): Promise<Refusal | null> {
+  const answer = await ask(asked);
+  await read(chat);
+  return isRefusal(answer) ? answer : null;
+}
+
+/** Core asks again before it reads the document the next time. */
+export const withdrawForDocument = (
+  chat: string,
+  { attachmentId }: Pick<AssistantAttachmentCloudParseStateItem, 'attachmentId'>,
+): Promise<Refusal | null> => withdrawn(chat, api.documentAttachment.withdrawCloudParseConsent({ attachmentId }));
+
+export const withdrawForFormat = (chat: string, format: string): Promise<Refusal | null> =>
+  withdrawn(chat, api.documentAttachment.withdrawConversationCloudParseConsent({ conversationId: chat, format }));
