@@ -94,6 +94,22 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   assert.match(await wholeAnswer(page), /I stopped in the browser/);
 });
 
+test('where a page asks for a sign-in, the person has it until they say that the assistant may go on', async () => {
+  await using desk = await setUpDesk();
+  await using running = await desk.start({ sites });
+  const { page } = running;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/browse http://ferry.example.com/account');
+  await page.waitForText('Do this in the browser');
+  const site = await running.pageAt('ferry.example.com/account');
+  await site.type('mia', 'input[name=email]');
+  await site.press('Enter');
+  await running.pageAt('email=mia');
+  assert.ok(!(await page.text()).includes('You’re in control'));
+  await decide(page, 'Continue');
+  await page.waitForText('Your crossings – Island Ferry is open beside this chat.');
+});
+
 test('what only the person may fill in is neither read, seen nor pressed by the assistant', async () => {
   await using desk = await setUpDesk();
   await using running = await desk.start({ sites });

@@ -56,6 +56,14 @@ export async function openFerrySite(): Promise<FerrySite> {
       '/book': () => booking(at),
       '/booked': () =>
         page('Booked – Island Ferry', '<main><h2>See you on board</h2><p>Your crossing is booked.</p></main>'),
+      // Nothing is checked: whoever sends the form is in.
+      '/account': () =>
+        searchParams.has('email')
+          ? page('Your crossings – Island Ferry', '<main><h2>Your crossings</h2><p>Saturday, 9:10</p></main>')
+          : page(
+              'Sign in – Island Ferry',
+              '<main><h2>Sign in</h2><form><label>E-mail<input name="email" autofocus></label><label>Password<input type="password"></label><button>Sign in</button></form></main>',
+            ),
       '/harbours': () => page('Harbours – Island Ferry', '<main><h2>Old Harbour</h2><h2>North Island</h2></main>'),
     };
     const found = Object.hasOwn(pages, pathname) ? pages[pathname]! : null;

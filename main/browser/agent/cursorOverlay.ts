@@ -145,15 +145,15 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
     for (const name of FOLLOWED) parent.on(name as 'move', place);
   }
 
-  /** The size of the page that it now lies over; null while the tab is not in sight. */
-  async function showOver(tabId: string): Promise<{ width: number; height: number } | null> {
+  /** The size of the page that it now lies over; null while the tab is not in sight, or once nobody wants it any more. */
+  async function showOver(tabId: string, isWanted: () => boolean): Promise<{ width: number; height: number } | null> {
     const parent = parentWindow();
     if (placement().activeTabId !== tabId || !screenBounds() || !parent) return null;
     const { window, loaded } = ensureWindow(parent);
     follow(parent);
     await loaded;
     const bounds = screenBounds();
-    if (window.isDestroyed() || !bounds || placement().activeTabId !== tabId) return null;
+    if (window.isDestroyed() || !bounds || placement().activeTabId !== tabId || !isWanted()) return null;
     window.setBounds(bounds);
     shownTab = tabId;
     if (!window.isVisible()) window.showInactive();
@@ -162,9 +162,11 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
   }
 
   async function rest(tabId: string, at: CursorPoint) {
-    const size = await showOver(tabId);
+    const size = await showOver(tabId, () => last.get(tabId) === at);
     if (size) send({ type: 'rest', ...browserCursorPointPx(at, size), label: '' });
   }
+
+  const showShield = (tabId: string) => void showOver(tabId, () => shielded.has(tabId)).catch(() => {});
 
   const stopPlacement = options.onPlacement(now => {
     if (!now.hidden && now.bounds && now.activeTabId === shownTab) return place();
@@ -172,8 +174,7 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
     hide();
     const at = now.activeTabId === null ? undefined : last.get(now.activeTabId);
     if (!now.hidden && at) rest(now.activeTabId!, at).catch(() => {});
-    else if (!now.hidden && now.activeTabId !== null && shielded.has(now.activeTabId))
-      showOver(now.activeTabId).catch(() => {});
+    else if (!now.hidden && now.activeTabId !== null && shielded.has(now.activeTabId)) showShield(now.activeTabId);
   });
 
   return {
@@ -181,7 +182,7 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
       const label = browserCursorLabel(command.label);
       const from = last.get(tabId);
       last.set(tabId, command.to);
-      const size = await showOver(tabId);
+      const size = await showOver(tabId, () => last.get(tabId) === command.to);
       if (!size) return;
       const to = browserCursorPointPx(command.to, size);
       const moveMs = browserCursorMoveMs(from ? browserCursorPointPx(from, size) : null, to, false);
@@ -211,7 +212,7 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
       if (on) shielded.add(tabId);
       else shielded.delete(tabId);
       // Nothing was drawn there yet, but the page is the assistant's already.
-      if (on && shownTab !== tabId && placement().activeTabId === tabId) showOver(tabId).catch(() => {});
+      if (on && shownTab !== tabId && placement().activeTabId === tabId) showShield(tabId);
       applyShield();
     },
     shieldApplied: () => applied,

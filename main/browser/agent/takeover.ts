@@ -184,7 +184,11 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
         else if (action === 'takeover') takeOver(run, tabId ?? run.currentTabId, 'button');
         else if (run.takeover === 'none') {
           run.waiting = 'handoff';
-          for (const held of run.tabs) cursor?.shield(held, false);
+          // Until they say that it may go on, the page is the person's.
+          for (const held of run.tabs) {
+            runs.mark(run, held, null, 'handoff');
+            cursor?.clear(held);
+          }
         }
       }
       return { ok: true, runs: named.length };

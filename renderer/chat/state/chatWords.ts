@@ -126,6 +126,11 @@ export const chatWords = {
   waiting: { zh: '等你回复', en: 'Waiting for you' },
   waitAnswer: { zh: '请在下面写下你的回答。', en: 'Write your answer below.' },
   waitApproval: { zh: '需要你先同意。', en: 'It needs your approval first.' },
+  waitBrowser: {
+    zh: '请在浏览器里完成，然后选择“继续”。',
+    en: 'Do this in the browser, then choose Continue.',
+  },
+  goOn: { zh: '继续', en: 'Continue' },
   waitDesktop: {
     zh: '请在这台电脑上操作，完成后它会继续。',
     en: 'Do this on the computer. The assistant continues when you’re done.',

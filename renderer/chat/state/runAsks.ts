@@ -21,7 +21,8 @@ import { chatWords } from './chatWords.ts';
 const ANSWERED: ReadonlySet<string> = new Set(['clarification', 'user_action']);
 
 /** What the person can do about it, where Core leaves that open. */
-function hintOf({ reason }: AssistantRunWaitingUser): Text {
+function hintOf({ reason }: AssistantRunWaitingUser, isHere: boolean): Text {
+  if (reason === 'browser_takeover') return isHere ? chatWords.waitBrowser : '';
   if (reason === 'cloud_parse_consent') return chatWords.waitParse;
   if (reason === 'desktop_handoff' || reason === 'desktop_user_operating') return chatWords.waitDesktop;
   return ANSWERED.has(reason) ? chatWords.waitAnswer : chatWords.waitApproval;
@@ -46,8 +47,11 @@ const NOBODY_READS: ReadonlySet<string> = new Set(['no_device', 'device_offline'
 export interface RunAsksOptions {
   api: Pick<WindowApi, 'on' | 'core' | 'documentAttachment' | 'localRunner'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
-  /** The person is to do something in the browser: their input there takes nothing over. */
-  handedOff?(conversationId: string): void;
+  browser: {
+    /** The person is to do something there: their input takes nothing over. False where it is another browser. */
+    handOff(conversationId: string): Promise<boolean>;
+    handBack(conversationId: string): Promise<Refusal | null>;
+  };
   /** What the assistant has said last: a question that stands there is not said twice. */
   saidIn(conversationId: string, runId: string): string;
 }
@@ -58,9 +62,11 @@ interface Waiting {
   card: AssistantRunBrowserBindingCard | null;
   /** Of each document, until it is decided. */
   parse: readonly AssistantRunCloudParseQuestion[];
+  /** The browser that it waits for is that of this computer. */
+  isHere: boolean;
 }
 
-export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) {
+export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
   const runs = new Map<string, Waiting>();
   /** Up to where the events of a run were looked through for questions about documents, where it has asked any. */
   const heard = new Map<string, number>();
@@ -114,10 +120,14 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
 
   function show(runId: string, change: Partial<Waiting> & Pick<Waiting, 'conversationId'>) {
     const before = runs.get(runId)?.wait?.reason;
-    const held = { wait: null, card: null, parse: [], ...runs.get(runId), ...change };
-    if (held.wait?.reason === 'browser_takeover' && before !== 'browser_takeover') handedOff?.(held.conversationId);
+    const held = { wait: null, card: null, parse: [], isHere: false, ...runs.get(runId), ...change };
     runs.set(runId, held);
-    const { conversationId, wait, card, parse } = held;
+    const { conversationId, wait, card, parse, isHere } = held;
+    if (wait?.reason === 'browser_takeover' && before !== 'browser_takeover') {
+      void browser.handOff(conversationId).then(isHere => {
+        if (runs.has(runId)) show(runId, { conversationId, isHere });
+      });
+    }
     const id = `run:${runId}`;
     if (!wait) return asks.drop(id);
     const asked = wait.localizedDetail;
@@ -133,8 +143,14 @@ export function createRunAsks({ api, asks, saidIn, handedOff }: RunAsksOptions) 
       since: Date.parse(wait.since),
       question: asked ?? document?.localizedDetail ?? chatWords.waiting,
       isInAnswer: isSaid,
-      ...(!login && { about: document ? nobodyReads(document) : hintOf(wait) }),
-      choices: login ? loginChoices(login) : document ? parseChoices(runId, document) : [],
+      ...(!login && { about: document ? nobodyReads(document) : hintOf(wait, isHere) }),
+      choices: login
+        ? loginChoices(login)
+        : document
+          ? parseChoices(runId, document)
+          : wait.reason === 'browser_takeover' && isHere
+            ? [{ verb: chatWords.goOn, kind: 'primary', run: () => browser.handBack(conversationId) }]
+            : [],
     });
   }
 

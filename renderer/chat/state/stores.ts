@@ -5,7 +5,7 @@ import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
-import { api, ask } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { kept } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
@@ -76,7 +76,16 @@ export const sending = createSending({
 const runAsks = createRunAsks({
   api,
   asks,
-  handedOff: conversationId => void ask(api.inAppBrowser.control({ action: 'handoff_open', conversationId })),
+  browser: {
+    async handOff(conversationId) {
+      const answer = await ask(api.inAppBrowser.control({ action: 'handoff_open', conversationId }));
+      return !isRefusal(answer) && answer.ok && answer.runs > 0;
+    },
+    async handBack(conversationId) {
+      const answer = await ask(api.inAppBrowser.control({ action: 'handback', conversationId }));
+      return isRefusal(answer) ? answer : answer.ok ? null : { success: false, code: answer.code };
+    },
+  },
   saidIn(conversationId, runId) {
     const held = chats.of(conversationId).runs.get(runId);
     return held ? (committedCommentaries(held.events).at(-1) ?? '') + liveReply(held) : '';

@@ -39,7 +39,10 @@ function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: Js
     ...{ deviceId, capability: AGENT_RUN_CAPABILITY },
     arguments: { runId, conversationId, chinese: /\p{Script=Han}/u.test(userText), ...wish },
   });
-  core.deviceTasks.onProgress(taskId, step => core.runs.reported(runId, JSON.stringify(step)));
+  core.deviceTasks.onProgress(taskId, ({ handedBack, ...step }) => {
+    if (handedBack === undefined) core.runs.reported(runId, JSON.stringify(step));
+    else core.runs.answer(runId, { resolution: handedBack ? 'handed_back' : 'cancelled' });
+  });
   void core.deviceTasks.settled(taskId).then(({ evidence }) => {
     core.runs.reported(runId, String((isRecord(evidence) && own(evidence, 'reply')) || ''));
   });

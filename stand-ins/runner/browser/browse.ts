@@ -1,4 +1,4 @@
-/** What `/browse` plays: a crossing is looked up and booked; any other page is read. */
+/** What `/browse` plays: a crossing is looked up and booked; any other page is read, and the person signs in first. */
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Runner } from '../runner.ts';
 import { type ActionDone, BrowsingEnded, type BrowsingRun, browsing, type TellStep } from './browserActions.ts';
@@ -39,9 +39,9 @@ export async function browse(
   }
 
   try {
-    const host = URL.canParse(run.url) ? new URL(run.url).hostname : run.url;
+    const { hostname: host, pathname } = new URL(URL.canParse(run.url) ? run.url : `http://${FERRY_HOST}/`);
     await act('browser.navigate', { url: run.url }, say(`Opening ${host}`, `打开 ${host}`));
-    if (host !== FERRY_HOST) {
+    if (host !== FERRY_HOST || pathname !== '/') {
       await act('browser.scroll', { direction: 'down' }, say('Reading on', '继续往下看'));
       const { title, text } = await look();
       const words = text.split('\n').length;

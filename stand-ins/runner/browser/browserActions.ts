@@ -79,16 +79,29 @@ export function browserActions(runner: Runner, { runId, conversationId }: Browsi
   };
 }
 
-/** The steps of a tool call, as Core tells them on: `{stepId, status, toolCallId, publicTitle, browserAction}`. */
+/**
+ * What Core tells on: `{stepId, status, toolCallId, publicTitle, browserAction}` of a tool call, `{waitsFor}` with words
+ * when the person is to do something in the page, and `{handedBack}` when that is over.
+ */
 export type TellStep = (step: JsonRecord) => void;
+
+/** Why the person gets further than the assistant does. */
+const WALLS: Readonly<Record<string, [reason: string, en: string, zh: string]>> = {
+  sign_in_wall: ['sign_in', 'Please sign in on the page.', '请在页面上登录。'],
+  captcha: ['verification', 'Please pass the check on the page.', '请在页面上完成验证。'],
+  bot_challenge: ['bot_check', 'Please show the page that you are human.', '请在页面上完成真人检查。'],
+  access_denied: ['access_denied', 'The page lets nobody in but you.', '这个页面只允许你访问。'],
+};
 
 /** One action after the other, each by its tool, its arguments and its words. */
 export function browsing(runner: Runner, run: BrowsingRun, tellStep: TellStep) {
   const { runId } = run;
   const ask = browserActions(runner, run);
 
-  async function handedBack() {
+  async function handedBack(waitsFor?: { en: string; zh: string }) {
+    if (waitsFor) tellStep({ waitsFor });
     const resolution = await new Promise<string>(settle => waitsOf(runner).add({ runId, settle }));
+    if (waitsFor) tellStep({ handedBack: resolution === 'handback' });
     if (resolution !== 'handback') throw new BrowsingEnded('The user ended it.');
   }
 
@@ -109,6 +122,14 @@ export function browsing(runner: Runner, run: BrowsingRun, tellStep: TellStep) {
         throw new BrowsingEnded('The user did not allow it.');
       }
       result = await ask(tool, args, label, { ...asked, confirmation: { category, by: 'user', approvalId: null } });
+    }
+    const { page } = result;
+    const wall = isRecord(page) && page['suggestedAction'] === 'user_takeover' ? WALLS[String(page['class'])] : null;
+    if (wall) {
+      const [reason, en, zh] = wall;
+      tell('completed', { ...result.fact, outcome: 'user_takeover', userTakeover: { reason } });
+      await handedBack({ en, zh });
+      return null;
     }
     tell(['refused', 'failed'].includes(String(result['outcome'])) ? 'failed' : 'completed', result.fact);
     if (result['outcome'] === 'done') {
