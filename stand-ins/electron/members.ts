@@ -78,6 +78,7 @@ export type OfferedMembers = [
 
 type OfPage =
   | 'opened'
+  | 'ended'
   | 'place'
   | 'takeKeys'
   | 'tell'

@@ -45,6 +45,8 @@ export class WebContents extends PageCommands {
   readonly session: Session;
   /** For the stand-in itself: settles when the page is there and hears everything. */
   readonly opened: Promise<ProtocolSession>;
+  /** For the stand-in itself: what is loaded after the page was ended waits for that, and gets a new process. */
+  ended = Promise.resolve();
   readonly #preferences: Electron.WebPreferences;
   /** For the stand-in itself. */
   readonly place: PagePlace;
@@ -304,6 +306,7 @@ export class WebContents extends PageCommands {
   getOSProcessId = () => (this.#isCrashed || this.#isDestroyed ? 0 : FIRST_PAGE_PROCESS + this.id);
 
   forcefullyCrashRenderer() {
+    if (!this.#isCrashed) this.ended = new Promise(resolve => this.once('render-process-gone', () => resolve()));
     this.tell(session => session.tell('Page.crash'));
   }
 

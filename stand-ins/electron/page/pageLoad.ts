@@ -88,6 +88,7 @@ export class PageLoad {
       return promise;
     }
     const session = await this.#page.opened;
+    await this.#page.ended;
     if (this.#wanted !== wanted) return promise;
     this.#knownFailures.delete(new URL(url).href);
     this.#begin();
