@@ -15,8 +15,9 @@ export interface BrowserAccountOptions {
   wipeMemory(account: string | null): void;
 }
 
-/** Pages alter the list often; the file is written once for all of it. */
+/** Pages alter the list often, and some without end; the file is written once for all of it. */
 const SAVES_AFTER_MS = 1_000;
+const SAVES_EVERY_MS = 15_000;
 
 export type BrowserAccount = ReturnType<typeof createBrowserAccount>;
 
@@ -26,6 +27,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
   /** The stored user is still the one who left. */
   let hasEnded = false;
   let stopWaiting: (() => void) | null = null;
+  let savedAt = Number.NEGATIVE_INFINITY;
 
   function currentKey(): string | null {
     if (hasEnded) return null;
@@ -39,6 +41,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
   function persistNow() {
     stopWaiting?.();
     stopWaiting = null;
+    savedAt = clock.now();
     // Whoever is signed in by now has tabs of their own.
     if (!state.account || currentKey() !== state.account) return;
     store.set(tabsKeyOf(state.account), state.settings.persistSession ? savedTabs(state) : null);
@@ -80,7 +83,8 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
   }
 
   core.onChanged(() => {
-    stopWaiting ??= clock.after(SAVES_AFTER_MS, persistNow);
+    const sinceSaved = Math.max(0, clock.now() - savedAt);
+    stopWaiting ??= clock.after(Math.max(SAVES_AFTER_MS, SAVES_EVERY_MS - sinceSaved), persistNow);
   });
 
   return {

@@ -6,7 +6,7 @@ import {
   DEFAULT_URL_POLICY,
   evaluateBrowserUrl,
 } from '../../core-contracts/browser/browserUrlPolicy.ts';
-import { type Clock, systemClock } from '../../shared/clock.ts';
+import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { sameJson } from '../../shared/json.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
@@ -20,7 +20,7 @@ import {
   type InAppBrowserSnapshot,
   type InAppBrowserTabInput,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
-import { type BrowserView, type InAppBrowserTabRecord, tabState } from './browserTab.ts';
+import { type BrowserView, hostOf, type InAppBrowserTabRecord, tabState } from './browserTab.ts';
 
 export interface ClosedTab {
   url: string;
@@ -53,6 +53,9 @@ export interface BrowserCoreOptions {
 
 /** Changes within this time reach the window together: the list can be long, and one page load alters it often. */
 const TELLS_AFTER_MS = 16;
+/** What pages alter by themselves reaches it no more often than this, however fast they do it. */
+const TELLS_OF_PAGES_EVERY_MS = 100;
+const MAX_HELD_URL = 2_048;
 
 export type BrowserCore = ReturnType<typeof createBrowserCore>;
 
@@ -69,7 +72,8 @@ export function createBrowserCore({ settings, emit, clock = systemClock, log }: 
   const changes = createListeners();
   const inputs = createListeners<[InAppBrowserTabInput]>(error => log.warn('A listener to the input failed.', error));
   let policy = DEFAULT_URL_POLICY;
-  let isTelling = false;
+  let telling: { at: number; cancel: Cancel } | null = null;
+  let toldAt = Number.NEGATIVE_INFINITY;
   let inputListeners = 0;
 
   const tabOf = (tabId: unknown) => state.tabs.find(tab => tab.tabId === tabId) ?? null;
@@ -85,17 +89,22 @@ export function createBrowserCore({ settings, emit, clock = systemClock, log }: 
     };
   }
 
-  /** Ends whatever altered tabs, groups or settings. */
-  function changed() {
+  function tellWithin(ms: number) {
     state.revision++;
     changes.tell();
-    if (isTelling) return;
-    isTelling = true;
-    clock.after(TELLS_AFTER_MS, () => {
-      isTelling = false;
+    const at = clock.now() + ms;
+    if (telling && telling.at <= at) return;
+    telling?.cancel();
+    const cancel = clock.after(ms, () => {
+      telling = null;
+      toldAt = clock.now();
       emit({ kind: 'snapshot', snapshot: snapshot() });
     });
+    telling = { at, cancel };
   }
+
+  /** Ends whatever altered tabs, groups or settings. */
+  const changed = () => tellWithin(TELLS_AFTER_MS);
 
   const evaluate = (url: string, tier: BrowserUrlTier) => evaluateBrowserUrl(url, { tier, policy });
 
@@ -116,6 +125,11 @@ export function createBrowserCore({ settings, emit, clock = systemClock, log }: 
     emit,
     snapshot,
     changed,
+    /** The same, for what a page did by itself. */
+    pageChanged() {
+      const sinceTold = Math.max(0, clock.now() - toldAt);
+      tellWithin(Math.max(TELLS_AFTER_MS, TELLS_OF_PAGES_EVERY_MS - sinceTold));
+    },
     /** At every change, before the window hears of it. */
     onChanged: changes.add,
     tabOf,
@@ -125,6 +139,11 @@ export function createBrowserCore({ settings, emit, clock = systemClock, log }: 
       view !== null && tab.view === view && state.tabs.includes(tab),
     evaluate,
     addNotice,
+    /** What a page wants to open waits for the person. */
+    holdPopup(tab: InAppBrowserTabRecord, url: string) {
+      const from = hostOf(tab.url) ?? '';
+      tab.heldPopups.set(addNotice(tab, { kind: 'popup_blocked', url: url.slice(0, MAX_HELD_URL), from }), url);
+    },
     /** Names the local network where a tab first meets it. */
     noteLan(tab: InAppBrowserTabRecord, url: string) {
       const { notice, host } = evaluate(url, 'user_opened');

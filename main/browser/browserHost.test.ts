@@ -111,9 +111,72 @@ test('a download waits for the person', () => {
     url: `${A}a.zip`,
     filename: 'a.zip',
     totalBytes: null,
+    from: 'a.org',
   });
   ask('inAppBrowser:resolveNotice', tabId, notice!.id, 'download');
   assert.deepEqual(page.calls, [`download ${A}a.zip`]);
+});
+
+test('a page that never rests costs the window and the disk little, and opens one preview', async () => {
+  const { ask, openPage, events, clock, store, tab } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  await clock.advance(1000);
+  events.length = 0;
+  let saves = 0;
+  const set = store.set.bind(store);
+  store.set = (key, value) => {
+    saves++;
+    return set(key, value);
+  };
+  for (let at = 0; at < 1000; at++) {
+    page.emit('page-title-updated', {}, `${at}`, true);
+    page.refuses('will-navigate', `http://localhost:${at + 1}/`);
+    await clock.advance(10);
+  }
+  const previews = events.filter(({ kind }) => kind === 'open_in_preview');
+  assert.deepEqual([previews.length, kinds(tab(tabId)).at(-1)], [1, 'popup_blocked']);
+  assert.ok(events.length <= 102 && saves <= 1, `${events.length} events, ${saves} saves`);
+  // The person is told at once all the same.
+  events.length = 0;
+  page.emit('page-title-updated', {}, 'last', true);
+  ask('inAppBrowser:activateTab', tabId);
+  await clock.advance(16);
+  assert.equal(events.length, 1);
+  page.emit('input-event', {}, { type: 'mouseDown' });
+  page.refuses('will-navigate', 'http://localhost:1/');
+  assert.equal(events.at(-1)!.kind, 'open_in_preview');
+});
+
+test('what is said of a page goes with it, and what it wants bears its name', async () => {
+  const { ask, openPage, tab } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  page.emit('page-title-updated', {}, 'A', true);
+  page.refuses('will-navigate', 'tel:1');
+  page.openWindow({ url: B, disposition: 'foreground-tab' });
+  page.emit('will-prevent-unload', { preventDefault() {} });
+  page.commit(B);
+  assert.deepEqual([kinds(tab(tabId)), tab(tabId).title], [['popup_blocked', 'dialog_ignored'], '']);
+  page.commit(`${B}next`);
+  const [notice, ...others] = tab(tabId).notices;
+  assert.ok(notice?.kind === 'popup_blocked' && others.length === 0);
+  assert.equal(notice.from, 'a.org');
+
+  // A link that leads nowhere: its address is what a reload tries again.
+  page.emit('did-fail-load', {}, -105, 'ERR_NAME_NOT_RESOLVED', 'https://gone.org/', true);
+  ask('inAppBrowser:command', tabId, 'reload');
+  assert.equal(page.loads.at(-1)!.url, 'https://gone.org/');
+});
+
+test('a page that hangs makes way for the next one', () => {
+  const { ask, openPage, tab } = openTestBrowser();
+  const { tabId, page } = openPage(A);
+  page.emit('unresponsive');
+  assert.equal(tab(tabId).errorCode, 'unresponsive');
+  page.emit('responsive');
+  assert.deepEqual([tab(tabId).errorCode, tab(tabId).security], [null, 'https']);
+  page.emit('unresponsive');
+  ask('inAppBrowser:navigate', tabId, B);
+  assert.deepEqual([page.calls, page.loads.at(-1)!.url], [['end'], B]);
 });
 
 test('a page that crashes, goes or is closed while it is handed over keeps nobody waiting', async () => {

@@ -4,6 +4,7 @@ import {
   type BrowserUrlTier,
   evaluateBrowserUrl,
 } from '../../core-contracts/browser/browserUrlPolicy.ts';
+import { CoalescedFlight } from '../../shared/coalescedFlight.ts';
 import { Latest } from '../../shared/latest.ts';
 import {
   type InAppBrowserFavicon,
@@ -13,6 +14,9 @@ import {
 
 export type BrowserView = WebContentsView;
 export type BrowserPage = BrowserView['webContents'];
+
+/** The `errorCode` of a page that hangs. */
+export const UNRESPONSIVE = 'unresponsive';
 
 /** What this process knows of a tab. */
 export interface InAppBrowserTabRecord
@@ -29,6 +33,12 @@ export interface InAppBrowserTabRecord
   favicon: { host: string; value: InAppBrowserFavicon } | null;
   /** The page that the tab shows, whatever it is on its way to. */
   committed: Pick<InAppBrowserTabState, 'url' | 'security'> | null;
+  /** The notices that were there before it. */
+  olderNotices: ReadonlySet<string>;
+  /** The page has brought up the preview, and nobody has touched it since. */
+  hasUsedPreview: boolean;
+  /** Reads its icon, however often the page changes it. */
+  iconReads: CoalescedFlight;
   /** Of the loads that this process began. */
   loads: Latest;
   isHostLoading: boolean;
@@ -59,6 +69,9 @@ export function newTab(
     heldPopups: new Map(),
     favicon: null,
     committed: null,
+    olderNotices: new Set(),
+    hasUsedPreview: false,
+    iconReads: new CoalescedFlight(),
     loads: new Latest(),
     isHostLoading: false,
   };

@@ -1,3 +1,4 @@
+import { pause } from '../../shared/clock.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { readInAppBrowserFavicon } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { askPage } from '../shared/views/pageCalls.ts';
@@ -30,7 +31,16 @@ export const FAVICON_PIXELS_SCRIPT = `(async () => {
   return null;
 })()`;
 
-export async function readFavicon(core: BrowserCore, tab: InAppBrowserTabRecord, view: BrowserView): Promise<void> {
+/** A page may change its icon without end. */
+const READS_EVERY_MS = 1_000;
+
+export const readFavicon = (core: BrowserCore, tab: InAppBrowserTabRecord, view: BrowserView): Promise<void> =>
+  tab.iconReads.run(async () => {
+    await readOnce(core, tab, view);
+    await pause(core.clock, READS_EVERY_MS);
+  });
+
+async function readOnce(core: BrowserCore, tab: InAppBrowserTabRecord, view: BrowserView): Promise<void> {
   const host = hostOf(tab.url);
   if (host === null || view.webContents.isDestroyed()) return;
   const scripts = [{ code: FAVICON_PIXELS_SCRIPT }];
@@ -41,5 +51,5 @@ export async function readFavicon(core: BrowserCore, tab: InAppBrowserTabRecord,
   if (!value || !core.isLive(tab, view) || hostOf(tab.url) !== host) return;
   if (tab.favicon?.host === host && tab.favicon.value.rgba === value.rgba) return;
   tab.favicon = { host, value };
-  core.changed();
+  core.pageChanged();
 }

@@ -14,9 +14,10 @@ import type { BrowserCore } from './browserCore.ts';
 import { type BrowserPage, type InAppBrowserTabRecord, isWebAddress, pageOf } from './browserTab.ts';
 
 export const HANDOFF_ISOLATED_WORLD_ID = 1999;
+/** One character more than is kept tells that there was more. The rest of a long page stays where it is. */
 export const HANDOFF_TEXT_SCRIPT = `({
   title: document.title || '',
-  text: (document.body && document.body.innerText) || '',
+  text: ((document.body && document.body.innerText) || '').slice(0, ${IN_APP_BROWSER_LIMITS.handoffTextChars + 1}),
 })`;
 
 const MAX_TITLE = 200;

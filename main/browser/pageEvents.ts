@@ -1,9 +1,21 @@
 /** Answers what the page of a tab does. It never gets a window, a file or a permission without the person. */
 import { isAllowedBrowserSubresource } from '../../core-contracts/browser/browserUrlPolicy.ts';
 import type { BrowserKeys } from '../../window-contract/browser/browserShortcuts.ts';
-import { IN_APP_BROWSER_QUOTE_CHARS, securityOfUrl } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import {
+  IN_APP_BROWSER_QUOTE_CHARS,
+  type InAppBrowserNotice,
+  securityOfUrl,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserCore } from './browserCore.ts';
-import { type BrowserView, hostOf, type InAppBrowserTabRecord, isLanUrl, tierOf } from './browserTab.ts';
+import {
+  type BrowserView,
+  hostOf,
+  type InAppBrowserTabRecord,
+  isLanUrl,
+  isWebAddress,
+  tierOf,
+  UNRESPONSIVE,
+} from './browserTab.ts';
 import type { readFavicon } from './favicon.ts';
 import type { Pages } from './pages.ts';
 
@@ -25,12 +37,21 @@ const MAX_NOTED_URL = 2_048;
 const MAX_CODE = 80;
 const MAX_TITLE = 200;
 const INPUT_TYPES = new Set(['mouseDown', 'keyDown', 'rawKeyDown', 'char', 'touchStart', 'gestureTap']);
+/** Notices that stay until the person has decided. */
+const WAITS = new Set<InAppBrowserNotice['kind']>(['popup_blocked', 'download_blocked']);
+/** Over with the next page. All others come on the way to a page, and stay as long as it does. */
+const GOES_WITH_PAGE = new Set<InAppBrowserNotice['kind']>([
+  'opened_in_preview',
+  'navigation_blocked',
+  'load_failed',
+  'certificate_error',
+]);
 const LEAVE_FULL_SCREEN = 'document.fullscreenElement && document.exitFullscreen()';
 const finiteOrNull = (value: unknown) => (Number.isFinite(value) ? (value as number) : null);
 
 export function createPageEvents(options: PageEventsOptions) {
   const { core, pages } = options;
-  const { changed, emit } = core;
+  const { pageChanged: changed, emit } = core;
 
   /** True when the page may go there. */
   function mayNavigate(tab: InAppBrowserTabRecord, url: string, isMainFrame: boolean): boolean {
@@ -46,8 +67,13 @@ export function createPageEvents(options: PageEventsOptions) {
       return true;
     }
     if (judged.verdict === 'local_preview') {
-      core.addNotice(tab, { kind: 'opened_in_preview', url: address });
-      emit({ kind: 'open_in_preview', url: address });
+      // Each address opens a view of its own, so a page gets one by itself, and another after each input.
+      if (tab.hasUsedPreview) core.holdPopup(tab, address);
+      else {
+        core.addNotice(tab, { kind: 'opened_in_preview', url: address });
+        emit({ kind: 'open_in_preview', url: address });
+      }
+      tab.hasUsedPreview = true;
     } else {
       core.addNotice(tab, {
         kind: 'navigation_blocked',
@@ -125,15 +151,21 @@ export function createPageEvents(options: PageEventsOptions) {
       tab.progress = Math.max(tab.progress, 0.5);
       tab.security = isLanUrl(tab.url, core.policy) ? 'lan' : securityOfUrl(tab.url, false);
       Object.assign(tab, { blockedCode: null, errorCode: null });
-      // What went wrong on the way here is over.
-      tab.notices = tab.notices.filter(({ kind }) => kind !== 'load_failed');
       tab.committed = { url: tab.url, security: tab.security };
     }
     page.on(
       'did-navigate',
       live((_event: unknown, url: string, status: number) => {
         tab.httpStatus = Number.isInteger(status) && status >= 100 && status <= 599 ? status : null;
+        // From here on the page acts by itself, and under its own name.
+        tab.isHostLoading = false;
+        if (hostOf(url) !== hostOf(tab.committed?.url ?? '')) tab.title = '';
         committed(url);
+        const { olderNotices } = tab;
+        tab.notices = tab.notices.filter(
+          ({ id, kind }) => WAITS.has(kind) || !(GOES_WITH_PAGE.has(kind) || olderNotices.has(id)),
+        );
+        tab.olderNotices = new Set(tab.notices.map(({ id }) => id));
       }),
     );
     page.on(
@@ -150,8 +182,11 @@ export function createPageEvents(options: PageEventsOptions) {
     });
     page.on(
       'did-fail-load',
-      live((_event: unknown, code: number, description: string, _url: string, isMainFrame: boolean) => {
+      live((_event: unknown, code: number, description: string, url: string, isMainFrame: boolean) => {
         if (!isMainFrame || code === ABORTED) return false;
+        // The engine's page about it has taken the place of the one before. A reload tries this address again.
+        if (isWebAddress(url)) tab.url = url;
+        tab.committed = { url: tab.url, security: 'error' };
         const errorCode = (description || String(code)).slice(0, MAX_CODE);
         Object.assign(tab, { loading: false, security: 'error', errorCode });
         core.addNotice(tab, { kind: 'load_failed', code: errorCode });
@@ -174,6 +209,17 @@ export function createPageEvents(options: PageEventsOptions) {
       'render-process-gone',
       live(() => void Object.assign(tab, { loading: false, security: 'error', errorCode: 'crashed' })),
     );
+    page.on(
+      'unresponsive',
+      live(() => void Object.assign(tab, { security: 'error', errorCode: UNRESPONSIVE })),
+    );
+    page.on(
+      'responsive',
+      live(() => {
+        if (tab.errorCode !== UNRESPONSIVE) return false;
+        Object.assign(tab, { security: tab.committed?.security ?? 'blank', errorCode: null });
+      }),
+    );
     page.on('destroyed', () => pages().pageGone(tab, view));
 
     const tellInput = (source: 'input-event' | 'before-input-event', type: string, x?: unknown, y?: unknown) => {
@@ -181,7 +227,10 @@ export function createPageEvents(options: PageEventsOptions) {
       core.tellInput({ tabId: tab.tabId, source, type, x: finiteOrNull(x), y: finiteOrNull(y) });
     };
     page.on('input-event', (_event, input) => {
-      if (INPUT_TYPES.has(input.type)) tab.lastUserInputAt = core.clock.now();
+      if (INPUT_TYPES.has(input.type)) {
+        tab.lastUserInputAt = core.clock.now();
+        tab.hasUsedPreview = false;
+      }
       const { x, y } = input as { x?: unknown; y?: unknown };
       tellInput('input-event', input.type, x, y);
     });

@@ -5,7 +5,14 @@ import { isRecord } from '../../shared/reading/read.ts';
 import { type InAppBrowserPlacement, securityOfUrl } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { BrowserCore } from './browserCore.ts';
-import { type BrowserView, type InAppBrowserTabRecord, isLanUrl, isWebAddress, pageOf } from './browserTab.ts';
+import {
+  type BrowserView,
+  type InAppBrowserTabRecord,
+  isLanUrl,
+  isWebAddress,
+  pageOf,
+  UNRESPONSIVE,
+} from './browserTab.ts';
 
 export interface PagesOptions {
   core: BrowserCore;
@@ -121,6 +128,9 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     load(tab: InAppBrowserTabRecord, url: string) {
       const { view } = tab;
       if (!view) return;
+      // It could not even make room for the next page.
+      if (tab.errorCode === UNRESPONSIVE) view.webContents.forcefullyCrashRenderer();
+      tab.hasUsedPreview = false;
       const isLan = tab.lanHostsNoticed.size > 0 && isLanUrl(url, core.policy);
       Object.assign(tab, { url, loading: true, progress: 0.1, blockedCode: null, errorCode: null });
       tab.security = securityOfUrl(url, isLan);

@@ -1,7 +1,7 @@
 /** What pages want beyond themselves: further windows and files. Both wait for the person. */
 import type { PageDownload } from '../shared/platform/partition.ts';
 import type { BrowserCore } from './browserCore.ts';
-import { type InAppBrowserTabRecord, pageOf } from './browserTab.ts';
+import { hostOf, type InAppBrowserTabRecord, pageOf } from './browserTab.ts';
 import type { OpenTab, Tabs } from './tabs.ts';
 
 /** As long as the engine takes an input for the reason of what a page does. */
@@ -41,9 +41,8 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
         });
         return;
       }
-      const id = core.addNotice(tab, { kind: 'popup_blocked', url: url.slice(0, MAX_POPUP_URL) });
-      tab.heldPopups.set(id, url);
-      changed();
+      core.holdPopup(tab, url);
+      core.pageChanged();
     },
 
     /** True lets it go on. */
@@ -55,8 +54,9 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
         url: address.slice(0, MAX_DOWNLOAD_URL),
         filename: name.slice(0, MAX_FILE_NAME),
         totalBytes: bytes > 0 && Number.isFinite(bytes) ? bytes : null,
+        from: hostOf(tab.url) ?? '',
       });
-      changed();
+      core.pageChanged();
       return false;
     },
 

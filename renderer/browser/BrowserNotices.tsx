@@ -29,7 +29,9 @@ function sizeOf(bytes: number | null): string {
   return `${size < 10 ? size.toFixed(1) : Math.round(size)} ${units[at]}`;
 }
 
-function wordsOf(notice: InAppBrowserNotice, t: T): string {
+/** `host`: of the page that is shown, which needs no name. */
+function wordsOf(notice: InAppBrowserNotice, host: string | null, t: T): string {
+  const from = 'from' in notice && notice.from !== host ? notice.from : '';
   switch (notice.kind) {
     case 'opened_in_preview':
       return (viewOf(PREVIEW) ? t.toPreview : t.noPreview)(short(notice.url));
@@ -46,34 +48,49 @@ function wordsOf(notice: InAppBrowserNotice, t: T): string {
     case 'auth_refused':
       return t.authRefused(notice.host);
     case 'popup_blocked':
-      return t.popupBlocked(short(notice.url));
+      return t.popupBlocked(from, short(notice.url));
     case 'download_blocked':
-      return t.downloadHeld(notice.filename || t.aFile, sizeOf(notice.totalBytes));
+      return t.downloadHeld(from, notice.filename || t.aFile, sizeOf(notice.totalBytes));
   }
 }
 
-/** One line above the page, the newest first: the others come when it is gone. */
 export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
   const t = useWords(browserWords);
   const notice = tab.notices.at(-1);
-  const reload = (
-    <Button size="small" onClick={() => void ask(api.inAppBrowser.command(tab.tabId, 'reload'))}>
+  const broken = { crashed: t.crashed, unresponsive: t.hangs }[tab.errorCode ?? ''];
+  const isRefused = tab.security === 'blocked' && notice?.kind !== 'navigation_blocked';
+  return (
+    <>
+      {(broken || isRefused) && (
+        <div className="BrowserNotice" data-kind="bad" role="status">
+          <AlertIcon />
+          <p>{broken ?? t.blocked}</p>
+          {broken && <Reload tabId={tab.tabId} />}
+        </div>
+      )}
+      {notice && <Newest notice={notice} tab={tab} />}
+    </>
+  );
+}
+
+function Reload({ tabId }: { tabId: string }) {
+  const t = useWords(browserWords);
+  return (
+    <Button size="small" onClick={() => void ask(api.inAppBrowser.command(tabId, 'reload'))}>
       {t.tryAgain}
     </Button>
   );
-  if (!notice) {
-    const isCrashed = tab.errorCode === 'crashed';
-    if (!isCrashed && tab.security !== 'blocked') return null;
-    return (
-      <div className="BrowserNotice" data-kind="bad" role="status">
-        <AlertIcon />
-        <p>{isCrashed ? t.crashed : t.blocked}</p>
-        {isCrashed && reload}
-      </div>
-    );
-  }
-  const resolve = (action: 'allow' | 'download' | 'dismiss') => () =>
-    void ask(api.inAppBrowser.resolveNotice(tab.tabId, notice.id, action));
+}
+
+/** One line for all notices: the others come when it is gone. */
+function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowserTabState }) {
+  const t = useWords(browserWords);
+  const resolve = (action: 'allow' | 'download' | 'dismiss') => () => {
+    // A page may want a hundred windows, and one no is enough.
+    const all = tab.notices.filter(({ kind }) => kind === 'popup_blocked');
+    const meant = action === 'dismiss' && notice.kind === 'popup_blocked' ? all : [notice];
+    for (const { id } of meant) void ask(api.inAppBrowser.resolveNotice(tab.tabId, id, action));
+  };
   const waits = notice.kind === 'popup_blocked' || notice.kind === 'download_blocked';
   const isBad = notice.kind === 'load_failed' || notice.kind === 'certificate_error';
   const Icon = waits || isBad ? AlertIcon : InfoIcon;
@@ -81,7 +98,7 @@ export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
     <div className="BrowserNotice" data-kind={waits ? 'turn' : isBad ? 'bad' : undefined} role="status">
       <Icon />
       <p>
-        {wordsOf(notice, t)} {'code' in notice && <small>{notice.code}</small>}{' '}
+        {wordsOf(notice, tab.host, t)} {'code' in notice && <small>{notice.code}</small>}{' '}
         {tab.notices.length > 1 && <small>{t.further(tab.notices.length - 1)}</small>}
       </p>
       {notice.kind === 'popup_blocked' && (
@@ -94,7 +111,7 @@ export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
           {t.download}
         </Button>
       )}
-      {notice.kind === 'load_failed' && reload}
+      {notice.kind === 'load_failed' && <Reload tabId={tab.tabId} />}
       <IconButton isByView size="small" icon={CloseIcon} label={t.dismiss} onClick={resolve('dismiss')} />
     </div>
   );

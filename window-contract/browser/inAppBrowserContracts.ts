@@ -74,8 +74,9 @@ export type InAppBrowserNoticeContent =
   | { kind: 'load_failed'; code: string }
   | { kind: 'certificate_error'; host: string }
   | { kind: 'auth_refused'; host: string }
-  | { kind: 'popup_blocked'; url: string }
-  | { kind: 'download_blocked'; url: string; filename: string; totalBytes: number | null };
+  // Both wait for the person, who may see another page by then: `from` is the site that wants it.
+  | { kind: 'popup_blocked'; url: string; from: string }
+  | { kind: 'download_blocked'; url: string; filename: string; totalBytes: number | null; from: string };
 export type InAppBrowserNotice = { id: string } & InAppBrowserNoticeContent;
 
 /** The rows of the icon from above, four bytes a pixel: red, green, blue, alpha; in base64. */

@@ -36,6 +36,7 @@ export class FakePage extends EventEmitter {
   getURL = () => this.loads.at(-1)?.url ?? '';
   isLoading = () => false;
   reload = () => void this.calls.push('reload');
+  forcefullyCrashRenderer = () => void this.calls.push('end');
   stop = () => void this.calls.push('stop');
   focus = () => void this.calls.push('focus');
   downloadURL = (url: string) => void this.calls.push(`download ${url}`);
