@@ -4,7 +4,7 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './GivenChips.css';
 import { browserWords } from './browserWords.ts';
-import { dropPage, givenPages } from './givenPages.ts';
+import { dropPage, givenPages, givings } from './givenPages.ts';
 
 export function GivenChips({ chat }: { chat: string }) {
   const t = useWords(browserWords);
@@ -16,4 +16,14 @@ export function GivenChips({ chat }: { chat: string }) {
       <IconButton size="small" icon={CloseIcon} label={t.takeAway(title)} onClick={() => dropPage(chat, id)} />
     </div>
   ));
+}
+
+export function GivenNote({ chat }: { chat: string }) {
+  const t = useWords(browserWords);
+  const hasFailed = useStore(givings, held => held.get(chat)?.hasFailed);
+  return hasFailed ? (
+    <p className="GivenNote" role="alert">
+      {t.notRead}
+    </p>
+  ) : null;
 }

@@ -1,17 +1,20 @@
-import { type DragEvent, type KeyboardEvent, useRef } from 'react';
-import type {
-  InAppBrowserFavicon,
-  InAppBrowserGroupState,
-  InAppBrowserTabState,
+import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import {
+  IN_APP_BROWSER_GROUP_COLORS,
+  type InAppBrowserFavicon,
+  type InAppBrowserGroupOperation,
+  type InAppBrowserGroupState,
+  type InAppBrowserTabState,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { BrowserIcon, CloseIcon, PlusIcon } from '../design/icons.tsx';
-import { api, ask } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './TabStrip.css';
 import { browser } from './browserStore.ts';
-import { browserWords } from './browserWords.ts';
+import { browserWords, colorWords } from './browserWords.ts';
+import { giveToChat } from './givenPages.ts';
 
 const { inAppBrowser } = api;
 
@@ -20,6 +23,10 @@ export function TabStrip() {
   const t = useWords(browserWords);
   const { tabs, groups, activeTabId } = useStore(browser, held => held);
   const strip = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab in use may have come at the far end.
+  useEffect(() => {
+    strip.current?.querySelector('[data-active]')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [activeTabId]);
   function onKeyDown(event: KeyboardEvent) {
     const all = [...(strip.current?.querySelectorAll<HTMLElement>('[role="tab"]') ?? [])];
     const at = all.indexOf(event.target as HTMLElement);
@@ -35,7 +42,7 @@ export function TabStrip() {
         {tabs.map((tab, at) => {
           const group = groups.find(({ groupId }) => groupId === tab.groupId);
           return [
-            group && isFirstOf(at) && <GroupName key={group.groupId} group={group} />,
+            group && isFirstOf(at) && <GroupName key={group.groupId} group={group} firstTabId={tab.tabId} />,
             !group?.collapsed && (
               <BrowserTab key={tab.tabId} tab={tab} at={at} group={group} isActive={tab.tabId === activeTabId} />
             ),
@@ -55,22 +62,90 @@ export function TabStrip() {
 
 function GroupName({
   group: { groupId, name, color, collapsed, taskState, activity },
+  firstTabId,
 }: {
   group: InAppBrowserGroupState;
+  firstTabId: string;
 }) {
   const t = useWords(browserWords);
+  const colors = useWords(colorWords);
+  const [isNaming, setNaming] = useState(false);
+  const operate = (operation: InAppBrowserGroupOperation) => void ask(inAppBrowser.group(groupId, operation));
+  const isDone = taskState === 'done';
+  const closeWords = isDone ? `${t.groupDone} · ${t.groupClose}` : t.groupClose;
   const done = activity && t.didSteps(activity.tabTitle, activity.steps);
+
+  async function openMenu() {
+    const chosen = await ask(
+      api.contextMenu.popup([
+        { id: 'rename', label: t.groupRename },
+        ...IN_APP_BROWSER_GROUP_COLORS.map((id, at) => ({ id, label: colors[id], separatorBefore: at === 0 })),
+        { id: 'give', label: t.giveGroup, separatorBefore: true },
+        { id: 'ungroup', label: t.groupDissolve },
+        { id: 'close', label: closeWords },
+      ]),
+    );
+    if (isRefusal(chosen) || chosen === null) return;
+    const chosenColor = IN_APP_BROWSER_GROUP_COLORS.find(one => one === chosen);
+    if (chosenColor) operate({ kind: 'recolor', color: chosenColor });
+    else if (chosen === 'ungroup' || chosen === 'close') operate({ kind: chosen });
+    else if (chosen === 'give') await giveToChat({ groupId });
+    else setNaming(true);
+  }
+
+  if (isNaming) {
+    return (
+      <input
+        className="TabStrip-group"
+        data-color={color}
+        aria-label={t.groupRename}
+        defaultValue={name}
+        ref={field => field?.select()}
+        onKeyDown={event => {
+          event.stopPropagation();
+          if (event.key === 'Escape') event.currentTarget.value = name;
+          if (event.key === 'Enter' || event.key === 'Escape') event.currentTarget.blur();
+        }}
+        onBlur={({ target }) => {
+          setNaming(false);
+          if (target.value !== name) operate({ kind: 'rename', name: target.value });
+        }}
+      />
+    );
+  }
   return (
-    <button
-      type="button"
-      className="TabStrip-group"
-      data-color={color}
-      aria-expanded={!collapsed}
-      title={[name, taskState === 'done' ? t.groupDone : '', done].filter(Boolean).join(' · ')}
-      onClick={() => void ask(inAppBrowser.group(groupId, { kind: 'collapse', collapsed: !collapsed }))}
-    >
-      {name}
-    </button>
+    <>
+      <button
+        type="button"
+        className="TabStrip-group"
+        data-color={color}
+        aria-expanded={!collapsed}
+        title={[name, isDone ? t.groupDone : '', done].filter(Boolean).join(' · ')}
+        onClick={() => operate({ kind: 'collapse', collapsed: !collapsed })}
+        onContextMenu={event => {
+          event.preventDefault();
+          void openMenu();
+        }}
+        draggable
+        onDragStart={({ dataTransfer }) => {
+          dataTransfer.setData(DRAGGED, firstTabId);
+          dataTransfer.setData(WHOLE_GROUP, groupId);
+        }}
+      >
+        {name}
+      </button>
+      {isDone && (
+        <button
+          type="button"
+          className="TabStrip-close"
+          title={closeWords}
+          aria-label={closeWords}
+          onClick={() => operate({ kind: 'close' })}
+        >
+          <CloseIcon size={12} />
+        </button>
+      )}
+    </>
   );
 }
 
@@ -82,14 +157,20 @@ interface BrowserTabProps {
 }
 
 const DRAGGED = 'application/x-veskbrell-browser-tab';
+/** Dragged by its name, a group stays together. */
+const WHOLE_GROUP = 'application/x-veskbrell-browser-group';
 
 function BrowserTab({ tab, at, group, isActive }: BrowserTabProps) {
   const t = useWords(browserWords);
   const title = tab.title || tab.host || t.newTab;
   const close = () => void ask(inAppBrowser.closeTab(tab.tabId));
-  function drop(event: DragEvent) {
-    const dragged = event.dataTransfer.getData(DRAGGED);
-    if (dragged) void ask(inAppBrowser.moveTab(dragged, at));
+  async function drop({ dataTransfer }: DragEvent) {
+    const dragged = browser.get().tabs.find(({ tabId }) => tabId === dataTransfer.getData(DRAGGED));
+    if (!dragged) return;
+    const leavesGroup = dragged.groupId !== null && dragged.groupId !== tab.groupId;
+    if (leavesGroup && !dataTransfer.types.includes(WHOLE_GROUP))
+      await ask(inAppBrowser.removeFromGroup(dragged.tabId));
+    await ask(inAppBrowser.moveTab(dragged.tabId, at));
   }
   const state = tab.controlled && (tab.controlled.state ?? 'operating');
   return (
@@ -106,7 +187,7 @@ function BrowserTab({ tab, at, group, isActive }: BrowserTabProps) {
         draggable
         onDragStart={event => event.dataTransfer.setData(DRAGGED, tab.tabId)}
         onDragOver={event => event.dataTransfer.types.includes(DRAGGED) && event.preventDefault()}
-        onDrop={drop}
+        onDrop={event => void drop(event)}
       >
         {tab.favicon ? <Favicon of={tab.favicon} /> : <BrowserIcon size={14} />}
         <span>{title}</span>

@@ -13,9 +13,13 @@ export const browserWords = {
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },
   giveGroup: { zh: '把这组标签页交给 Vesk', en: 'Give these tabs to VeskBrell' },
   pageHere: { zh: '浏览器中的页面', en: 'Page from the browser' },
+  sendsOnceRead: { zh: '读取页面后发送', en: 'Sends once the page is read' },
+  notRead: { zh: '没能读取页面。请重新载入后再试。', en: 'The page couldn’t be read. Reload it and try again.' },
   takeAway: { zh: (title: string) => `移除“${title}”`, en: (title: string) => `Remove “${title}”` },
   groupOut: { zh: '移出分组', en: 'Remove from group' },
   groupClose: { zh: '关闭分组', en: 'Close the group' },
+  groupRename: { zh: '重命名分组', en: 'Rename the group' },
+  groupDissolve: { zh: '取消分组', en: 'Ungroup the tabs' },
   settings: { zh: '浏览器设置', en: 'Browser settings' },
 
   secure: { zh: '连接已加密', en: 'Encrypted connection' },
@@ -58,6 +62,7 @@ export const browserWords = {
   },
   loadFailed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
   crashed: { zh: '页面意外停止了。', en: 'The page stopped unexpectedly.' },
+  hangs: { zh: '页面没有响应。', en: 'The page isn’t responding.' },
   certificate: {
     zh: (host: string) => `${host} 的证书不可信，没有连接。`,
     en: (host: string) => `The certificate of ${host} can’t be trusted, so it was not connected.`,
@@ -67,12 +72,14 @@ export const browserWords = {
     en: (host: string) => `${host} asked the browser itself to sign in, which isn’t supported here.`,
   },
   popupBlocked: {
-    zh: (place: string) => `页面想打开新标签页：${place}`,
-    en: (place: string) => `The page wants to open ${place}`,
+    zh: (from: string, place: string) => `${from ? `${from} ` : '页面'}想打开新标签页：${place}`,
+    en: (from: string, place: string) => `${from || 'The page'} wants to open ${place}`,
   },
   downloadHeld: {
-    zh: (name: string, size: string) => `页面想下载 ${name}${size && `（${size}）`}`,
-    en: (name: string, size: string) => `The page wants to download ${name}${size && ` (${size})`}`,
+    zh: (from: string, name: string, size: string) =>
+      `${from ? `${from} ` : '页面'}想下载 ${name}${size && `（${size}）`}`,
+    en: (from: string, name: string, size: string) =>
+      `${from || 'The page'} wants to download ${name}${size && ` (${size})`}`,
   },
   aFile: { zh: '一个文件', en: 'a file' },
 
@@ -81,7 +88,7 @@ export const browserWords = {
     zh: (title: string, steps: number) => `在“${title}”中完成 ${steps} 步操作`,
     en: (title: string, steps: number) => `${steps} ${steps === 1 ? 'step' : 'steps'} done in “${title}”`,
   },
-  groupDone: { zh: '已完成', en: 'done' },
+  groupDone: { zh: '已完成', en: 'Done' },
 
   signIns: { zh: '登录与数据', en: 'Sign-ins and data' },
   persist: { zh: '保存登录状态', en: 'Stay signed in to sites' },
@@ -102,4 +109,15 @@ export const browserWords = {
   searching: { zh: '搜索', en: 'Search' },
   engine: { zh: '搜索引擎', en: 'Search engine' },
   engineAbout: { zh: '在地址栏输入的内容不是地址时使用。', en: 'Used when what you type isn’t an address.' },
+} as const;
+
+export const colorWords = {
+  blue: { zh: '蓝色', en: 'Blue' },
+  purple: { zh: '紫色', en: 'Purple' },
+  pink: { zh: '粉色', en: 'Pink' },
+  red: { zh: '红色', en: 'Red' },
+  orange: { zh: '橙色', en: 'Orange' },
+  yellow: { zh: '黄色', en: 'Yellow' },
+  green: { zh: '绿色', en: 'Green' },
+  cyan: { zh: '青色', en: 'Cyan' },
 } as const;

@@ -6,6 +6,7 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import { session } from '../state/stores.ts';
+import { browserWords } from './browserWords.ts';
 
 export interface GivenPage {
   id: string;
@@ -23,11 +24,14 @@ export interface GivenPage {
 }
 
 export const givenPages = createStore<ReadonlyMap<string, readonly GivenPage[]>>(new Map());
+/** How many are still being read for a chat, and whether the last one could not be. */
+export const givings = createStore<ReadonlyMap<string, { going: number; hasFailed: boolean }>>(new Map());
 /** Left the field with a message, and are not at Core yet. */
 const onTheWay = new Map<string, readonly GivenPage[]>();
 session.onIdentity(() => {
   onTheWay.clear();
   givenPages.set(new Map());
+  givings.set(new Map());
 });
 
 const NOTHING: readonly GivenPage[] = [];
@@ -38,9 +42,18 @@ export const dropPage = (chat: string, id: string) =>
     chat,
     givenTo(chat).filter(page => page.id !== id),
   );
+const isGoing = (chat: string) => (givings.get().get(chat)?.going ?? 0) > 0;
+function giving(chat: string, step: 1 | -1, hasFailed = false) {
+  givings.set(held => new Map(held).set(chat, { going: (held.get(chat)?.going ?? 0) + step, hasFailed }));
+}
+/** Whether a message may still take a page along, whatever the browser shows by now. */
+export const isAnyGiven = () =>
+  [...givenPages.get().values()].some(pages => pages.length > 0) || [...givings.get().keys()].some(isGoing);
+
 /** What the message field does with them. */
 export const givenWithMessages = {
   count: (chat: string) => givenTo(chat).length,
+  waits: (chat: string) => (isGoing(chat) ? browserWords.sendsOnceRead : null),
   /** The new chat has got its conversation. */
   move(from: string, to: string) {
     change(to, [...givenTo(to), ...givenTo(from)]);
@@ -86,8 +99,11 @@ function textFile({ title, url, text, capturedAt }: InAppBrowserHandoffPage) {
 /** The text of the page, and its picture without what only the person may see. */
 export async function giveToChat(of: { tabId: string } | { groupId: string }, chat?: string): Promise<void> {
   const to = chat ?? chatOf(openHome()) ?? NEW_CHAT;
+  giving(to, 1);
   const given = await ask(api.inAppBrowser.handoff(of));
-  if (isRefusal(given) || !given.ok) return;
+  const hasFailed = isRefusal(given) || !given.ok;
+  giving(to, -1, hasFailed);
+  if (hasFailed) return;
   const pages = given.kind === 'tab' ? [given.page] : given.pages;
   const title = given.kind === 'tab' ? given.page.title || given.page.url : given.groupName;
   const picture = given.kind === 'tab' ? given.screenshot : null;

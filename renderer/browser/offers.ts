@@ -4,8 +4,8 @@ import type { Hand, Offers } from '../page/slots.ts';
 import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import './followChats.ts';
-import { GivenChips } from './GivenChips.tsx';
-import { givenWithMessages, giveToChat } from './givenPages.ts';
+import { GivenChips, GivenNote } from './GivenChips.tsx';
+import { givenPages, givenWithMessages, giveToChat, givings, isAnyGiven } from './givenPages.ts';
 
 /** Who has the hand in the tab that is in sight. */
 function hand(): Hand | null {
@@ -26,14 +26,17 @@ function hand(): Hand | null {
   }
 }
 
-const title = () => activeTab(browser.get())?.title || browserWords.browser;
+function title() {
+  const tab = activeTab(browser.get());
+  return tab?.title || tab?.host || browserWords.browser;
+}
 
 /** Tells only of what stands outside the browser's own place: its tab, and who has the hand. */
 function watch(changed: () => void) {
   let told = '';
   return browser.subscribe(() => {
     const tab = activeTab(browser.get());
-    const now = JSON.stringify([tab?.title, tab?.tabId, tab?.url === '', tab?.controlled]);
+    const now = JSON.stringify([tab?.title, tab?.host, tab?.tabId, tab?.url === '', tab?.controlled]);
     if (now !== told) changed();
     told = now;
   });
@@ -65,13 +68,16 @@ export const offers: Offers = {
       icon: BrowserIcon,
       words: browserWords.pageHere,
       choose(chat) {
-        const tab = activeTab(browser.get());
-        if (tab) void giveToChat({ tabId: tab.tabId }, chat);
+        void giveToChat({ tabId: activeTab(browser.get())?.tabId ?? '' }, chat);
       },
       Chips: GivenChips,
+      Note: GivenNote,
       ...givenWithMessages,
-      isThere: () => /^https?:/i.test(activeTab(browser.get())?.url ?? ''),
-      watch,
+      isThere: () => isAnyGiven() || /^https?:/i.test(activeTab(browser.get())?.url ?? ''),
+      watch(changed) {
+        const stops = [watch(changed), givenPages.subscribe(changed), givings.subscribe(changed)];
+        return () => stops.forEach(stop => void stop());
+      },
     },
   ],
   settings: [
