@@ -5,6 +5,7 @@ import type { Language } from '../state/settings.ts';
 import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
 import { artifactScenes } from './scenes/artifacts.ts';
+import { browserScenes } from './scenes/browser.ts';
 import { chatScenes } from './scenes/chat.ts';
 import { connectorScenes } from './scenes/connectors.ts';
 import { desktopScenes } from './scenes/desktop.ts';
@@ -71,4 +72,5 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...connectorScenes,
   ...terminalScenes,
   ...desktopScenes,
+  ...browserScenes,
 };
