@@ -77,7 +77,7 @@ export function createBrowserAccount(options: BrowserAccountOptions) {
     stopWaiting?.();
     stopWaiting = null;
     forgetTabs();
-    options.wipeMemory(before);
+    void pages.closed().then(() => options.wipeMemory(before));
     enter(key);
     core.changed();
   }

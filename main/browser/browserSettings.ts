@@ -37,6 +37,7 @@ export interface BrowserSettingsOptions {
 export function createBrowserSettings({ core, pages, tabs, account, partitions, store }: BrowserSettingsOptions) {
   const { state } = core;
   const wipeAll = async () => {
+    await pages.closed();
     for (const partition of partitions.of(state.account ?? null)) await partition.wipe();
   };
 
@@ -54,7 +55,7 @@ export function createBrowserSettings({ core, pages, tabs, account, partitions, 
         if (!next.persistSession) {
           // Not opened in this run, it has stored things all the same.
           const stored = left ?? (state.account ? partitions.of(state.account)[0] : null);
-          void stored?.wipe();
+          void pages.closed().then(() => stored?.wipe());
         }
         if (state.activeTabId) tabs.activate(state.activeTabId, false);
       }

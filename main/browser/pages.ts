@@ -35,6 +35,7 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
   let obscured = false;
   let attached: { view: BrowserView; window: ViewHost } | null = null;
   let told: InAppBrowserPlacement | null = null;
+  const closings = new Set<Promise<void>>();
 
   const placement = (): InAppBrowserPlacement => ({
     activeTabId: state.activeTabId,
@@ -86,7 +87,16 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     tab.loads.end();
     if (!view) return;
     if (attached?.view === view) detach();
-    if (!view.webContents.isDestroyed()) view.webContents.close();
+    const { webContents } = view;
+    if (webContents.isDestroyed()) return;
+    const closing = new Promise<void>(resolve => {
+      webContents.once('destroyed', () => {
+        closings.delete(closing);
+        resolve();
+      });
+    });
+    closings.add(closing);
+    webContents.close();
   }
 
   async function follow(tab: InAppBrowserTabRecord, view: BrowserView, url: string) {
@@ -116,6 +126,8 @@ export function createPages({ core, hostWindow, createView, wire }: PagesOptions
     syncAttachment,
     ensureView,
     destroyView,
+    /** Until its last moment a page can store something: what is to be forgotten waits for this. */
+    closed: () => Promise.all(closings),
     placement,
     onPlacement: observers.add,
 

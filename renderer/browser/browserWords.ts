@@ -93,8 +93,8 @@ export const browserWords = {
   signIns: { zh: '登录与数据', en: 'Sign-ins and data' },
   persist: { zh: '保存登录状态', en: 'Stay signed in to sites' },
   persistAbout: {
-    zh: '保留网站的登录状态和打开的标签页。关闭后，退出 VeskBrell 时全部清除。',
-    en: 'Keeps your sign-ins and open tabs. When it’s off, they’re cleared when you quit VeskBrell.',
+    zh: '保留网站的登录状态和打开的标签页。关闭时会立即退出所有网站，之后的登录在退出 VeskBrell 时清除。',
+    en: 'Keeps your sign-ins and open tabs. Turning it off signs you out of all sites at once. New sign-ins then end when you quit VeskBrell.',
   },
   clear: { zh: '清除浏览器数据', en: 'Clear browser data' },
   clearAbout: {
