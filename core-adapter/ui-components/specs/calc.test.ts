@@ -83,6 +83,7 @@ test('unfit parts refuse a calculator', () => {
     { outputs: [{ kind: 'table', columns: [{ ...columns[0], expr: '1' }] }] },
     { outputs: [{ kind: 'chart', columns, vegaLite: { data: { values: [] } } }] },
     { outputs: [{ kind: 'chart', columns, vegaLite: { mark: { type: 'image' } } }] },
+    { outputs: [{ kind: 'chart', columns, vegaLite: { layer: [{ data: { sequence: { start: 0, stop: 1e9 } } }] } }] },
     { followupActionIndex: 8 },
   ]) {
     assert.equal(read(change), null, JSON.stringify(change));

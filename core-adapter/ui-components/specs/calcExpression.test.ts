@@ -50,6 +50,7 @@ test('formulas give the same digits everywhere', () => {
     ['sum(a, 1, row.price)', 7.5],
     ['max(row.nothing, 1)', null],
     ['-0', 0],
+    ['1.7976931348623157e308 + 0', null],
     ['constructor', null],
     ['.5 + 1.', 1.5],
   ] as const) {

@@ -4,9 +4,9 @@ const DIGITS = 15;
 
 /** Without the noise of binary fractions; null for what is no number any more. */
 export function exactNumber(value: number): number | null {
-  if (!Number.isFinite(value)) return null;
-  // Adding zero makes a negative zero a plain one.
-  return Number(value.toPrecision(DIGITS)) + 0;
+  // The largest numbers are rounded up beyond all that there are. Adding zero makes a negative zero a plain one.
+  const exact = Number(value.toPrecision(DIGITS)) + 0;
+  return Number.isFinite(exact) ? exact : null;
 }
 
 /** Halves go up: 2.5 to 3, and -2.5 to -2. */

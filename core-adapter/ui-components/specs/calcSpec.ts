@@ -25,7 +25,7 @@ import {
 } from '../../../shared/reading/read.ts';
 import { int, is, like, number, oneOf, text } from '../../../shared/reading/values.ts';
 import { UI_EXPR_V1_LIMITS, UI_EXPR_V1_RESERVED_NAMES } from './calcExpression.ts';
-import { uiChartSpecExternalReference } from './chartSpec.ts';
+import { makesRows, uiChartSpecExternalReference } from './chartSpec.ts';
 import { allDiffer, jsonWithin, oneLine, primitive } from './forms.ts';
 
 const limits = UI_COMPONENT_V11_READ_LIMITS;
@@ -91,7 +91,7 @@ const plot = where(
   (value: unknown) => (isRecord(value) ? value : undefined),
   ({ data, ...plan }: JsonRecord) => {
     const fits = data === undefined || (isRecord(data) && Object.keys(data).length === 1 && data.name === 'calc');
-    return fits && uiChartSpecExternalReference(plan) === null;
+    return fits && uiChartSpecExternalReference(plan) === null && !makesRows(plan);
   },
 );
 const vegaLite = where(plot, value => jsonWithin(value, UI_COMPONENT_LIMITS.specBytes, UI_COMPONENT_LIMITS.specDepth));

@@ -23,7 +23,7 @@ export function uiChartSpecExternalReference(value: unknown, path = 'spec'): str
   if (!isRecord(value)) return null;
   for (const [key, member] of Object.entries(value)) {
     if (forbidden.has(key)) return `${path}.${key}`;
-    if ((key === 'mark' && member === 'image') || (key === 'type' && member === 'image')) return `${path}.mark`;
+    if (key === 'mark' && (isRecord(member) ? member.type : member) === 'image') return `${path}.mark`;
     const found = uiChartSpecExternalReference(member, `${path}.${key}`);
     if (found !== null) return found;
   }

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
+import { HOSTILE_DRAWINGS } from '../testing/hostileMarkup.ts';
 import { readUiMermaidSpec, uiMermaidSourceIssue, utf8Bytes } from './mermaidSpec.ts';
 import { uiSvgIsCanonicalG1, uiSvgSanitizeG1 } from './svgSanitizer.ts';
 import { readSvgSpec } from './svgSpec.ts';
@@ -11,6 +12,7 @@ const clean = (inner: string) => {
 
 test('nothing of a hostile drawing is left that could run, load or lead anywhere', () => {
   for (const [hostile, left] of [
+    ...HOSTILE_DRAWINGS,
     ['<script>alert(1)</script>', ''],
     ['<g><script><g/></script><path d="M0 0"/></g>', '<g><path d="M0 0"/></g>'],
     ['<SCRIPT>alert(1)</SCRIPT>', ''],
@@ -92,6 +94,11 @@ test('the source of a diagram only draws', () => {
   ] as const) {
     assert.equal(uiMermaidSourceIssue(source), issue, String(source).slice(0, 40));
   }
+  const begun = performance.now();
+  for (const source of [`${'\n'.repeat(32_000)}x`, `<${' '.repeat(32_000)}x`]) {
+    assert.equal(uiMermaidSourceIssue(source), null);
+  }
+  assert.ok(performance.now() - begun < 500, 'white space is read at once');
   assert.equal(readUiMermaidSpec({ kind: 'mermaid', source: 'graph TD', more: 1 }), null);
   assert.deepEqual([utf8Bytes('aé漢😀'), utf8Bytes('\uD800')], [10, 4]);
 });

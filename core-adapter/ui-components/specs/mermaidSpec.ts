@@ -16,10 +16,11 @@ export function utf8Bytes(value: string): number {
   return bytes;
 }
 
+/** White space is matched in one way only: a long run of it must not be tried in all of them. */
 const ISSUES = [
   ['init_directive', /%%\s*\{/],
-  ['interaction', /^\s*(?:click|href|callback)\b/im],
-  ['html', /<\s*\/?\s*(?:script|iframe|img|a|style|object|embed|link|foreignObject)\b/i],
+  ['interaction', /^[^\S\r\n\u2028\u2029]*(?:click|href|callback)\b/im],
+  ['html', /<\s*(?:\/\s*)?(?:script|iframe|img|a|style|object|embed|link|foreignObject)\b/i],
   ['url', /(?:javascript|data|vbscript|https?|ftp|file):|\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)*\.[a-z]{2}/i],
 ] as const;
 

@@ -23,6 +23,7 @@ test('a chart holds its data and leads nowhere', () => {
     [chart({ layer: [{ data: { sequence: { start: 0, stop: 1e9 } } }] }), false],
     [chart({ data: { values: [{ sequence: 1, data: 2 }] } }), true],
     [chart({ layer: [{ mark: { type: 'image' } }] }), false],
+    [chart({ data: { values: [{ type: 'image', files: 3 }] } }), true],
     [chart({ title: '//example.com/x' }), false],
     [chart({ config: { background: 'url(https://example.com)' } }), false],
     [chart({ title: 'Data: 2024' }), true],
@@ -30,6 +31,7 @@ test('a chart holds its data and leads nowhere', () => {
   ]);
   assert.deepEqual(readUiSpec(chart({ $schema })), chart({}));
   assert.equal(uiChartSpecExternalReference({ layer: [{ mark: 'image' }] }), 'spec.layer[0].mark');
+  assert.equal(uiChartSpecExternalReference({ mark: { type: 'image' } }), 'spec.mark');
 });
 
 test('a map lies where places can be', () => {
