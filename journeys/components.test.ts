@@ -1,4 +1,10 @@
+import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { HOSTILE_DRAWINGS, HOSTILE_WORDS } from '../core-adapter/ui-components/testing/hostileMarkup.ts';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { UI_COMPONENT_STEP_ID, UI_COMPONENT_VERSION } from '../core-contracts/ui-components/values.ts';
+import type { JsonRecord } from '../shared/reading/read.ts';
+import { opening, step, write } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
@@ -78,4 +84,111 @@ test('a calculator is saved as a tool, which is listed below it', async () => {
   await wholeAnswer(page);
   await page.click({ role: 'button', name: 'Save as a tool' });
   await page.waitForText('What it costs.html');
+});
+
+test('data that a component only names come from Core, also after a failure', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  core.steer(runRoutes.uiComponentData, { status: 503, body: {}, times: 1 });
+  await say(page, '/components ledger');
+  await wholeAnswer(page);
+  await page.waitForText('The data can’t be loaded now.');
+  await page.click({ role: 'button', name: 'Try again' });
+  await page.waitForText('Show all 300 rows');
+  await say(page, '/components trend');
+  await wholeAnswer(page);
+  await page.waitFor(() => document.querySelector<HTMLImageElement>('.Chart img')?.naturalWidth);
+});
+
+test('a form without words for its message sends what was entered', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  await say(page, '/components survey');
+  await wholeAnswer(page);
+  await page.click({ role: 'button', name: 'Submit' });
+  await page.waitForText('Please fill this in.');
+  await page.type('The trams', { role: 'textbox', name: 'What was best? *' });
+  await page.press('Enter');
+  const sent = 'How was it?\nWhat was best?: The trams\nStars: —\nOnce more: Yes';
+  await page.waitFor(
+    words => [...document.querySelectorAll('.Question')].some(one => one.textContent?.includes(words)),
+    sent,
+  );
+});
+
+test('markup in an answer and its components is shown, and never does anything', async () => {
+  await using desk = await setUpDesk();
+  const { core } = desk;
+  core.runs.pace(1_000);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, core.people.user);
+  const hostile = HOSTILE_WORDS.join('\n\n');
+  const line = (at: number) => HOSTILE_WORDS[at % HOSTILE_WORDS.length]!.replace(/\s+/g, ' ').slice(0, 80).trim();
+  const specs: JsonRecord[] = [
+    {
+      kind: 'table',
+      columns: [{ key: 'a', label: line(0), type: 'link' }],
+      rows: HOSTILE_WORDS.slice(0, 15).map(a => ({ a })),
+    },
+    {
+      kind: 'checklist',
+      ...{ progress: 'none', persist: false },
+      groups: [{ id: 'g', label: line(4), items: HOSTILE_WORDS.map((_, at) => ({ id: `i${at}`, text: line(at) })) }],
+    },
+    { kind: 'layout', variant: 'callout', items: [{ body: hostile.slice(0, 4_000) }] },
+    {
+      kind: 'chart',
+      vegaLite: { title: line(4), data: { values: [{ a: line(6) }] }, mark: 'bar', encoding: { y: { field: 'a' } } },
+    },
+    ...HOSTILE_DRAWINGS.filter(([, left]) => left.startsWith('<')).map(([, left]) => ({
+      kind: 'svg',
+      svg: `<svg>${left}</svg>`,
+    })),
+  ];
+  core.runs.playNext(function* (turn) {
+    yield* opening(turn);
+    yield { call: 'open' };
+    yield* write(`${hostile}\n\n`);
+    for (const [ordinal, spec] of specs.entries()) {
+      const componentId = turn.id('ui', ordinal);
+      const component = {
+        ...{ version: UI_COMPONENT_VERSION, tier: 'spec', component: spec['kind'], componentId, spec },
+        ...{ title: line(ordinal), fallbackText: hostile.slice(0, 4_000).trim(), dataRef: { kind: 'inline' } },
+      };
+      yield step(UI_COMPONENT_STEP_ID, 'component', 'completed', {
+        componentId,
+        ordinal,
+        source: 'chat_answer',
+        component,
+      });
+    }
+    yield* write('And that was all.');
+    yield { call: { purpose: 'final', toolCalls: 0 } };
+  });
+  await say(page, 'Show me the tricks');
+  await wholeAnswer(page);
+  await page.waitFor(() => document.querySelector<HTMLImageElement>('.Chart img')?.naturalWidth);
+  const found = await page.evaluate(() => {
+    const answer = [...document.querySelectorAll('.Reply')].at(-1)!;
+    const addresses = [...answer.querySelectorAll('[href], [src]')].map(
+      one => one.getAttribute('href') ?? one.getAttribute('src') ?? '',
+    );
+    return {
+      ran: 'ran' in window,
+      components: answer.querySelectorAll('.Component').length,
+      alive: answer.querySelectorAll('script, style, iframe, object, embed, base, meta, link, video, audio, math')
+        .length,
+      led: addresses.filter(one => !/^(?:https:\/\/|data:image\/svg)/.test(one)),
+    };
+  });
+  assert.deepEqual(found, { ran: false, components: specs.length, alive: 0, led: [] });
 });

@@ -11,7 +11,8 @@ export function Actions({ without }: { without: number | undefined }) {
   const { actions } = useAbout();
   const offered = actions
     .map((action, at) => ({ action, at }))
-    .filter(({ action, at }) => at !== without && isOffered(action));
+    // A form sends what was entered, so a link behind its button stays one of its own.
+    .filter(({ action, at }) => isOffered(action) && (at !== without || !isFollowup(action)));
   if (offered.length === 0) return null;
   return (
     <div className="Component-actions">

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import {
+  UI_COMPONENT_DATA_TYPE,
   UI_COMPONENT_EXPORT_LIST_TYPE,
   UI_COMPONENT_EXPORT_TRANSFORM,
   UI_COMPONENT_EXPORT_TYPE,
@@ -12,10 +13,11 @@ import type { Run } from '../runs/run.ts';
 import { iso } from '../server/accounts.ts';
 import { notFound, Reply, serve } from '../server/handlers.ts';
 import { runComponents } from './runComponents.ts';
+import { DATASETS } from './samples.ts';
 
 interface Shown {
   componentId: string;
-  component: { title: string; component: string };
+  component: { title: string; component: string; dataRef?: { kind: string; ref?: string } };
 }
 const held = ({ events }: Run, componentId: string) =>
   ([runComponents(events)['uiComponents'] ?? []].flat() as Shown[]).find(one => one.componentId === componentId)
@@ -28,6 +30,20 @@ export function componentHandlers({ accounts, runs, clock, records, artifacts }:
     tools.all().filter(one => one['runId'] === runId && one['componentId'] === componentId);
 
   return serve(runRoutes, accounts.signedIn, {
+    uiComponentData({ account, values: { runId, componentId } }) {
+      const run = runs.get(runId, account.userId);
+      const component = run && held(run, componentId);
+      if (!component) return notFound('component');
+      const { dataRef = null } = component;
+      const about = { type: UI_COMPONENT_DATA_TYPE, runId, componentId, dataRef };
+      const rows = DATASETS.get(dataRef?.ref ?? '');
+      return new Reply(
+        200,
+        rows
+          ? { ...about, status: 'available', format: 'rows', rows, truncated: false }
+          : { ...about, status: 'unavailable', reasonCode: 'not_found' },
+      );
+    },
     uiComponentExports({ account, values: { runId, componentId } }) {
       const run = runs.get(runId, account.userId);
       if (!run || !held(run, componentId)) return notFound('component');

@@ -11,9 +11,9 @@ export interface Place {
 }
 
 /** One component: announced, filled piece by piece, then committed. */
-function* component(turn: Turn, kind: string, sample: Sample, { ordinal, afterParagraph, textOffset }: Place): Steps {
-  const { title, fallbackText, spec, dataRef = { kind: 'inline' }, followups = [], pieces = [] } = sample;
-  const componentId = turn.id('ui', `${kind} ${ordinal}`);
+function* component(turn: Turn, name: string, sample: Sample, { ordinal, afterParagraph, textOffset }: Place): Steps {
+  const { kind = name, title, fallbackText, spec, dataRef = { kind: 'inline' }, followups = [], pieces = [] } = sample;
+  const componentId = turn.id('ui', `${name} ${ordinal}`);
   const attemptGeneration = 1;
   const place = { componentId, ordinal, source: 'chat_answer' };
   yield live('uiComponentOpen', {

@@ -4,6 +4,8 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 type Say = (en: string, zh: string) => string;
 
 export interface Sample {
+  /** The kind of the component, where its sample has another name. */
+  kind?: string;
   /** What the reply says before it. */
   text: string;
   title: string;
@@ -305,6 +307,30 @@ function form(say: Say): Sample {
   };
 }
 
+/** No action gives the words of its message. */
+function survey(say: Say): Sample {
+  return {
+    kind: 'form',
+    text: say('How was the journey?', '这次旅行怎么样？'),
+    title: say('Your journey', '你的旅行'),
+    fallbackText: say('Write to me how it was.', '请告诉我旅行的感受。'),
+    spec: {
+      kind: 'form',
+      submitActionIndex: 0,
+      schema: {
+        type: 'object',
+        title: say('How was it?', '感觉如何？'),
+        required: ['best'],
+        properties: {
+          best: { type: 'string', title: say('What was best?', '最喜欢什么？') },
+          stars: { type: 'integer', title: say('Stars', '评分'), enum: [1, 2, 3, 4, 5] },
+          again: { type: 'boolean', title: say('Once more', '还想再去'), default: true },
+        },
+      },
+    },
+  };
+}
+
 function layout(say: Say): Sample {
   return {
     text: say('Two ideas:', '两个想法：'),
@@ -373,6 +399,59 @@ const CITIES = [
   { id: 'lisbon', at: [-9.14, 38.72], en: 'Lisbon', zh: '里斯本' },
 ];
 
+/** Rows that components name and Core keeps, by their reference. */
+export const DATASETS: ReadonlyMap<string, JsonRecord[]> = new Map(
+  (['en', 'zh'] as const).map(language => [
+    `visitors.${language}`,
+    Array.from({ length: 300 }, (_, at) => ({
+      day: new Date(Date.UTC(2025, 0, 1 + at)).toISOString().slice(0, 10),
+      city: CITIES[at % CITIES.length]![language],
+      visitors: 400 + ((at * 7_919) % 600) + at * 2,
+    })),
+  ]),
+);
+const visitors = (say: Say) => ({ kind: 'dataset', ref: `visitors.${say('en', 'zh')}` });
+
+function ledger(say: Say): Sample {
+  return {
+    kind: 'table',
+    text: say('So many people visited the cities:', '各城市的游客人数：'),
+    title: say('Visitors a day', '每日游客'),
+    fallbackText: say('Between 400 and 1,600 a day.', '每天 400 到 1600 人。'),
+    dataRef: visitors(say),
+    spec: {
+      kind: 'table',
+      columns: [
+        { key: 'day', label: say('Day', '日期'), type: 'date' },
+        { key: 'city', label: say('City', '城市'), type: 'text' },
+        { key: 'visitors', label: say('Visitors', '游客'), type: 'integer' },
+      ],
+    },
+  };
+}
+
+function trend(say: Say): Sample {
+  return {
+    kind: 'chart',
+    text: say('And how they became more:', '人数的变化：'),
+    title: say('Visitors over the year', '全年游客'),
+    fallbackText: say('They became more from month to month.', '人数逐月增加。'),
+    dataRef: visitors(say),
+    spec: {
+      kind: 'chart',
+      vegaLite: {
+        data: { name: 'dataRef' },
+        mark: 'line',
+        encoding: {
+          x: { field: 'day', type: 'temporal', title: null },
+          y: { field: 'visitors', type: 'quantitative', title: say('Visitors', '游客') },
+          color: { field: 'city', type: 'nominal', title: null },
+        },
+      },
+    },
+  };
+}
+
 function map(say: Say): Sample {
   const places = CITIES.map(({ id, at, en, zh }) => ({
     ...{ type: 'Feature', id, geometry: { type: 'Point', coordinates: at } },
@@ -432,4 +511,5 @@ function svg(say: Say): Sample {
 
 export const SAMPLES: Readonly<Record<string, (say: Say) => Sample>> = {
   ...{ table, chart, map, mermaid, svg, calc, checklist, timeline, compare, steps, form, layout, group },
+  ...{ survey, ledger, trend },
 };

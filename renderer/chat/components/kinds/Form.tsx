@@ -9,7 +9,7 @@ import { Select } from '../../../design/Select.tsx';
 import { Switch } from '../../../design/Switch.tsx';
 import { TextField } from '../../../design/TextField.tsx';
 import { type Spoken, useWords } from '../../../words/useWords.ts';
-import { type FollowupValues, useFollowup, useSet } from '../parts/about.tsx';
+import { type FollowupValues, useAbout, useFollowup, useSendWords, useSet } from '../parts/about.tsx';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
 import type { BodyProps } from './SpecBody.tsx';
@@ -40,28 +40,42 @@ function problemOf(field: UiFormField, value: string | boolean, t: Spoken<typeof
   return maximum !== null && number > maximum ? t.atMost(maximum) : null;
 }
 
-function enteredValue({ type, enum: choices }: UiFormField, entered: string | boolean): string | number | boolean {
-  if (typeof entered === 'boolean' || type === 'string') return entered;
-  if (type === 'boolean') return entered === 'true';
-  return choices || entered.trim() !== '' ? Number(entered) : entered;
+function enteredValue({ type }: UiFormField, entered: string | boolean): string | number | boolean {
+  // What was left open is no zero.
+  if (typeof entered === 'boolean' || type === 'string' || entered.trim() === '') return entered;
+  return type === 'boolean' ? entered === 'true' : Number(entered);
 }
 
 /** Names that an action can take; a field with another one goes by its place. */
 const nameOf = ({ key }: UiFormField, at: number) => (UI_EXPR_V1_NAME_PATTERN.test(key) ? key : `field_${at + 1}`); // assumed
+
+const labelOf = ({ title, key }: UiFormField) => title ?? key;
+function shownValue(entered: string | boolean, t: Spoken<typeof componentWords>): string {
+  if (typeof entered === 'boolean') return entered ? t.yes : t.no;
+  return entered.trim() || '—';
+}
 
 export function FormBody({ spec: { title, fields, submitActionIndex } }: BodyProps<UiFormSpec>) {
   const t = useWords(componentWords);
   const [entered, setEntered] = useSet<Entered>('form', readEntered, {});
   const [isTried, setTried] = useState(false);
   const { action, isReady, send } = useFollowup(submitActionIndex);
+  const { send: sendWords } = useSendWords();
+  const named = useAbout().actions[submitActionIndex];
+  const label = (named?.kind !== 'link' && named?.label) || t.submit;
   const of = (field: UiFormField) => (Object.hasOwn(entered, field.key) ? entered[field.key]! : initialOf(field));
   const problems = fields.map(field => problemOf(field, of(field), t));
 
   const submit = () => {
     setTried(true);
     if (problems.some(Boolean)) return;
-    const values = fields.map((field, at) => [nameOf(field, at), enteredValue(field, of(field))] as const);
-    send(Object.fromEntries(values) as FollowupValues);
+    if (action) {
+      const values = fields.map((field, at) => [nameOf(field, at), enteredValue(field, of(field))] as const);
+      return send(Object.fromEntries(values) as FollowupValues);
+    }
+    // Without words of its own for the message, the form sends what stands in it.
+    const lines = fields.map(field => `${labelOf(field)}: ${shownValue(of(field), t)}`);
+    sendWords([...(title ? [title] : []), ...lines].join('\n'));
   };
   return (
     <form
@@ -81,14 +95,12 @@ export function FormBody({ spec: { title, fields, submitActionIndex } }: BodyPro
           onValue={value => setEntered({ ...entered, [field.key]: value })}
         />
       ))}
-      {action && (
-        <div className="Component-actions">
-          <Button type="submit" size="small" kind="primary" disabled={!isReady}>
-            {action.label ?? t.submit}
-          </Button>
-          <SendNote isReady={isReady} />
-        </div>
-      )}
+      <div className="Component-actions">
+        <Button type="submit" size="small" kind="primary" disabled={!isReady}>
+          {label}
+        </Button>
+        <SendNote isReady={isReady} />
+      </div>
     </form>
   );
 }
@@ -102,8 +114,8 @@ interface FormControlProps {
 
 function FormControl({ field, value, error, onValue }: FormControlProps) {
   const t = useWords(componentWords);
-  const { key, title, description, enum: choices, type, required } = field;
-  const label = `${title ?? key}${required ? ' *' : ''}`;
+  const { description, enum: choices, type, required } = field;
+  const label = `${labelOf(field)}${required ? ' *' : ''}`;
   if (typeof value === 'boolean') {
     return (
       <div className="Controls-line">

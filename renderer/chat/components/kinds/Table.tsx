@@ -15,14 +15,17 @@ import { useRemoteRows } from '../parts/useRemoteRows.ts';
 import type { BodyProps } from './SpecBody.tsx';
 import './Table.css';
 
-export function TableBody({ spec, envelope }: BodyProps<UiTableSpec>) {
+export function TableBody({ spec, envelope, fallback }: BodyProps<UiTableSpec>) {
   const t = useWords(componentWords);
   const [remote, again] = useRemoteRows(envelope);
   const { columns, rows, presentation } = spec;
   if (remote && remote.state !== 'here') return <RemoteState of={remote} again={again} />;
+  const shown = rows ?? remote?.rows;
+  // Rows that nobody has make an empty table, which tells less than its text.
+  if (!shown) return fallback;
   return (
     <>
-      <SortedTable columns={columns} rows={rows ?? remote?.rows ?? []} profile={presentation?.profile ?? null} />
+      <SortedTable columns={columns} rows={shown} profile={presentation?.profile ?? null} />
       {remote?.isCut && <p className="Component-note">{t.cut}</p>}
       {presentation && presentation.sources.length > 0 && (
         <p className="Component-note">
