@@ -37,13 +37,15 @@ async function shownAfter(page: Page): Promise<number> {
   }, LONGEST_MS);
 }
 
-const watch = (page: Page) =>
-  page.evaluate(() => {
-    const known = new Set(document.querySelectorAll('.Component'));
+const watch = (page: Page, title: string) =>
+  page.evaluate(title => {
     const done = Promise.withResolvers<number>();
     let begun = 0;
     const look = () => {
-      const figure = [...document.querySelectorAll('.Component[data-kind="chart"]')].findLast(one => !known.has(one));
+      // Charts above come into sight again while it is written.
+      const figure = [...document.querySelectorAll('.Component[data-kind="chart"]')].find(
+        one => one.querySelector('.Component-title')?.textContent === title,
+      );
       if (figure && begun === 0) begun = performance.now();
       const image = figure?.querySelector<HTMLImageElement>('.Chart img');
       if (!image) return;
@@ -53,7 +55,7 @@ const watch = (page: Page) =>
     const observer = new MutationObserver(look);
     observer.observe(document.body, { subtree: true, childList: true, attributes: true });
     Object.assign(window, { times: done.promise });
-  });
+  }, title);
 
 /** The library by itself, in the same page. */
 const aloneAfter = (page: Page, spec: object) =>
@@ -104,11 +106,11 @@ async function chartRatio(): Promise<number> {
         else
           yield step('turn.ui_component', 'component', 'completed', {
             ...one.payload,
-            component: { ...shown, spec: { kind: 'chart', vegaLite: plan } },
+            component: { ...shown, title: `Points ${round}`, spec: { kind: 'chart', vegaLite: plan } },
           });
       }
     });
-    await watch(page);
+    await watch(page, `Points ${round}`);
     await say(page, `Chart ${round}`);
     const ours = await shownAfter(page);
     await wholeAnswer(page);

@@ -1,16 +1,28 @@
+import { useEffect } from 'react';
 import type { UiComponentLiveDraft } from '../../../core-adapter/ui-components/componentDrafts.ts';
 import { Skeleton } from '../../design/Skeleton.tsx';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { CheckGroup } from './kinds/Checklist.tsx';
 import { RowTable } from './kinds/Table.tsx';
 import { Events } from './kinds/Timeline.tsx';
+import { prepareCharts } from './parts/chartWorker.ts';
 import { componentWords } from './parts/componentWords.ts';
+import { runLibrary } from './parts/libraries.ts';
 import './parts/Component.css';
+
+/** What draws a component takes its time to come, and there is time while it is written. */
+const PREPARED = new Map<string, () => Promise<unknown>>([
+  ['chart', prepareCharts],
+  ['mermaid', () => runLibrary('mermaid')],
+  ['map', () => runLibrary('mapLibre')],
+]);
 
 /** A component that is still being written, as far as it has come. */
 export function GrowingComponent({ draft }: { draft: UiComponentLiveDraft }) {
   const t = useWords(componentWords);
-  const { title, downgrading, tier } = draft;
+  const { title, downgrading, tier, component } = draft;
+  // Whoever draws it then says when something can't be had.
+  useEffect(() => void PREPARED.get(component)?.().catch(() => {}), [component]);
   const note = downgrading ? t.simpler : tier === 'sandbox' ? t.growingWidget : t.growing;
   return (
     <figure className="Component" aria-busy="true">

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { chartData, type UiChartSpec } from '../../../../core-adapter/ui-components/specs/chartSpec.ts';
+import { BoundedMap } from '../../../../shared/boundedMap.ts';
 import { Button } from '../../../design/Button.tsx';
 import { Skeleton } from '../../../design/Skeleton.tsx';
 import { commonWords } from '../../../words/common.ts';
@@ -56,22 +57,42 @@ interface ChartProps {
   fallback: ReactNode;
 }
 
+/** A chart that comes into sight again stands there at once, as it was; one that failed does not take its time once more. */
+const drawnBefore = new BoundedMap<
+  ChartProps['plan'],
+  { rows: ChartProps['rows']; width: number; colours: Colours; chart: DrawnChart | 'failed' }
+>(20);
+
 export function Chart({ plan, rows, fallback }: ChartProps) {
   const t = useWords(componentWords);
   const { retry } = useWords(commonWords);
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
   const colours = useColours();
-  const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'away' | null>(null);
+  const [drawn, setDrawn] = useState<DrawnChart | 'failed' | 'away' | null>(() => {
+    const before = drawnBefore.get(plan);
+    return before?.rows === rows ? before.chart : null;
+  });
   const [tries, setTries] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try draws anew.
   useEffect(() => {
     if (width === 0) return;
+    const before = drawnBefore.get(plan);
+    if (before?.rows === rows && before.width === width && before.colours === colours) {
+      setDrawn(before.chart);
+      return;
+    }
     let isHere = true;
     const config = configOf(colours, getComputedStyle(document.body).fontFamily);
     drawChart({ plan, rows, config, width }, () => isHere).then(
-      chart => isHere && setDrawn(chart ?? 'failed'),
+      made => {
+        // Nobody wanted it any more, and so it was not even tried.
+        if (!isHere && !made) return;
+        const chart = made ?? 'failed';
+        drawnBefore.set(plan, { rows, width, colours, chart });
+        if (isHere) setDrawn(chart);
+      },
       () => isHere && setDrawn('away'),
     );
     return () => {
@@ -117,9 +138,8 @@ function nearest(marks: readonly ChartMark[], x: number, y: number): number {
 }
 
 /** Only ever a picture: nothing in it runs. What its marks stand for is told by pointing at them, and by the arrow keys. */
-function ChartPicture({ chart: { svg, width, height, marks } }: { chart: DrawnChart }) {
+function ChartPicture({ chart: { address, width, height, marks } }: { chart: DrawnChart }) {
   const t = useWords(componentWords);
-  const address = useMemo(() => `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`, [svg]);
   const [at, setAt] = useState(-1);
   const mark = marks[at];
   const point = ({ currentTarget, clientX, clientY }: PointerEvent<HTMLElement>) => {

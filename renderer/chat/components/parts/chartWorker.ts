@@ -22,7 +22,8 @@ export interface ChartMark {
   words: string;
 }
 export interface DrawnChart {
-  svg: string;
+  /** Of the picture, which holds all of it. */
+  address: string;
   width: number;
   height: number;
   marks: ChartMark[];
@@ -84,7 +85,10 @@ function drawCharts(most: number) {
     const size = /\bwidth="([\d.]+)"[^>]*\bheight="([\d.]+)"/.exec(svg);
     const marks = marksIn(view.scenegraph().root, view.origin());
     view.finalize();
-    return { svg, width: Number(size?.[1]), height: Number(size?.[2]), marks };
+    // Nobody reads a picture's insides: its marks are told beside it.
+    const bare = svg.replace(/ (?:role|aria-[a-z]+)="[^"]*"(?=[^<>]*>)/g, '');
+    const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(bare)}`;
+    return { address, width: Number(size?.[1]), height: Number(size?.[2]), marks };
   }
 
   scope.onmessage = ({ data }: MessageEvent<ChartAsked>) =>
@@ -109,17 +113,23 @@ async function start(): Promise<Worker> {
 }
 
 let worker: Promise<Worker> | null = null;
+function ready(): Promise<Worker> {
+  if (worker) return worker;
+  const started = start();
+  worker = started;
+  // The next chart tries again.
+  started.catch(() => {
+    if (worker === started) worker = null;
+  });
+  return started;
+}
+/** Gets all that charts need, while the first one is still being written. */
+export const prepareCharts: () => Promise<unknown> = ready;
+
 let last: Promise<unknown> = Promise.resolve();
 
 async function drawNow(asked: ChartAsked): Promise<DrawnChart | null> {
-  worker ??= start();
-  let current: Worker;
-  try {
-    current = await worker;
-  } catch (error) {
-    worker = null;
-    throw error;
-  }
+  const current = await ready();
   const answer = Promise.withResolvers<DrawnChart | null>();
   const late = setTimeout(() => answer.resolve(null), MOST_MS);
   let hasAnswered = false;
