@@ -24,7 +24,8 @@ import { loadWidgetState, saveWidgetState } from './parts/widgetStates.ts';
 import { widgetTheme } from './parts/widgetTheme.ts';
 
 const HEIGHT = 320;
-const MOST_HEIGHT = 900;
+/** Higher content is scrolled inside its frame. One that grows with its content has all of it in sight, within reason. */
+const MOST_HEIGHT = { fixed: 900, auto: 4_000 } as const;
 
 export interface WidgetProps {
   sandbox: UiSandbox;
@@ -39,7 +40,8 @@ export interface WidgetProps {
 export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
   const t = useWords(componentWords);
   const { retry } = useWords(commonWords);
-  const { artifactId, artifactVersionId, contentHeight = HEIGHT } = sandbox;
+  const { artifactId, artifactVersionId, autoHeight, contentHeight = HEIGHT } = sandbox;
+  const height = Math.min(contentHeight, MOST_HEIGHT[autoHeight ? 'auto' : 'fixed']);
   const { componentId } = useAbout();
   const [address, setAddress] = useState<string | 'away' | null>(null);
   const [tries, setTries] = useState(0);
@@ -61,7 +63,7 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
     };
   }, [artifactId, artifactVersionId, componentId, tries]);
 
-  if (address === null) return <Skeleton height={contentHeight} />;
+  if (address === null) return <Skeleton height={height} />;
   if (address === 'away') {
     const again = () => {
       setAddress(null);
@@ -79,7 +81,7 @@ export function Widget({ sandbox, title, fallbackText }: WidgetProps) {
       </>
     );
   }
-  return <Frame address={address} height={Math.min(contentHeight, MOST_HEIGHT)} title={title ?? t.component} />;
+  return <Frame address={address} height={height} title={title ?? t.component} />;
 }
 
 function Frame({ address, height, title }: { address: string; height: number; title: string }) {
@@ -116,7 +118,8 @@ function Frame({ address, height, title }: { address: string; height: number; ti
         if (performance.now() - promptAt < UI_WIDGET_LIMITS.promptIntervalMs) return;
         promptAt = performance.now();
       }
-      setAsked(message);
+      // What the person is reading is not changed under their hand.
+      setAsked(held => held ?? message);
     };
     addEventListener('message', hear);
     return () => removeEventListener('message', hear);
