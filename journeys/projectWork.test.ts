@@ -82,6 +82,7 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await say(page, 'Run `echo more > more.txt` and open a preview');
   await page.click('.PaneBar-tab:last-child > [role="tab"]:not([aria-selected="true"])');
   await (await application.pageAt('127.0.0.1')).waitFor(() => document.title === 'Club');
+  await wholeAnswer(page);
 
   // An answer leads to what was changed for it, and from there to the rest.
   await page.click(button('One file changed'));
@@ -137,6 +138,7 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await decide(page, 'Allow once');
 
   // Afterwards the whole can be allowed for good, in one box.
+  await wholeAnswer(page);
   await page.waitForText('Always allow these 2 actions…');
   await electron.answerMessageBox('Remember these rules');
   await page.click(button('Always allow these 2 actions…'));

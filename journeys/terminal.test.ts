@@ -7,7 +7,7 @@ import type { WindowApi } from '../window-contract/api.ts';
 import type { TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { openShell, say, signIn, wholeAnswer } from './testing/person.ts';
 
 declare const veskBrell: WindowApi;
 declare const veskTerminalView: TerminalViewApi;
@@ -25,17 +25,10 @@ test('a person works in a terminal, and lets the assistant type there but for pa
   const left = `sleep 98765${process.pid}`;
   {
     await using application = await desk.start();
-    const { page, electron, pageAt } = application;
+    const { page } = application;
     await signIn(page, desk.core.people.user);
-    await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
     mkdirSync(folder);
-    await electron.answerOpenDialog([folder]);
-    await electron.answerMessageBox('Open Terminal');
-    await electron.answerMenu('Terminal');
-    await page.press('Control+j');
-    await page.click({ role: 'button', name: 'Open…' });
-    await page.click({ role: 'button', name: 'Choose a folder' });
-    const view = await pageAt('terminal-view');
+    const view = await openShell(application, folder);
     await waitForLine(view, '[$#%]$');
 
     // Whoever had the page in their hands could still not write.

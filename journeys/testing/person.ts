@@ -1,5 +1,9 @@
 /** What a person does in the window, and what they see of it. A changed page is followed here. */
+import type { WindowApi } from '../../window-contract/api.ts';
+import type { LaunchedApplication } from './launch.ts';
 import type { Page } from './page.ts';
+
+declare const veskBrell: WindowApi;
 
 /** Goes in with a password, wherever the sign-in page was left. */
 export async function signIn(page: Page, { email, password }: { email: string; password: string }): Promise<void> {
@@ -89,4 +93,16 @@ export async function decide(page: Page, name: string): Promise<void> {
     name,
   );
   await page.click({ role: 'button', name });
+}
+
+/** Opens a terminal in the folder, beside the chat. */
+export async function openShell({ page, electron, pageAt }: LaunchedApplication, folder: string): Promise<Page> {
+  await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+  await electron.answerOpenDialog([folder]);
+  await electron.answerMessageBox('Open Terminal');
+  await electron.answerMenu('Terminal');
+  await page.press('Control+j');
+  await page.click({ role: 'button', name: 'Open…' });
+  await page.click({ role: 'button', name: 'Choose a folder' });
+  return pageAt('terminal-view');
 }

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setUpDesk } from '../../journeys/testing/desk.ts';
 import type { LaunchedApplication } from '../../journeys/testing/launch.ts';
-import { decide, say, signIn, wholeAnswer } from '../../journeys/testing/person.ts';
+import { decide, openShell, say, signIn, wholeAnswer } from '../../journeys/testing/person.ts';
 import { openFerrySite } from '../../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { BenchResult } from '../bench.ts';
@@ -77,17 +77,6 @@ async function conversation(
   });
   await say(page, '/terminal `ls`');
   await wholeAnswer(page, { waits: 2 });
-}
-
-async function openShell({ page, electron, pageAt }: LaunchedApplication, folder: string) {
-  await page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
-  await electron.answerOpenDialog([folder]);
-  await electron.answerMessageBox('Open Terminal');
-  await electron.answerMenu('Terminal');
-  await page.press('Control+j');
-  await page.click({ role: 'button', name: 'Open…' });
-  await page.click({ role: 'button', name: 'Choose a folder' });
-  await pageAt('terminal-view');
 }
 
 interface Held {
