@@ -95,6 +95,7 @@ export function createAgentRuns(options: AgentRunsOptions) {
     const view = sanitizeLocalAgentRun(answer);
     if (!view) return null;
     if (view.processView) {
+      output.sendWaitingOutput(view.runId);
       if (await mayShowOutput(view, before)) output.authorizeRunOutput(view.runId, before.ownerKey!);
       else view.processView = null;
     }

@@ -28,14 +28,17 @@ export function createProcessOutput({ ownerKey, emit, clock = systemClock }: Pro
   }
 
   function send(runId: string) {
-    const chunks = batches.get(runId) ?? [];
+    const chunks = batches.get(runId);
     batches.delete(runId);
     // Somebody else may have signed in since it was printed.
-    if (!isAuthorized(runId)) return;
+    if (!chunks || !isAuthorized(runId)) return;
     emit(LOCAL_RUNNER_EVENT_CHANNELS.processOutput, { runId, chunks } satisfies LocalProcessOutputEvent);
   }
 
   return {
+    /** Before a page is told what the run has printed in all: what is in there may not come once more behind it. */
+    sendWaitingOutput: send,
+
     authorizeRunOutput: (runId: string, owner: string): void => void owners.set(runId, owner),
 
     forwardProcessOutput(row: unknown): void {

@@ -214,6 +214,13 @@ test('output reaches the window in batches, and only for its owner', async () =>
   for (let at = 0; at <= batchChunks; at++) print(String(at));
   await clock.advance(batchMs);
   assert.deepEqual([sent.length, sent[0]?.chunks.length, sent[0]?.chunks[0]?.text], [1, batchChunks, '1']);
+
+  // A page that asks for the whole gets what waits before the answer, and not once more behind it.
+  print('late');
+  output.sendWaitingOutput(RUN);
+  assert.equal(sent.pop()?.chunks[0]?.text, 'late');
+  await clock.advance(batchMs);
+  assert.equal(sent.length, 1);
   print('left behind');
   owner = 'b';
   await clock.advance(batchMs);
