@@ -93,7 +93,11 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   await electron.answerOpenDialog([folder]);
   await page.click({ role: 'button', name: 'Add' });
   await page.click({ role: 'menuitem', name: 'Folder…' });
-  await page.waitForText('3 of 4 files fit');
+  await page.click({ role: 'button', name: '3 of 4 files fit' });
+  await page.waitForText('engine.obj');
+  await page.click({ role: 'button', name: 'Show in folder' });
+  assert.equal((await electron.calls('shell.showItemInFolder')).length, 1);
+  await page.press('Escape');
   // It goes by itself once the file is there.
   await say(page, 'Where does the table fit?');
   await page.waitForText('and attached 5 files');

@@ -1,3 +1,5 @@
+import { showInFolder } from '../page/showInFolder.ts';
+
 export const artifactWords = {
   save: { zh: '保存', en: 'Save' },
   open: { zh: '打开', en: 'Open' },
@@ -5,7 +7,7 @@ export const artifactWords = {
   saveAs: { zh: '另存为…', en: 'Save as…' },
   saveFolder: { zh: '把所有文件存到文件夹…', en: 'Save all files in a folder…' },
   saveZip: { zh: '把所有文件存为 ZIP…', en: 'Save all files as a ZIP…' },
-  reveal: { zh: '在文件夹中显示', en: 'Show in folder' },
+  reveal: showInFolder,
   preview: { zh: '预览', en: 'Preview' },
   saving: { zh: '正在保存…', en: 'Saving…' },
   savingFiles: {

@@ -7,6 +7,7 @@ import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
 import { DocumentChips } from './DocumentChips.tsx';
 import './FileChips.css';
+import { FolderDetails } from './FolderDetails.tsx';
 import type { ChosenFile } from './state/chosenFiles.ts';
 import { chosenFiles } from './state/stores.ts';
 
@@ -52,7 +53,11 @@ function FolderChip({ chat, files }: { chat: string; files: readonly ChosenFile[
       <span className="FileChip-words">
         <b title={name}>{name}</b>
         <small role={bad ? 'alert' : undefined}>
-          {bad ? say(troubleText(bad.trouble!)) : t.fits(Math.max(0, files.length - 1), of)}
+          {bad ? (
+            say(troubleText(bad.trouble!))
+          ) : (
+            <FolderDetails id={id} name={name} words={t.fits(Math.max(0, files.length - 1), of)} />
+          )}
         </small>
       </span>
       {canRetry && <IconButton size="small" side="top" icon={ReloadIcon} label={t.retry(name)} onClick={retry} />}

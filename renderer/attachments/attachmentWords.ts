@@ -1,3 +1,4 @@
+import { showInFolder } from '../page/showInFolder.ts';
 import type { Text } from '../words/useWords.ts';
 import type { FileTrouble } from './state/chosenFiles.ts';
 
@@ -7,6 +8,13 @@ export const attachmentWords = {
   fits: {
     zh: (fits: number, of: number) => (fits === of ? `${of} 个文件` : `${of} 个文件可放入 ${fits} 个`),
     en: (fits: number, of: number) => (fits === of ? `${of} files` : `${fits} of ${of} files fit`),
+  },
+  leftOut: { zh: '没有一起发送', en: 'Not coming along' },
+  allOfIt: { zh: '其中的文件都会一起发送', en: 'All its files come along' },
+  andMore: { zh: '这个文件夹里还有更多内容。', en: 'There is more in this folder.' },
+  moreFiles: {
+    zh: (count: number) => `还有 ${count} 个`,
+    en: (count: number) => `and ${count} more`,
   },
   inProject: {
     zh: (count: number) => `此项目中的 ${count} 个项目`,
@@ -31,7 +39,7 @@ export const attachmentWords = {
   download: { zh: (name: string) => `下载“${name}”`, en: (name: string) => `Download “${name}”` },
   downloadIt: { zh: '下载', en: 'Download' },
   stopDownload: { zh: '停止下载', en: 'Stop download' },
-  show: { zh: '在文件夹中显示', en: 'Show in folder' },
+  show: showInFolder,
   noPicture: { zh: '无法显示这张图片。', en: 'This picture can’t be shown.' },
   gone: { zh: '已不在云端', en: 'No longer available' },
   granted: { zh: '可在云端读取', en: 'May be read in the cloud' },
@@ -90,6 +98,13 @@ const WORDS: Readonly<Record<string, Text>> = {
   device_local_file_missing: both('已不在原处', 'It isn’t there any more'),
   attachment_path_not_user_selected: both('请用“+”添加', 'Add it with “+”'),
   too_broad: both('范围太大：请选择其中的某个文件夹', 'Too broad: choose a folder in it'),
+  hidden: both('隐藏的内容', 'Hidden'),
+  symlink: both('指向别处的链接', 'Links to other places'),
+  dependency_folder: both('依赖和生成的文件', 'Dependencies and build files'),
+  too_deep: both('层级太深', 'Too many folders deep'),
+  not_regular: both('不是普通文件', 'Not a file'),
+  folder_too_many: both('一个文件夹最多放入 20 个文件', 'Up to 20 files of a folder'),
+  folder_changed: both('刚刚有改动', 'Changed just now'),
   folder_empty: both('其中没有可添加的文件', 'Nothing in it can be added'),
   folder_unreadable: both('无法读取此文件夹', 'This folder can’t be read'),
   attachment_path_missing: both('已不在原处', 'It isn’t there any more'),

@@ -37,6 +37,13 @@ const readFolder = record({
 });
 export type ChosenFolder = Read<typeof readFolder>;
 
+/** What `add` needs of a folder beside its files. */
+export interface AddedFolder {
+  folder: ChosenFolder;
+  /** Goes along in front of them, and says what of the folder is there. It is told which of them don't fit. */
+  list(unfit: ReadonlyMap<File, FileTrouble>): File;
+}
+
 const readKept = record({
   id: text(),
   name: text(undefined, 0),
@@ -80,6 +87,7 @@ const STALE_BEFORE_MS = 600_000;
 const GOES_ON =
   /^(?:attachment_upload_network|attachment_upload_cancelled|assistant_attachment_upload_aborted|http_5\d\d)$/;
 
+const NOTHING_FITS: FileTrouble = { code: 'folder_empty' };
 const FOLDER_TYPE = 'inode/directory';
 const typeOf = (mimeType: string) =>
   mimeType === FOLDER_TYPE ? 'folder' : mimeType.startsWith('image/') ? 'image' : 'file';
@@ -213,6 +221,13 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     );
   }
 
+  /** One of which the run knows by itself, or one that can't go along. */
+  function addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
+    const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
+    const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
+    if (!isTwice) put(chat, [...all(chat), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+  }
+
   return {
     get: store.get,
     subscribe: store.subscribe,
@@ -223,19 +238,28 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     contentOf: (id: string): File | undefined => contents.get(id),
 
     /** Of a folder only those that fit are shown: its chip says how many. */
-    async add(chat: string, files: readonly File[], folder?: ChosenFolder): Promise<void> {
+    async add(chat: string, files: readonly File[], of?: AddedFolder): Promise<void> {
       if (files.length === 0) return;
       const by = identity;
       const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
       if (by !== identity) return;
       let fitted: Fitted[] = [];
-      if (!isRefusal(answer)) fitted = await fitFiles(all(chat).filter(goesAlong), files, answer.limits, makeId);
-      if (by !== identity) return;
-      if (folder) {
-        fitted = fitted
-          .filter(({ chosen }) => !isFolded(chosen))
+      const fit = async (some: readonly File[], beside: readonly Fitted[] = []) =>
+        isRefusal(answer)
+          ? []
+          : fitFiles([...all(chat).filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
+      fitted = await fit(files);
+      if (of) {
+        const { folder, list } = of;
+        const going = fitted.filter(({ chosen }) => !isFolded(chosen));
+        const unfit = fitted.flatMap(({ file, chosen }) => (chosen.trouble ? [[file, chosen.trouble] as const] : []));
+        const listed = await fit([list(new Map(unfit))], going);
+        fitted = [...listed, ...going]
+          .filter(({ chosen }) => going.length > 0 && !isFolded(chosen))
           .map(({ file, chosen }) => ({ file, chosen: { ...chosen, folder } }));
+        if (fitted.length === 0) addFolder(chat, { name: folder.name, trouble: unfit[0]?.[1] ?? NOTHING_FITS });
       }
+      if (by !== identity) return;
       const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
       const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
       const rest = unfit.slice(told.length);
@@ -248,12 +272,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       if (chat === NEW_CHAT) return;
       for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
     },
-    /** A folder of which the run knows by itself, or one that can't go along. */
-    addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
-      const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
-      const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
-      if (!isTwice) put(chat, [...all(chat), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
-    },
+    addFolder,
     /** By its id, or all of a folder by that of the folder. */
     remove(chat: string, id: string): void {
       const isGone = (file: ChosenFile) => file.id === id || file.folder?.id === id;

@@ -1,8 +1,15 @@
 /** Takes along what fits of a folder, with a list that says what of it is there and what is not. */
 import type { AssistantAttachmentLimits } from '../../../core-adapter/attachments/attachmentLimits.ts';
 import { preflightAssistantAttachment } from '../../../core-adapter/attachments/attachmentPreflight.ts';
-import type { FolderManifest, PastedItem, ShownFolder } from '../../../window-contract/requests/attachments.ts';
+import type {
+  FolderFilesAnswer,
+  FolderManifest,
+  PastedItem,
+  ShownFolder,
+} from '../../../window-contract/requests/attachments.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import type { FileTrouble } from './chosenFiles.ts';
+import { contentsOf, holdContents, type LeftOut } from './folderContents.ts';
 import { isStrictLocal } from './localDocuments.ts';
 import { chosenFiles } from './stores.ts';
 
@@ -28,55 +35,94 @@ function namesOf(paths: readonly string[]): Map<string, string> {
   );
 }
 
-function listOf({ folderName, entries, skipped, truncated }: FolderManifest, names: ReadonlyMap<string, string>): File {
-  const left = entries.filter(({ relativePath }) => !names.has(relativePath));
+interface Listed {
+  manifest: FolderManifest;
+  /** How each of the files that go along is called in the message. */
+  names: ReadonlyMap<string, string>;
+  left: readonly LeftOut[];
+}
+
+function listOf({ manifest: { folderName, truncated }, names, left }: Listed): File {
   const lines = [
     `# ${folderName}`,
     '',
     '## Attached',
     ...Array.from(names, ([path, name]) => (path.endsWith(name) ? `- ${path}` : `- ${path} (as ${name})`)),
     ...(left.length > 0
-      ? ['', '## Not attached', ...left.map(one => `- ${one.relativePath} (${one.size} bytes)`)]
-      : []),
-    ...(skipped.length > 0
-      ? ['', '## Not looked at', ...skipped.map(({ relativePath, reason }) => `- ${relativePath} (${reason})`)]
+      ? ['', '## Not attached', ...left.map(({ path, trouble }) => `- ${path} (${trouble.code})`)]
       : []),
     ...(truncated ? ['', 'There is more in this folder than is listed here.'] : []),
   ];
   return new File([`${lines.join('\n')}\n`], `${folderName} (list).md`, { type: 'text/markdown' });
 }
 
-const fits = (limits: AssistantAttachmentLimits) => (entry: FolderManifest['entries'][number]) => {
-  const found = preflightAssistantAttachment({ name: entry.relativePath, mimeType: '', size: entry.size }, limits);
-  return found.ok && found.sizeClass !== 'video';
-};
+type Entry = FolderManifest['entries'][number];
+
+/** Why it can't go along, as far as its name and size tell. What has no ending has to be looked into. */
+function troubleIn({ relativePath: name, size }: Entry, limits: AssistantAttachmentLimits): FileTrouble | null {
+  const found = preflightAssistantAttachment({ name, mimeType: '', size }, limits);
+  if (found.ok) return found.sizeClass === 'video' ? { code: 'unsupported_type' } : null;
+  if (found.code === 'unsupported_type' && !/\.[^/]*$/.test(name)) return null;
+  return { code: found.code, ...(found.code === 'too_large' && { maximum: found.maxBytes }) };
+}
+
+const REFUSED = {
+  invalid: { code: 'folder_changed' },
+  unreadable: { code: 'folder_changed' },
+  too_large: { code: 'folder_changed' },
+  over_total: { code: 'total_too_large', maximum: 20 * 1024 * 1024 },
+} satisfies Record<FolderFilesAnswer['refused'][number]['reason'], FileTrouble>;
 
 export async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
+  const refuse = (trouble: FileTrouble) => chosenFiles.addFolder(chat, { name, trouble });
   const [manifest, limits] = await Promise.all([
     ask(api.attachment.folderManifest(path)),
     ask(api.attachment.limits()),
   ]);
-  if (isRefusal(manifest)) return chosenFiles.addFolder(chat, { name, trouble: troubleOf(manifest) });
-  const { entries, deviceProject } = manifest;
+  if (isRefusal(manifest)) return refuse(troubleOf(manifest));
+  const { entries, skipped, truncated, deviceProject } = manifest;
   if (deviceProject) return chosenFiles.addFolder(chat, { name, place: { path, entryCount: entries.length } });
-  if (isStrictLocal(chat)) {
-    return chosenFiles.addFolder(chat, { name, trouble: { code: 'device_local_format_unsupported' } });
-  }
-  if (isRefusal(limits)) return chosenFiles.addFolder(chat, { name, trouble: troubleOf(limits) });
+  if (isStrictLocal(chat)) return refuse({ code: 'device_local_format_unsupported' });
+  if (isRefusal(limits)) return refuse(troubleOf(limits));
   const { classes, perMessage } = limits.limits;
+  // Added once more, it comes as it is now.
+  const before = chosenFiles.of(chat).find(({ folder }) => folder && contentsOf(folder.id)?.path === path);
+  if (before) chosenFiles.remove(chat, before.folder!.id);
+  // The list of them takes a place, too.
   const room = Math.min(FILES_AT_MOST, perMessage.maxFiles - chosenFiles.count(chat) - 1);
-  const wanted = entries.filter(fits(limits.limits)).slice(0, Math.max(0, room));
+  if (room <= 0) return refuse({ code: 'too_many', maximum: perMessage.maxFiles });
+  const beyond =
+    room === FILES_AT_MOST ? { code: 'folder_too_many' } : { code: 'too_many', maximum: perMessage.maxFiles };
+  const looked = entries.map(entry => ({ path: entry.relativePath, trouble: troubleIn(entry, limits.limits) }));
+  const fitting = looked.filter(({ trouble }) => trouble === null).map(one => one.path);
+  const relativePaths = fitting.slice(0, room);
   const maxFileBytes = Math.max(...Object.values(classes).map(({ maxBytes }) => maxBytes));
-  const relativePaths = wanted.map(({ relativePath }) => relativePath);
   const answer = await ask(api.attachment.folderFiles({ folder: path, relativePaths, maxFileBytes }));
-  if (isRefusal(answer)) return chosenFiles.addFolder(chat, { name, trouble: troubleOf(answer) });
-  if (answer.files.length === 0) return chosenFiles.addFolder(chat, { name, trouble: { code: 'folder_empty' } });
+  if (isRefusal(answer)) return refuse(troubleOf(answer));
   const names = namesOf(answer.files.map(({ relativePath }) => relativePath));
-  const files = answer.files.map(
-    ({ relativePath, bytes }) => new File([bytes as Uint8Array<ArrayBuffer>], names.get(relativePath)!),
+  const files = new Map(
+    answer.files.map(({ relativePath, bytes }) => [
+      new File([bytes as Uint8Array<ArrayBuffer>], names.get(relativePath)!),
+      relativePath,
+    ]),
   );
+  if (files.size === 0) return refuse({ code: 'folder_empty' });
   const folder = { id: crypto.randomUUID(), name, of: entries.length };
-  await chosenFiles.add(chat, [listOf(manifest, names), ...files], folder);
+  await chosenFiles.add(chat, [...files.keys()], {
+    folder,
+    list(unfit) {
+      const left: LeftOut[] = [
+        ...looked.flatMap(({ path, trouble }) => (trouble ? { path, trouble } : [])),
+        ...Array.from(unfit, ([file, trouble]) => ({ path: files.get(file)!, trouble })),
+        ...answer.refused.map(({ relativePath, reason }) => ({ path: relativePath, trouble: REFUSED[reason] })),
+        ...fitting.slice(room).map(path => ({ path, trouble: beyond })),
+        ...skipped.map(({ relativePath, reason }) => ({ path: relativePath, trouble: { code: reason } })),
+      ];
+      for (const file of unfit.keys()) names.delete(files.get(file)!);
+      holdContents(folder.id, { path, left, isCut: truncated });
+      return listOf({ manifest, names, left });
+    },
+  });
 }
 
 export async function chooseFolder(chat: string): Promise<void> {
