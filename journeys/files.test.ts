@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
+import { emptyFilm } from '../stand-ins/core/chat/films.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
 import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
@@ -101,6 +102,28 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   // It goes by itself once the file is there.
   await say(page, 'Where does the table fit?');
   await page.waitForText('and attached 5 files');
+});
+
+test('a video goes up in parts, and is shown with its length once Core has looked into it', async () => {
+  await using desk = await setUpDesk();
+  const film = join(desk.folder, 'Garden.mp4');
+  const bytes = Buffer.concat([emptyFilm({ seconds: 83, width: 1_280, height: 720 }), randomBytes(33 * MB)]);
+  writeFileSync(film, bytes);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, 'Hello');
+  await wholeAnswer(page);
+  const { uploadContent } = attachmentRoutes;
+  desk.core.steer(uploadContent, { cutAfterReceived: MB, times: 1 });
+  await add(page, [film]);
+  await say(page, 'Which plants are these?');
+  await page.waitForText('and attached one file');
+  const ranges = desk.core.requests(uploadContent).map(({ headers }) => headers['content-range']?.split('/')[0]);
+  assert.deepEqual(ranges, ['bytes 0-33554431', `bytes 33554432-${bytes.length - 1}`], 'the broken line was overcome');
+  await page.waitForText('1:23 · 1280×720 · 33 MB');
+  await page.waitFor(() => (document.querySelector<HTMLImageElement>('.MessageFiles-file img')?.naturalWidth ?? 0) > 0);
+  await application.waitForOutput('Video attachment probe finished (stored=false, reason=already_probed).');
 });
 
 test('a document of a strictly local chat is read on this computer, and nothing of it goes up', async () => {

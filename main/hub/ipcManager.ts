@@ -45,6 +45,7 @@ import { openSecurePreviews } from '../previews/securePreviews.wiring.ts';
 import { createProjectFileSaveHandler } from '../projects/file-save/projectFileSave.ts';
 import { openDesktopProjectFolders } from '../projects/projectFolders.wiring.ts';
 import { openDesktopProjects } from '../projects/projects.wiring.ts';
+import { requireConnection } from '../runner/connection/runnerLink.ts';
 import { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { veskConversationScopes } from '../shared/core-requests/conversationScopes.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
@@ -168,6 +169,7 @@ export class IPCManager {
     ledger: this.#uploadedAttachments,
     onSessionEnded: this.onSessionEnded,
     isInProject: folder => this.#runner.services.runTargets.runTargetForFolder(folder) !== null,
+    runnerRequest: async (...asked) => requireConnection(this.#runner.host).rpc.request(...asked),
   });
 
   readonly #ownsFolders = () => this.#account.session.accountOwnerKey('local-runner-owner-v1');

@@ -1,9 +1,11 @@
 import { lazy, Suspense, useEffect, useState } from 'react';
+import { VIDEO_ATTACHMENT_KIND } from '../../core-contracts/attachments/video.ts';
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
 import { int, number, text } from '../../shared/reading/values.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
 import { openView } from '../page/openView.ts';
+import { useAnswer, useLookAgain } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, downloadTrouble, sizeText } from './attachmentWords.ts';
@@ -21,6 +23,7 @@ const readFile = record({
   size: or(number(0), 0),
   attachmentId: ifReads(text()),
   availability: ifReads(text()),
+  assistantAttachmentKind: ifReads(text()),
   /** Of a part of the message's own text, which is shown there. */
   markdownPartIndex: ifReads(int(1)),
 });
@@ -51,7 +54,9 @@ export function MessageFiles({ attachments = [] }: { attachments?: readonly unkn
   return (
     <ul className="MessageFiles" aria-label={t.chosen}>
       {files.map(({ key, ...file }) => (
-        <li key={key}>{isPicture(file) && file.attachmentId ? <Picture file={file} /> : <Row file={file} />}</li>
+        <li key={key}>
+          <FileOfMessage file={file} />
+        </li>
       ))}
     </ul>
   );
@@ -59,13 +64,36 @@ export function MessageFiles({ attachments = [] }: { attachments?: readonly unkn
 
 type Named = MessageFile & { name: string };
 
-function Row({ file }: { file: Named }) {
+function FileOfMessage({ file }: { file: Named }) {
+  const { attachmentId, availability, assistantAttachmentKind: kind } = file;
+  if (!attachmentId || availability === 'unavailable') return <Row file={file} />;
+  if (isPicture(file)) return <Picture file={file} />;
+  return kind === VIDEO_ATTACHMENT_KIND ? <Video file={file} attachmentId={attachmentId} /> : <Row file={file} />;
+}
+
+const LOOK_AGAIN_MS = 5_000;
+
+/** With its picture and length, as soon as somebody has looked into it. */
+function Video({ file, attachmentId }: { file: Named; attachmentId: string }) {
+  const asked = useAnswer(async () => (await import('./state/videos.ts')).lookAtVideo(attachmentId), attachmentId);
+  const { about = [], poster, isLookedAt = false } = asked.answer ?? {};
+  useLookAgain(asked, isLookedAt, LOOK_AGAIN_MS);
+  return <Row file={file} about={about} poster={poster} />;
+}
+
+interface RowProps {
+  file: Named;
+  about?: readonly string[];
+  poster?: string | null | undefined;
+}
+
+function Row({ file, about = [], poster }: RowProps) {
   const t = useWords(attachmentWords);
   const { name, type, attachmentId, availability, size } = file;
   const Icon = type === 'folder' || type === 'workspace' ? FolderIcon : isPicture(file) ? ImageIcon : FileIcon;
   const words = (
     <>
-      <Icon size={14} />
+      {poster ? <img src={poster} alt="" /> : <Icon size={14} />}
       <span title={name}>{name}</span>
     </>
   );
@@ -80,7 +108,7 @@ function Row({ file }: { file: Named }) {
   return (
     <div className="MessageFiles-file">
       {words}
-      {size > 0 && <small>{sizeText(size)}</small>}
+      {size > 0 && <small>{[...about, sizeText(size)].join(' · ')}</small>}
       {CAN_BE_PARSED.test(name) && (
         <Suspense>
           <CloudParseMark attachmentId={attachmentId} />

@@ -10,6 +10,7 @@ import { heldMethods } from './commands/heldMethods.ts';
 import { connectorMethods } from './connectors/connectors.ts';
 import { importScanMethods } from './connectors/importScan.ts';
 import { documentMethods } from './documents/documentMethods.ts';
+import { mediaMethods } from './documents/mediaMethods.ts';
 import { fileMethods } from './folders/fileMethods.ts';
 import { folderMethods } from './folders/folderMethods.ts';
 import { hostMethods } from './host/hostMethods.ts';
@@ -26,6 +27,7 @@ export const SUBJECTS: readonly Subject[] = [
   folderMethods,
   fileMethods,
   documentMethods,
+  mediaMethods,
   importScanMethods,
   changeMethods,
   policyMethods,

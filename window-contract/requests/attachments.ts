@@ -1,6 +1,7 @@
 /** Files on their way to Core and back. */
 import type { AssistantAttachmentLimits } from '../../core-adapter/attachments/attachmentLimits.ts';
 import type { AttachmentUploadLimit } from '../../core-adapter/attachments/uploadErrors.ts';
+import type { VIDEO_ATTACHMENT_PROBE_STATES } from '../../core-contracts/attachments/video.ts';
 import { or } from '../../shared/reading/read.ts';
 import { object, text } from '../../shared/reading/values.ts';
 import { type Refusal, request, unread } from './request.ts';
@@ -43,6 +44,10 @@ export interface AttachmentUploadProgress {
   sentBytes: number;
   totalBytes: number;
 }
+
+export type VideoProbeOutcome =
+  | { ok: true; stored: boolean; reason?: string; state?: (typeof VIDEO_ATTACHMENT_PROBE_STATES)[number] }
+  | { ok: false; code: string };
 
 /** The page names what Core holds, never bytes or a place. */
 export interface AttachmentDownloadAsked {
@@ -114,6 +119,11 @@ export const attachmentRequests = {
     { ok: true } | { ok: false; stop: true }
   >()(unread, unread, unread),
   'attachment:cancelUpload': request<[uploadKey: string], { success: boolean }>()(unread),
+  /** Once a video is up. The bridge finds out where the file lies. */
+  'attachment:probeVideo': request<
+    [video: { attachmentId: string; contentHash: string; file: File }],
+    VideoProbeOutcome
+  >()(recordOrNone),
 
   /** Into the folder for downloads, under a name that is free there. */
   'attachment:download': request<

@@ -31,6 +31,7 @@ import {
 } from '../reads/keptPictures.ts';
 import { createDesktopAttachmentUploader } from '../uploads/attachmentUploader.ts';
 import { type AskingPage, attachmentUploadHandlers, tellPage } from '../uploads/uploadRequests.ts';
+import { probeVideoAttachment, type VideoProbeDeps } from '../uploads/videoProbe.ts';
 
 export interface AttachmentServiceOptions {
   bffBaseUrl: string;
@@ -58,6 +59,8 @@ export interface AttachmentServiceOptions {
   confirmFolder(folder: string): Promise<string>;
   /** Whether it belongs to a project that is bound on this computer. */
   isInProject(folder: string): boolean;
+  /** Fails while no Local Runner is connected. */
+  runnerRequest: VideoProbeDeps['runnerRequest'];
   clipboard: ClipboardLike;
   pasteGesture: { consume(): boolean };
   log: Log;
@@ -132,6 +135,8 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
     pastedDocuments: (asked: PastedDocuments) => resolvePastedDocuments(asked, pasteDeps),
     handlers: {
       ...attachmentUploadHandlers({ limits: attachments.limits, uploader, log: log.info }),
+      'attachment:probeVideo': (_event, video) =>
+        probeVideoAttachment(video, { runnerRequest: options.runnerRequest, log: log.info }),
       'attachment:download': (event, file) =>
         downloads.download(
           file,

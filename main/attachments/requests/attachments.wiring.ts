@@ -34,7 +34,15 @@ async function pickFolder(): Promise<string | null> {
 export const openDesktopAttachments = (
   hub: Pick<
     AttachmentServiceOptions,
-    'userToken' | 'ownerKey' | 'attachments' | 'ledger' | 'store' | 'onSessionEnded' | 'scopes' | 'isInProject'
+    | 'userToken'
+    | 'ownerKey'
+    | 'attachments'
+    | 'ledger'
+    | 'store'
+    | 'onSessionEnded'
+    | 'scopes'
+    | 'isInProject'
+    | 'runnerRequest'
   >,
 ) =>
   openAttachmentService({

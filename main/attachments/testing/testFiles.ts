@@ -40,6 +40,7 @@ export async function startTestFiles(t: TestContext) {
     pickFolder: async () => boxes.picked,
     confirmFolder: async () => boxes.answer,
     isInProject: () => false,
+    runnerRequest: async () => ({}),
     clipboard: { read: async () => [], readText: async () => boxes.copied },
     pasteGesture: { consume: () => boxes.hasPasted },
     onSessionEnded: listener => ended.add(listener),

@@ -3,6 +3,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../../../core-contracts/attachments/routes.ts';
 import { startTestFiles } from '../testing/testFiles.ts';
+import { probeVideoAttachment } from './videoProbe.ts';
 
 const MB = 1024 * 1024;
 const { startUpload, uploadContent, upload: uploadState } = attachmentRoutes;
@@ -113,4 +114,31 @@ test('a video goes on from where Core’s bytes end', async t => {
   assert.equal(second.outcome.attachmentRef.contentHash, sha256(bytes));
   assert.deepEqual(ranges(), ['bytes 0-33554431', 'bytes 33554432-67108863', 'bytes 67108864-73400322']);
   assert.ok(core.requests(uploadState).length > 0);
+});
+
+test('a video is looked into where it lies, and only one that the person gave', async () => {
+  const video = {
+    attachmentId: `assistant_attachment_${'a'.repeat(32)}`,
+    contentHash: 'b'.repeat(64),
+    path: '/film.mp4',
+  };
+  const fails = (code: string) => Promise.reject(Object.assign(new Error('no'), { code }));
+  const cases: [object, () => Promise<unknown>, object, string[]][] = [
+    [{}, async () => ({ ok: true, stored: true }), { ok: true, stored: true }, ['finished (stored=true)']],
+    [{}, async () => ({ ok: true }), { ok: false, code: 'video_probe_answer_invalid' }, ['answered off-contract']],
+    [{}, () => fails('runner_busy'), { ok: false, code: 'runner_busy' }, ['not done (runner_busy)']],
+    [{}, () => fails('/a path'), { ok: false, code: 'video_probe_failed' }, ['not done (video_probe_failed)']],
+    [{}, () => fails('rpc_method_not_found'), { ok: false, code: 'runner_method_unsupported' }, []],
+    [{ path: '' }, assert.fail, { ok: false, code: 'attachment_path_not_user_selected' }, []],
+    [{ path: 'film.mp4' }, assert.fail, { ok: false, code: 'video_probe_request_invalid' }, []],
+  ];
+  for (const [more, runnerRequest, outcome, lines] of cases) {
+    const logged: string[] = [];
+    const deps = { runnerRequest, log: (line: string) => void logged.push(line) };
+    assert.deepEqual(await probeVideoAttachment({ ...video, ...more }, deps), outcome);
+    assert.deepEqual(
+      logged,
+      lines.map(line => `Video attachment probe ${line}.`),
+    );
+  }
 });

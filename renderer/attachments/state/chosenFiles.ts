@@ -166,6 +166,8 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     if (by !== identity || !find(id)) return;
     if ('attachmentRef' in ended) {
       const ttlSeconds = isRefusal(limits) ? 0 : (limits.limits.upload?.ttlSeconds ?? 0);
+      // Nothing waits for what is found in it.
+      if (chosen.isVideo) void ask(api.attachment.probeVideo({ ...ended.attachmentRef, file }));
       const stored = { ...ended.attachmentRef, conversationId, completedAt: ended.completedAt, ttlSeconds };
       return change(id, { state: 'stored', stored });
     }

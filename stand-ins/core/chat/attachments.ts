@@ -22,12 +22,14 @@ import {
 import { IDEMPOTENCY_KEY_HEADER } from '../../../core-contracts/headers.ts';
 import { ID_FORMS } from '../../../core-contracts/ids.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { exact, type Read } from '../../../shared/reading/read.ts';
+import { exact, type JsonRecord, type Read } from '../../../shared/reading/read.ts';
 import { int, like, oneOf, text } from '../../../shared/reading/values.ts';
 import type { Core } from '../core.ts';
+import { hillsPng } from '../runs/pictureScript.ts';
 import { type AskedByUser, header, hex, iso } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve, stream } from '../server/handlers.ts';
 import type { Records } from '../server/records.ts';
+import { filmFacts } from './films.ts';
 
 const MB = 1024 * 1024;
 const { partBytes } = VIDEO_ATTACHMENT_LIMITS;
@@ -90,7 +92,12 @@ interface Stored {
   /** Of what came by itself, the bytes lie under the id of its upload, and are read by a route of their own. */
   contentBase64: string | null;
   uploadId?: string;
+  film?: Film;
+  binary?: JsonRecord;
 }
+/** By a run, which has named it. */
+type Written = { attachmentId?: string } & Pick<Stored, 'binary'>;
+type Film = NonNullable<ReturnType<typeof filmFacts>>;
 interface Upload extends Read<typeof readUpload> {
   uploadId: string;
   userId: string;
@@ -98,9 +105,24 @@ interface Upload extends Read<typeof readUpload> {
   receivedBytes: number;
   attachmentId: string | null;
   deduplicated?: boolean;
+  film?: Film;
 }
 
 const refOf = ({ attachmentId, contentHash }: Attachment) => ({ attachmentId, contentHash });
+
+const posterOf = ({ width, height }: Film) => hillsPng(320, Math.round((320 * height) / Math.max(1, width)));
+
+/** It is looked into as soon as it is here. */
+function videoOf({ attachment, film }: Stored) {
+  const { attachmentId, createdAt: updatedAt } = attachment;
+  if (!film) return { v: 1, state: 'pending', updatedAt };
+  const { length: byteLength } = posterOf(film);
+  const path = `/v1/chat/attachments/${attachmentId}/poster`;
+  return {
+    ...{ v: 1, state: 'probed', updatedAt, probedBy: 'cloud_task', facts: { ...film, streams: [] } },
+    poster: { mimeType: 'image/png', byteLength, path },
+  };
+}
 
 /** The files of the users' messages, and those that tools write. */
 export type Attachments = ReturnType<typeof openAttachments>;
@@ -129,14 +151,17 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
     uploaded,
     holds: (ref: { attachmentId: string; contentHash: string }, userId: string) =>
       own(ref.attachmentId, userId)?.attachment.contentHash === ref.contentHash,
-    store(userId: string, file: File, bytes: Buffer, attachmentId?: string): Attachment {
+    store(userId: string, file: File, bytes: Buffer, { attachmentId, binary }: Written = {}): Attachment {
       const made = attachmentOf(file, createHash('sha256').update(bytes).digest('hex'), bytes.length);
       const attachment = attachmentId ? { ...made, attachmentId } : made;
-      stored.put(attachment.attachmentId, { userId, attachment, contentBase64: bytes.toString('base64') });
+      stored.put(attachment.attachmentId, {
+        ...{ userId, attachment, contentBase64: bytes.toString('base64') },
+        ...(binary && { binary }),
+      });
       return attachment;
     },
     /** Of what an upload brought. The same file twice is one attachment. */
-    storeUploaded(userId: string, file: File & { uploadId: string; byteLength: number }, contentHash: string) {
+    storeUploaded(userId: string, file: File & Pick<Upload, 'uploadId' | 'byteLength' | 'film'>, contentHash: string) {
       const key = [userId, file.conversationId, file.kind, contentHash].join(' ');
       const earlier = own(known.get(key) ?? '', userId);
       if (earlier) {
@@ -144,7 +169,10 @@ export function openAttachments({ records, clock }: { records: Records; clock: C
         return { attachment: earlier.attachment, deduplicated: true };
       }
       const attachment = attachmentOf(file, contentHash, file.byteLength);
-      stored.put(attachment.attachmentId, { userId, attachment, contentBase64: null, uploadId: file.uploadId });
+      stored.put(attachment.attachmentId, {
+        ...{ userId, attachment, contentBase64: null, uploadId: file.uploadId },
+        ...(file.film && { film: file.film }),
+      });
       known.put(key, attachment.attachmentId);
       return { attachment, deduplicated: false };
     },
@@ -247,13 +275,12 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
     get({ account, values }) {
       const found = attachments.get(values.attachmentId, account.userId);
       if (!found) return notFound('assistant_attachment');
-      const { attachment, contentBase64 } = found;
+      const { attachment, contentBase64, binary } = found;
       if (attachment.kind === VIDEO_ATTACHMENT_KIND) {
         const contentPath = `/v1/chat/attachments/${attachment.attachmentId}/content`;
-        const video = { v: 1, state: 'pending', updatedAt: attachment.createdAt };
-        return ok({ ...told(attachment), contentPath, video });
+        return ok({ ...told(attachment), contentPath, video: videoOf(found) });
       }
-      if (contentBase64 !== null) return ok({ ...told(attachment), contentBase64 });
+      if (contentBase64 !== null) return ok({ ...told(attachment), contentBase64, ...(binary && { binary }) });
       return refuse(409, 'assistant_attachment_content_only', 'This attachment is read by its content.');
     },
     content({ account, values }) {
@@ -267,6 +294,10 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
           await new Promise(setImmediate);
         }
       });
+    },
+    poster({ account, values }) {
+      const film = attachments.get(values.attachmentId, account.userId)?.film;
+      return film ? stream({ 'content-type': 'image/png' }, async write => write(posterOf(film))) : notFound('poster');
     },
     delete({ account, values }) {
       const found = attachments.get(values.attachmentId, account.userId);
@@ -310,11 +341,12 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
       }
       const hash = hashOf(found).update(bytes);
       uploaded.append(found.uploadId, bytes);
-      const now = { ...found, receivedBytes: receivedBytes + bytes.length };
+      const film = found.film ?? (kind === VIDEO_ATTACHMENT_KIND ? filmFacts(bytes) : null);
+      const now = { ...found, receivedBytes: receivedBytes + bytes.length, ...(film && { film }) };
       uploads.put(found.uploadId, now);
       if (now.receivedBytes < byteLength) return new Reply(202, { ok: true, ...toldUpload(now) });
       hashes.delete(found.uploadId);
-      const { attachment, deduplicated } = attachments.storeUploaded(account.userId, found, hash.digest('hex'));
+      const { attachment, deduplicated } = attachments.storeUploaded(account.userId, now, hash.digest('hex'));
       const done = { ...now, attachmentId: attachment.attachmentId, deduplicated };
       uploads.put(found.uploadId, done);
       return new Reply(201, { ok: true, ...toldUpload(done) });

@@ -207,14 +207,14 @@ export function openRuns(of: {
       else append(run, step.event, step.payload, step.more);
     } else if ('commits' in step) commit(run, step.commits);
     else if ('attaches' in step) {
-      const { attachmentId, name: fileName, mime: mimeType, bytes } = step.attaches;
+      const { attachmentId, name: fileName, mime: mimeType, bytes, binary } = step.attaches;
       const file = {
         conversationId: run.run.conversationId,
         fileName,
         mimeType,
-        kind: ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND,
+        kind: step.attaches.kind ?? ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND,
       };
-      attachments.store(run.userId, file, bytes, attachmentId);
+      attachments.store(run.userId, file, bytes, { attachmentId, ...(binary && { binary }) });
     } else if ('drafts' in step) tell(runId, grownDraft(run, step.drafts, now()));
     else if ('keeps' in step) artifacts.commit(run.run, step.keeps, now());
     else if ('wait' in step) {

@@ -73,6 +73,10 @@ export interface WrittenFile {
   name: string;
   mime: string;
   bytes: Buffer;
+  /** Unless it is a file that a tool made of others. */
+  kind?: string;
+  /** What stands in a program. */
+  binary?: JsonRecord;
 }
 
 export type TextKind = (typeof ASSISTANT_RUN_TEXT_SEGMENT_KINDS)[number];
