@@ -101,6 +101,12 @@ export const chatWords = {
   mediaWrongKind: { zh: '不支持这种文件', en: 'such files can’t be kept' },
   mediaEmpty: { zh: '文件是空的', en: 'it is empty' },
   mediaFailed: { zh: '保存时出错', en: 'it could not be saved' },
+  signedBy: { zh: (author: string) => `签名：${author}`, en: (author: string) => `Signed by ${author}` },
+  notarized: { zh: '已公证', en: 'notarized' },
+  notSigned: { zh: '没有开发者签名', en: 'Not signed by a developer' },
+  binaryLibraries: { zh: '使用的库', en: 'Libraries that it uses' },
+  binaryPlaces: { zh: '查找库的位置', en: 'Where it looks for them' },
+  binaryEntitlements: { zh: '申请的权限', en: 'Rights that it asks for' },
   noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, with no other steps.' },
 
   // How it ended.

@@ -1,4 +1,5 @@
 /** What the assistant did, as the transcript shows it: words that it said on the way, and one quiet line for each step. */
+import type { AssistantRunBinaryAttachmentFact } from '../../../core-adapter/conversation-facts/context/kernelToolFacts.ts';
 import type { RunTimelineEntry } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import type { Language } from '../../state/settings.ts';
@@ -35,7 +36,9 @@ export type LineDetail =
   | { type: 'text'; text: string }
   | { type: 'code'; text: string }
   | { type: 'link'; href: string; text: string }
-  | { type: 'file'; path: string; added: number | null; removed: number | null };
+  | { type: 'file'; path: string; added: number | null; removed: number | null }
+  /** A program of which Core keeps a copy. */
+  | { type: 'binary'; name: string | null; copy: AssistantRunBinaryAttachmentFact };
 
 export interface Line {
   type: 'line';

@@ -1,4 +1,14 @@
-import { createContext, type MouseEvent, memo, type ReactNode, useContext, useId, useState } from 'react';
+import {
+  createContext,
+  lazy,
+  type MouseEvent,
+  memo,
+  type ReactNode,
+  Suspense,
+  useContext,
+  useId,
+  useState,
+} from 'react';
 import {
   AlertIcon,
   BookIcon,
@@ -199,6 +209,8 @@ export function Disclosure({ name: step, icon: Icon, title, about, end, status, 
   );
 }
 
+const BinaryCopy = lazy(() => import('./BinaryCopy.tsx'));
+
 function detail(of: LineDetail, at: number): ReactNode {
   switch (of.type) {
     case 'code':
@@ -220,6 +232,12 @@ function detail(of: LineDetail, at: number): ReactNode {
           {of.added !== null && <ins>+{of.added}</ins>}
           {of.removed !== null && <del>−{of.removed}</del>}
         </p>
+      );
+    case 'binary':
+      return (
+        <Suspense key={at}>
+          <BinaryCopy {...of} />
+        </Suspense>
       );
     default:
       return (

@@ -9,6 +9,7 @@ import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-
 import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { binaryDetails } from './binaryDetails.ts';
 import { mediaLines } from './madeMedia.ts';
 
 const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOutcome']>, RunTimelineStatus>> = {
@@ -28,7 +29,7 @@ function refusalText({ refusal, toolName }: AssistantRunKernelToolCall, language
 
 function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail[] {
   const { language } = speech;
-  const { arguments: given, toolErrorTemplate, errorReason, deliverable, media } = call;
+  const { arguments: given, toolErrorTemplate, errorReason, deliverable, media, binary } = call;
   const command = isRecord(given) && typeof given['command'] === 'string' ? given['command'] : null;
   const error =
     toolErrorTemplate &&
@@ -39,6 +40,7 @@ function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail
     ...[...texts, ...(deliverable?.gaps ?? []).map(({ text }) => text[language]), ...mediaLines(media, speech)].flatMap(
       textDetail,
     ),
+    ...binaryDetails(binary, speech),
   ];
 }
 

@@ -12,6 +12,7 @@ import { goal, subtasks } from '../tasks/subtaskScript.ts';
 import { budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
+import { binary } from './binaryScript.ts';
 import { browse } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
 import { failure, folder, newer } from './endingScripts.ts';
@@ -61,6 +62,11 @@ export const SCRIPTS = {
     zh: '媒体',
     about: { en: 'pictures and sound that tools make of others', zh: '由工具加工出来的图片和声音' },
     script: media,
+  },
+  binary: {
+    zh: '程序',
+    about: { en: 'a program that the assistant looks into', zh: '助手检查一个程序文件' },
+    script: binary,
   },
   subtasks: {
     zh: '子任务',
