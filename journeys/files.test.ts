@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
@@ -123,7 +123,13 @@ test('a video goes up in parts, and is shown with its length once Core has looke
   assert.deepEqual(ranges, ['bytes 0-33554431', `bytes 33554432-${bytes.length - 1}`], 'the broken line was overcome');
   await page.waitForText('1:23 · 1280×720 · 33 MB');
   await page.waitFor(() => (document.querySelector<HTMLImageElement>('.MessageFiles-file img')?.naturalWidth ?? 0) > 0);
-  await application.waitForOutput('Video attachment probe finished (stored=false, reason=already_probed).');
+  await wholeAnswer(page);
+  await application.close();
+  const logs = join(desk.folder, 'user-data', 'logs');
+  const log = readdirSync(logs)
+    .map(name => readFileSync(join(logs, name), 'utf8'))
+    .join('');
+  assert.match(log, /Video attachment probe finished \(stored=false, reason=already_probed\)/);
 });
 
 test('a document of a strictly local chat is read on this computer, and nothing of it goes up', async () => {

@@ -50,8 +50,9 @@ export function createWindowApi(
     attachment: {
       ...groups.attachment,
       droppedFolder: folder => groups.attachment.droppedFolder(pathOf(folder) as never),
-      probeVideo({ attachmentId, contentHash, file }) {
-        return groups.attachment.probeVideo({ attachmentId, contentHash, path: pathOf(file) } as never);
+      probeVideo(video) {
+        const { attachmentId, contentHash, file } = isRecord(video) ? video : {};
+        return groups.attachment.probeVideo({ attachmentId, contentHash, path: pathOf(file as File) } as never);
       },
     },
     deviceLocal: {
