@@ -1,18 +1,16 @@
-import { fileSize } from '../chat/state/figures.ts';
-import { FileIcon } from '../design/icons.tsx';
 import type { ViewProps } from '../page/slots.ts';
-import { useLanguage, useWords } from '../words/useWords.ts';
+import { useWords } from '../words/useWords.ts';
 import { ArtifactActions } from './ArtifactActions.tsx';
 import { ArtifactState, SavedElsewhere } from './ArtifactState.tsx';
 import './ArtifactView.css';
 import { artifactWords } from './artifactWords.ts';
+import { FileRow } from './FileRow.tsx';
 import { previewHostOf } from './previewHosts.ts';
 import { shownArtifactOf } from './shownArtifact.ts';
 
 /** Something that the assistant made: how it looks, where a preview can show that, and its files. */
 export default function ArtifactView({ of, chat }: ViewProps) {
   const t = useWords(artifactWords);
-  const language = useLanguage();
   const artifact = shownArtifactOf(of);
   if (!artifact) return null;
   const host = previewHostOf(artifact);
@@ -31,12 +29,8 @@ export default function ArtifactView({ of, chat }: ViewProps) {
         <SavedElsewhere key={`saved ${artifact.artifactVersionId}`} artifact={artifact} />
       </header>
       <ul aria-label={t.files}>
-        {artifact.files.map(({ filePath, byteLength }) => (
-          <li key={filePath}>
-            <FileIcon />
-            <span>{filePath}</span>
-            <small>{fileSize(byteLength, { language })}</small>
-          </li>
+        {artifact.files.map(file => (
+          <FileRow key={`${artifact.artifactVersionId} ${file.filePath}`} artifact={artifact} file={file} />
         ))}
       </ul>
     </div>

@@ -1,6 +1,6 @@
 /** Files of Core for the page, which names them by their ids and never by an address. */
 import { or } from '../../shared/reading/read.ts';
-import { object } from '../../shared/reading/values.ts';
+import { count, object } from '../../shared/reading/values.ts';
 import { type Refusal, request, unread } from './request.ts';
 
 export interface ArtifactFileAsked {
@@ -10,6 +10,23 @@ export interface ArtifactFileAsked {
   /** As the list of its files says. */
   byteLength: number;
 }
+/** Larger ones are only saved. */
+export const ARTIFACT_SOURCE_MAX_BYTES = 1_000_000;
+const TEXT_TYPES = /^(?:text\/.*|application\/(?:json|javascript|xml)|image\/svg\+xml)$/;
+
+/** Whether a file of an artifact can be shown as it is written. */
+export function artifactSourceReadable({
+  mimeType,
+  byteLength,
+}: {
+  mimeType?: unknown;
+  byteLength?: unknown;
+}): boolean {
+  const size = count(byteLength);
+  const type = typeof mimeType === 'string' ? mimeType.split(';', 1)[0]!.trim().toLowerCase() : '';
+  return size !== undefined && size <= ARTIFACT_SOURCE_MAX_BYTES && TEXT_TYPES.test(type);
+}
+
 export interface CorePicture {
   success: true;
   status: number;

@@ -3,11 +3,11 @@ import { createHash, type Hash } from 'node:crypto';
 import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { count } from '../../../shared/reading/values.ts';
+import { ARTIFACT_SOURCE_MAX_BYTES, artifactSourceReadable } from '../../../window-contract/requests/coreReads.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import { type BytesRead, type CoreReads, readBytes } from '../../shared/core-requests/readBytes.ts';
 import { artifactMediaTypeOf } from './artifactMediaType.ts';
 
-export const ARTIFACT_SOURCE_MAX_BYTES = 1_000_000;
 export const ARTIFACT_MEDIA_MAX_BYTES = 100 * 1024 * 1024;
 
 const refused = (code: string, error: string): Refusal => ({ success: false, code, error });
@@ -73,12 +73,6 @@ async function readFile(
   return refused('core_unreachable', 'message' in answer ? answer.message : 'The server did not answer in time.');
 }
 
-const isText = (mimeType: unknown): boolean =>
-  typeof mimeType === 'string' &&
-  /^(?:text\/.*|application\/(?:json|javascript|xml)|image\/svg\+xml)$/.test(
-    mimeType.split(';', 1)[0]!.trim().toLowerCase(),
-  );
-
 /** As inert text: it never becomes markup. */
 export async function readArtifactSource(
   file: JsonRecord,
@@ -86,11 +80,10 @@ export async function readArtifactSource(
 ): Promise<{ success: true; text: string } | Refusal> {
   const path = pathOf(file);
   if (!path) return refused('artifact_source_request_invalid', 'Artifact reference is invalid.');
-  const byteLength = count(own(file, 'byteLength'));
-  if (byteLength === undefined || byteLength > ARTIFACT_SOURCE_MAX_BYTES || !isText(own(file, 'mimeType'))) {
+  if (!artifactSourceReadable(file)) {
     return refused('artifact_source_unavailable', 'Source view is unavailable for this file.');
   }
-  const bytes = await readFile(path, byteLength, SOURCE, core);
+  const bytes = await readFile(path, Number(file['byteLength']), SOURCE, core);
   if (!(bytes instanceof Uint8Array)) return bytes;
   try {
     return { success: true, text: new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes) };
