@@ -12,6 +12,7 @@ import { isRecord, own } from '../../shared/reading/read.ts';
 import { fittedName } from './fittedName.ts';
 import { assistantRunUploadMimeType } from './inlineMimeType.ts';
 import { isAssistantRunLocalFolderReference, type LocalFolderDraft } from './localFolderReferences.ts';
+import { isAssistantAttachmentUploadStale } from './uploadStaleness.ts';
 
 export interface AssistantRunAttachmentDraft extends LocalFolderDraft {
   type?: 'image' | 'file' | 'folder' | 'workspace';
@@ -109,15 +110,9 @@ export function fitAssistantAttachmentFileName(name: string): string {
   return fittedName(clean, extension !== '' && extension.length <= SUFFIX_MAX ? `.${extension}` : '');
 }
 
-const STALE_BEFORE_MS = 600_000;
-const isPositive = (value: number | undefined): value is number => Number.isFinite(value) && value! > 0;
-
-/** An upload counts as expired ten minutes before Core drops it. */
-export function uploadIsStale(draft: AssistantRunAttachmentDraft, now: number): boolean {
-  const { transport, uploadCompletedAt, uploadTtlSeconds } = draft;
-  if (transport !== 'upload' || !isPositive(uploadCompletedAt) || !isPositive(uploadTtlSeconds)) return false;
-  return now >= uploadCompletedAt + uploadTtlSeconds * 1_000 - STALE_BEFORE_MS;
-}
+export const uploadIsStale = (draft: AssistantRunAttachmentDraft, now: number): boolean =>
+  draft.transport === 'upload' &&
+  isAssistantAttachmentUploadStale({ completedAt: draft.uploadCompletedAt, ttlSeconds: draft.uploadTtlSeconds }, now);
 
 /** What a file counts toward the bytes of its message: nothing where its size is not known. */
 export function countedSize(size: unknown): number {

@@ -2,6 +2,7 @@
  * The files that go along with the next message of each chat. Small ones travel inside the message, the others go to Core
  * before it. A page that is loaded anew still has those that Core has; the others have to be added again.
  */
+import { isAssistantAttachmentUploadStale } from '../../../core-adapter/attachments/uploadStaleness.ts';
 import { encodeBase64 } from '../../../shared/base64.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import { optional, type Read, readable, record } from '../../../shared/reading/read.ts';
@@ -81,8 +82,6 @@ export interface ChosenFilesOptions {
 const CHUNK_BYTES = 262_144;
 /** More that don't fit are told together. */
 const TOLD_ONE_BY_ONE = 3;
-/** An upload counts as expired before Core drops it. */
-const STALE_BEFORE_MS = 600_000;
 /** The line broke: under the same key, Core goes on from what it has. */
 const GOES_ON =
   /^(?:attachment_upload_network|attachment_upload_cancelled|assistant_attachment_upload_aborted|http_5\d\d)$/;
@@ -182,8 +181,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
 
   const isStale = ({ stored }: ChosenFile, conversationId: string) =>
     stored !== undefined &&
-    (stored.conversationId !== conversationId ||
-      (stored.ttlSeconds > 0 && clock.now() >= stored.completedAt + stored.ttlSeconds * 1_000 - STALE_BEFORE_MS));
+    (stored.conversationId !== conversationId || isAssistantAttachmentUploadStale(stored, clock.now()));
 
   /** What the message carries of it. Null when it can't go, and its chip says why. */
   async function draftOf({ id }: ChosenFile): Promise<object | null> {
