@@ -37,6 +37,7 @@ offerArtifactPreview({
 });
 
 export const offers: Offers = {
+  artifactParts: [{ id: 'picture', Part: lazy(() => import('./CardPicture.tsx')) }],
   views: [
     {
       kind: WRITTEN_PAGE,
