@@ -1,24 +1,26 @@
+import { ATTACHMENT_ID } from '../../core-contracts/factValues.ts';
 import { encodeBase64 } from '../../shared/base64.ts';
 import type { ViewProps } from '../page/slots.ts';
-import { api, ask, isRefusal } from '../state/bridge.ts';
+import { isRefusal } from '../state/bridge.ts';
 import { PictureFrame } from '../viewers/PictureFrame.tsx';
 import { attachedPictureOf, attachedPictureView } from './attachedPicture.ts';
 import { FetchButton } from './FetchButton.tsx';
+import { readPicture } from './state/pictures.ts';
 
 /** A picture that came with a message, beside its chat. */
 export default function AttachmentPicture({ of }: ViewProps) {
   const picture = attachedPictureOf(of);
   if (!picture) return null;
-  const { attachmentId, conversationId, name } = picture;
-  async function source() {
-    const answer = await ask(api.attachment.picture(attachmentId, conversationId));
+  const { attachmentId, name } = picture;
+  const source = async () => {
+    const answer = await readPicture(picture);
     if (isRefusal(answer)) return answer;
     const base64 = encodeBase64(answer.bytes);
     return { kind: 'inline' as const, base64, label: name, declared: answer.mimeType };
-  }
+  };
   return (
     <PictureFrame viewId={attachedPictureView(attachmentId)} title={name} source={source}>
-      <FetchButton file={{ name, attachmentId }} />
+      {ATTACHMENT_ID.test(attachmentId) && <FetchButton file={{ name, attachmentId }} />}
     </PictureFrame>
   );
 }

@@ -1,18 +1,18 @@
-import { lazy, Suspense, useEffect, useState } from 'react';
+import { lazy, Suspense } from 'react';
 import { VIDEO_ATTACHMENT_KIND } from '../../core-contracts/attachments/video.ts';
+import { ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS } from '../../core-contracts/conversation-facts/messages.ts';
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
-import { int, number, text } from '../../shared/reading/values.ts';
+import { int, number, object, text } from '../../shared/reading/values.ts';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
-import { openView } from '../page/openView.ts';
 import { useAnswer, useLookAgain } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, downloadTrouble, sizeText } from './attachmentWords.ts';
 import { chatNow } from './FetchButton.tsx';
 import './MessageFiles.css';
+import { SmallPicture } from './SmallPicture.tsx';
 import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
-import { pictureUrl } from './state/pictures.ts';
 
 const readFile = record({
   id: or(text(), ''),
@@ -24,6 +24,7 @@ const readFile = record({
   attachmentId: ifReads(text()),
   availability: ifReads(text()),
   assistantAttachmentKind: ifReads(text()),
+  assistantAttachmentDetail: ifReads(object),
   /** Of a part of the message's own text, which is shown there. */
   markdownPartIndex: ifReads(int(1)),
 });
@@ -62,12 +63,25 @@ export function MessageFiles({ attachments = [] }: { attachments?: readonly unkn
   );
 }
 
+const CopiedText = lazy(() => import('./CopiedText.tsx'));
+
 type Named = MessageFile & { name: string };
 
 function FileOfMessage({ file }: { file: Named }) {
   const { attachmentId, availability, assistantAttachmentKind: kind } = file;
   if (!attachmentId || availability === 'unavailable') return <Row file={file} />;
-  if (isPicture(file)) return <Picture file={file} />;
+  if (isPicture(file)) {
+    const { name, assistantAttachmentDetail: detail } = file;
+    const picture = { attachmentId, conversationId: chatNow(), name, ...(detail && { detail }) };
+    return <SmallPicture picture={picture} otherwise={<Row file={file} />} />;
+  }
+  if (kind === ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS[1]) {
+    return (
+      <Suspense>
+        <CopiedText detail={file.assistantAttachmentDetail} otherwise={<Row file={file} />} />
+      </Suspense>
+    );
+  }
   return kind === VIDEO_ATTACHMENT_KIND ? <Video file={file} attachmentId={attachmentId} /> : <Row file={file} />;
 }
 
@@ -150,24 +164,3 @@ function Fetch({ file }: { file: { name: string; attachmentId: string } }) {
 }
 const progressText = ({ receivedBytes, totalBytes }: Download) =>
   totalBytes > 0 ? `${Math.floor((receivedBytes / totalBytes) * 100)} %` : '…';
-
-function Picture({ file }: { file: Named }) {
-  const t = useWords(attachmentWords);
-  const [url, setUrl] = useState<string | null | undefined>();
-  const { name } = file;
-  const attachmentId = file.attachmentId!;
-  useEffect(() => {
-    let isShown = true;
-    void pictureUrl(attachmentId, chatNow()).then(made => isShown && setUrl(made));
-    return () => {
-      isShown = false;
-    };
-  }, [attachmentId]);
-  if (url === null) return <Row file={file} />;
-  const open = () => openView('attachmentPicture', { attachmentId, conversationId: chatNow(), name });
-  return (
-    <button type="button" className="MessageFiles-picture" aria-label={t.open(name)} onClick={open}>
-      {url && <img src={url} alt="" onError={() => setUrl(null)} />}
-    </button>
-  );
-}

@@ -37,6 +37,8 @@ export type LineDetail =
   | { type: 'code'; text: string }
   | { type: 'link'; href: string; text: string }
   | { type: 'file'; path: string; added: number | null; removed: number | null }
+  /** A screenshot that Core keeps; with the task of its own browser that took it. */
+  | { type: 'picture'; attachmentId: string; taskId?: string }
   /** A program of which Core keeps a copy. */
   | { type: 'binary'; name: string | null; copy: AssistantRunBinaryAttachmentFact };
 

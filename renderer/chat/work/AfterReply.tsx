@@ -42,7 +42,7 @@ export function AfterReply({ message, live }: AfterReplyProps) {
   const { sources, nextActions, unregistered } = after;
   return (
     <>
-      <MadeFiles runId={run.runId} message={message} />
+      <MadeFiles run={run} message={message} />
       {sources.length > 0 && (
         <ol className="Sources" aria-label={t.sources}>
           {sources.map(sourceItem)}

@@ -1,4 +1,6 @@
 import { useMemo } from 'react';
+import { assistantContentDoneAttachmentCards } from '../../../core-adapter/conversation-facts/messages/assistantRunMessageAttachments.ts';
+import type { PresentedAssistantRun } from '../../../core-adapter/run-stream/presentMessage.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { MessageFiles } from '../../attachments/MessageFiles.tsx';
 import type { ChatMessage } from '../state/chatState.ts';
@@ -7,17 +9,25 @@ import { useHeldKernelRecords } from './kernelRecords.ts';
 import './MadeFiles.css';
 import { madeMedia } from './madeMedia.ts';
 
-/** The pictures, sounds and films that were made for an answer. */
-export function MadeFiles({ runId, message }: { runId: string; message: ChatMessage }) {
+export interface MadeFilesProps {
+  run: PresentedAssistantRun;
+  message: ChatMessage;
+}
+
+/** The pictures, sounds and films that were made for an answer, and the files that came with its end. */
+export function MadeFiles({ run: { runId, events }, message }: MadeFilesProps) {
   const { attachments = [] } = message;
   const speech = useSpeech();
   const records = useHeldKernelRecords(runId);
   const { files, notKept } = useMemo(() => madeMedia(records, speech), [records, speech]);
+  // The message itself has them once its conversation is read again.
+  const brought = useMemo(() => events.flatMap(assistantContentDoneAttachmentCards), [events]);
   const inMessage = new Set(attachments.map(one => isRecord(one) && one['attachmentId']));
-  if (files.length + notKept.length === 0) return null;
+  const shown = [...brought, ...files].filter(({ attachmentId }) => !inMessage.has(attachmentId));
+  if (shown.length + notKept.length === 0) return null;
   return (
     <div className="MadeFiles">
-      <MessageFiles attachments={files.filter(({ attachmentId }) => !inMessage.has(attachmentId))} />
+      <MessageFiles attachments={shown} />
       {notKept.map(words => (
         <p key={words}>{words}</p>
       ))}

@@ -9,6 +9,8 @@ import {
   useId,
   useState,
 } from 'react';
+import { chatNow } from '../../attachments/FetchButton.tsx';
+import { SmallPicture } from '../../attachments/SmallPicture.tsx';
 import {
   AlertIcon,
   BookIcon,
@@ -209,6 +211,12 @@ export function Disclosure({ name: step, icon: Icon, title, about, end, status, 
   );
 }
 
+function Screenshot({ attachmentId, taskId }: Extract<LineDetail, { type: 'picture' }>) {
+  const { t } = useSpeech();
+  const picture = { attachmentId, conversationId: chatNow(), name: t.screenshot, ...(taskId && { taskId }) };
+  return <SmallPicture picture={picture} otherwise={<p className="Work-text">{t.pictureFailed}</p>} />;
+}
+
 const BinaryCopy = lazy(() => import('./BinaryCopy.tsx'));
 
 function detail(of: LineDetail, at: number): ReactNode {
@@ -233,6 +241,8 @@ function detail(of: LineDetail, at: number): ReactNode {
           {of.removed !== null && <del>−{of.removed}</del>}
         </p>
       );
+    case 'picture':
+      return <Screenshot key={at} {...of} />;
     case 'binary':
       return (
         <Suspense key={at}>

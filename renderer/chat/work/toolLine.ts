@@ -59,6 +59,16 @@ function webDetails({ web }: AssistantRunToolActivity, t: ChatWords): LineDetail
   return [{ type: 'link', href: page?.finalUrl ?? url, text: page?.title ?? url }, ...textDetail(failed)];
 }
 
+/** How the page or the desktop looked. */
+function pictureDetails({ web, device }: AssistantRunToolActivity): LineDetail[] {
+  const { browserTaskId: taskId, screenshotAttachmentId: ofPage } = web ?? {};
+  const ofDesktop = [device?.beforeScreenshotAttachmentId, device?.afterScreenshotAttachmentId];
+  return [
+    ...(taskId && ofPage ? [{ type: 'picture' as const, attachmentId: ofPage, taskId }] : []),
+    ...ofDesktop.flatMap(attachmentId => (attachmentId ? [{ type: 'picture' as const, attachmentId }] : [])),
+  ];
+}
+
 /** What Core says of how it went, where that is more than that it worked. */
 function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech): LineDetail[] {
   const { browserAction = null, dataPolicy = null, previewProbe, reasonCode, resultCode, approval, status } = tool;
@@ -109,6 +119,7 @@ export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
       ...textDetail(publicDetail !== told && !hasLines ? publicDetail : null),
       ...commandDetails(tool, t),
       ...webDetails(tool, t),
+      ...pictureDetails(tool),
       ...(hasLines && path
         ? [{ type: 'file' as const, path, added: file.addedLines, removed: file.removedLines }]
         : []),

@@ -3,6 +3,7 @@ import {
   AssistantAttachmentCreateRequestV1,
   MAX_ASSISTANT_RUN_ATTACHMENT_REFS,
 } from '../../../core-contracts/attachments/attachment.ts';
+import { coreFileRoutes } from '../../../core-contracts/attachments/fileRoutes.ts';
 import {
   ASSISTANT_ATTACHMENT_CLASS_MIME_TYPES,
   ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS,
@@ -230,7 +231,18 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
     return found?.userId === userId ? found : null;
   };
 
-  return serve(attachmentRoutes, accounts.signedIn, {
+  /** Those of devices and of the cloud's browser, which no conversation holds. */
+  function kept(attachmentId: string, { userId }: AskedByUser['account']): Reply {
+    const found = attachments.get(attachmentId, userId);
+    if (!found) return notFound('attachment');
+    const bytes = Buffer.from(found.contentBase64 ?? '', 'base64');
+    return new Reply(200, bytes, { 'content-type': found.attachment.mimeType });
+  }
+  const keptFiles = serve(coreFileRoutes, accounts.signedIn, {
+    browserTaskAttachment: ({ account, values }) => kept(values.attachmentId, account),
+    deviceAttachment: ({ account, values }) => kept(values.attachmentId, account),
+  });
+  const ofConversations = serve(attachmentRoutes, accounts.signedIn, {
     limits: () => ok({ limits: LIMITS }),
     /** The documents of a conversation whose first words are “/local” stay on their computer. */
     dataHandling({ account, values: { conversationId } }) {
@@ -352,4 +364,5 @@ export function attachmentHandlers({ accounts, attachments, clock, conversations
       return new Reply(201, { ok: true, ...toldUpload(done) });
     },
   });
+  return [...ofConversations, ...keptFiles];
 }

@@ -61,6 +61,8 @@ export interface Run {
   kernel?: KernelRecords;
   /** The web page that is being written; `lengths` are those that it had, by `seq`. */
   draft?: { draftId: string; html: string; lengths: number[] };
+  /** What the reply says of the files that it brings. */
+  brought?: JsonRecord[];
   /** What the user ticked in the components of the reply. */
   componentStates?: JsonRecord[];
   wroteAt: string | null;
@@ -73,6 +75,15 @@ export const isTerminal = (type: string): type is AssistantRunTerminalEventType 
 export const replyText = ({ segments }: Run) =>
   segments.map(one => (one.kind === 'answer' ? one.content : '')).join('');
 export const routeDecision = ({ events }: Run) => events.find(one => one.type === 'route_decision')?.payload ?? null;
+
+/** The files that the reply brings, apart from versions. */
+export const filesOf = ({ brought }: Run): JsonRecord =>
+  brought
+    ? {
+        attachments: brought.map(({ attachmentId, contentHash }) => ({ attachmentId, contentHash })),
+        attachmentDetails: brought,
+      }
+    : {};
 
 /** The version that the reply of the run brings, and that it belongs to no project. */
 export function cardOf({ events }: Run): JsonRecord {

@@ -17,6 +17,7 @@ import { keepKernelRow } from './kernelRecords.ts';
 import {
   callFrame,
   cardOf,
+  filesOf,
   idOf,
   isOver,
   isTerminal,
@@ -105,6 +106,7 @@ export function openRuns(of: {
       conversations.putMessage(conversationId, {
         ...{ messageId, runId, role: 'assistant', content, createdAt },
         ...(artifactCard ? { artifactCard, projectPlacement } : {}),
+        ...filesOf(run),
       });
     }
     settle(run);
@@ -132,7 +134,7 @@ export function openRuns(of: {
     const call = run.calls.at(-1);
     const content = call && call.purpose !== 'pre_tool_prose' ? replyText(run).slice(call.textStart).trim() : '';
     if (content && !run.events.some(one => one.type === 'assistant_content_done')) {
-      append(run, 'assistant_content_done', { content, ...cardOf(run) });
+      append(run, 'assistant_content_done', { content, ...cardOf(run), ...filesOf(run) });
     }
     run.wait = null;
     delete run.draft;
@@ -207,13 +209,14 @@ export function openRuns(of: {
       else append(run, step.event, step.payload, step.more);
     } else if ('commits' in step) commit(run, step.commits);
     else if ('attaches' in step) {
-      const { attachmentId, name: fileName, mime: mimeType, bytes, binary } = step.attaches;
+      const { attachmentId, name: fileName, mime: mimeType, bytes, binary, detail } = step.attaches;
       const file = {
         conversationId: run.run.conversationId,
         fileName,
         mimeType,
         kind: step.attaches.kind ?? ASSISTANT_MEDIA_OUTPUT_ATTACHMENT_KIND,
       };
+      if (detail) run.brought = [...(run.brought ?? []), detail];
       attachments.store(run.userId, file, bytes, { attachmentId, ...(binary && { binary }) });
     } else if ('drafts' in step) tell(runId, grownDraft(run, step.drafts, now()));
     else if ('keeps' in step) artifacts.commit(run.run, step.keeps, now());

@@ -75,6 +75,8 @@ export interface WrittenFile {
   bytes: Buffer;
   /** Unless it is a file that a tool made of others. */
   kind?: string;
+  /** What a reply says of one that it brings. */
+  detail?: JsonRecord;
   /** What stands in a program. */
   binary?: JsonRecord;
 }

@@ -22,6 +22,7 @@ import { memory } from './memoryScript.ts';
 import { page } from './pageScript.ts';
 import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
+import { screenshots } from './screenshotScript.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
 import { sound } from './soundScript.ts';
 import { surfaceEdit } from './surfaceEditScript.ts';
@@ -67,6 +68,11 @@ export const SCRIPTS = {
     zh: '程序',
     about: { en: 'a program that the assistant looks into', zh: '助手检查一个程序文件' },
     script: binary,
+  },
+  screenshots: {
+    zh: '截图',
+    about: { en: 'pictures of pages and desktops, and a text that was copied', zh: '网页和桌面的截图，以及复制的文字' },
+    script: screenshots,
   },
   subtasks: {
     zh: '子任务',
