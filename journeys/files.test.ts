@@ -132,6 +132,39 @@ test('a video goes up in parts, and is shown with its length once Core has looke
   assert.match(log, /Video attachment probe finished \(stored=false, reason=already_probed\)/);
 });
 
+test('what a run kept of pages, desktops and programs can be looked at', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  const drawn = (count: number) =>
+    page.waitFor(
+      wanted =>
+        [...document.querySelectorAll<HTMLImageElement>('.SmallPicture > img')].filter(one => one.naturalWidth > 0)
+          .length === wanted,
+      count,
+    );
+  await signIn(page, desk.core.people.user);
+  await say(page, '/screenshots');
+  await wholeAnswer(page);
+  await page.waitForText('Oak Street 4, second floor');
+  await drawn(1);
+  await page.evaluate(() => {
+    for (const step of document.querySelectorAll<HTMLElement>('button.Work-line')) step.click();
+  });
+  await drawn(4);
+  await say(page, '/binary');
+  await wholeAnswer(page);
+  await page.evaluate(() => [...document.querySelectorAll<HTMLElement>('button.Work-line')].at(-1)!.click());
+  await page.waitForText('sprinkler.arm64');
+  await page.waitForText('/usr/lib/libSystem.B.dylib');
+
+  await page.evaluate(() => location.reload());
+  await page.waitFor(() => document.readyState === 'complete');
+  await isIn(page);
+  await page.waitForText('Oak Street 4, second floor');
+  await drawn(1);
+});
+
 test('a document of a strictly local chat is read on this computer, and nothing of it goes up', async () => {
   await using desk = await setUpDesk();
   const lease = join(desk.folder, 'home', 'Lease.txt');

@@ -3,8 +3,8 @@ import { encodeBase64 } from '../../shared/base64.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { PictureFrame } from '../viewers/PictureFrame.tsx';
-import { attachedPictureOf, attachedPictureView } from './attachedPicture.ts';
 import { FetchButton } from './FetchButton.tsx';
+import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
 import { readPicture } from './state/pictures.ts';
 
 /** A picture that came with a message, beside its chat. */

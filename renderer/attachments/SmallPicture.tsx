@@ -2,8 +2,8 @@ import { type ReactNode, useState } from 'react';
 import { openView } from '../page/openView.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useWords } from '../words/useWords.ts';
-import type { AttachedPicture } from './attachedPicture.ts';
 import { attachmentWords } from './attachmentWords.ts';
+import type { AttachedPicture } from './state/attachedPicture.ts';
 import './SmallPicture.css';
 import { pictureUrl } from './state/pictures.ts';
 

@@ -2,11 +2,11 @@ import { lazy } from 'react';
 import { FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
-import { attachedPictureOf, attachedPictureView } from './attachedPicture.ts';
 import { attachmentWords, waitsFor } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
+import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
 import { attachDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
 

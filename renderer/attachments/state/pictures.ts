@@ -2,7 +2,7 @@
 import { decodeBase64 } from '../../../shared/base64.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
-import type { AttachedPicture } from '../attachedPicture.ts';
+import type { AttachedPicture } from './attachedPicture.ts';
 
 const HELD = 60;
 const urls = new Map<string, Promise<string | null>>();

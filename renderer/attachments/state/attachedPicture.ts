@@ -1,5 +1,5 @@
-import { optional, orNull, type Read, record } from '../../shared/reading/read.ts';
-import { object, text } from '../../shared/reading/values.ts';
+import { optional, orNull, type Read, record } from '../../../shared/reading/read.ts';
+import { object, text } from '../../../shared/reading/values.ts';
 
 const attachedPicture = record({
   attachmentId: text(512),
