@@ -20,9 +20,9 @@ export function MadeFiles({ run: { runId, events }, message }: MadeFilesProps) {
   const speech = useSpeech();
   const records = useHeldKernelRecords(runId);
   const { files, notKept } = useMemo(() => madeMedia(records, speech), [records, speech]);
-  // The message itself has them once its conversation is read again.
+  // Until its conversation is read again, the message only refers to them.
   const brought = useMemo(() => events.flatMap(assistantContentDoneAttachmentCards), [events]);
-  const inMessage = new Set(attachments.map(one => isRecord(one) && one['attachmentId']));
+  const inMessage = new Set(attachments.map(one => isRecord(one) && one['name'] && one['attachmentId']));
   const shown = [...brought, ...files].filter(({ attachmentId }) => !inMessage.has(attachmentId));
   if (shown.length + notKept.length === 0) return null;
   return (
