@@ -37,6 +37,7 @@ const trusting = new Set([
   'readAllTextSegments',
   'parseVideoUploadContentRange',
   'isUnanswered',
+  'isAssistantAttachmentUploadStale',
   'isSuccess',
   'videoAttachmentPosterBffPath',
   'isRetryableAttachmentUploadCode',
