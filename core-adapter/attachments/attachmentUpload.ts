@@ -58,7 +58,6 @@ export async function runAssistantAttachmentUpload(
       return isUnanswered(answer) ? null : answer;
     } catch (error) {
       if (!hadNoAnswer(error)) throw error;
-      if (isCancelled()) throw uploadCancelled();
       return null;
     }
   }
@@ -81,6 +80,7 @@ export async function runAssistantAttachmentUpload(
     if (!result) throw notCanonical('content');
     return result;
   }
+  if (isCancelled()) throw uploadCancelled();
   const now = await uploadStatus(input, upload.uploadId);
   const result = now && completedFromStatus(now);
   if (result) return result;

@@ -75,7 +75,7 @@ export async function run(): Promise<BenchResult[]> {
       userToken,
       askBff: createChatRequests({ fetchJson, baseUrl: core.bffUrl, scopes: { headersFor: () => ({}) } }),
       streamed: createStreamedRequests({ baseUrl: core.bffUrl }),
-      scopes: { noteObjects() {} },
+      scopes: { headersFor: () => ({}), noteObjects() {} },
     });
     let most = 0;
     async function uploaded(): Promise<number> {

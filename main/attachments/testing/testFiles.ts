@@ -9,6 +9,7 @@ import { recordingLog } from '../../../shared/log.ts';
 import { createLocalCore } from '../../../stand-ins/core/localCore.ts';
 import { createTestDesktop } from '../../../stand-ins/core/testDesktop.ts';
 import type { AttachmentUploadProgress } from '../../../window-contract/requests/attachments.ts';
+import { VeskConversationScopes } from '../../shared/core-requests/conversationScopes.ts';
 import { createHubRequests } from '../../shared/core-requests/fetchJson.ts';
 import { openAttachments } from '../attachments.ts';
 import { openAttachmentService } from '../requests/attachmentService.ts';
@@ -30,11 +31,12 @@ export async function startTestFiles(t: TestContext) {
   const boxes = { picked: null as string | null, answer: 'confirmed', copied: '', hasPasted: true };
   const ended = new Set<() => unknown>();
   const store = { get: () => undefined, set() {} };
+  const scopes = new VeskConversationScopes();
   const service = openAttachmentService({
     ...{ gatewayBaseUrl: core.gatewayUrl, allowImageBytes: () => false },
     ...{ bffBaseUrl: core.bffUrl, fetchJson, userToken, ownerKey: () => 'owner', ledger: { record() {} } },
     attachments: openAttachments({ bffBaseUrl: core.bffUrl, fetchJson, userToken, store }),
-    store,
+    ...{ store, scopes },
     ...{ homeDir: home, appDataDirs: [join(home, 'app-data')], downloadsDir: () => home },
     showItemInFolder: path => void shown.push(path),
     pickFolder: async () => boxes.picked,
@@ -65,5 +67,5 @@ export async function startTestFiles(t: TestContext) {
     return { outcome: await outcome, progress, wasTaken };
   }
   const endSession = () => Promise.all([...ended].map(end => end()));
-  return { boxes, core, desktop, home, service, shown, push, upload, endSession, log };
+  return { boxes, core, desktop, home, service, shown, push, upload, endSession, log, scopes };
 }

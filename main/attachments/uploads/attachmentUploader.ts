@@ -52,7 +52,7 @@ export interface AttachmentUploaderOptions {
   dataHandling: Pick<ConversationDataHandlings, 'of'>;
   askBff: AskBff;
   streamed: ReturnType<typeof createStreamedRequests>;
-  scopes: Pick<ConversationScopes, 'noteObjects'>;
+  scopes: ConversationScopes;
   /** Hears of each file that Core has taken. */
   stored?(file: { attachmentId: string; fileName: string; mimeType: string; byteLength: number }): void;
   clock?: Clock;
@@ -154,9 +154,9 @@ export function createDesktopAttachmentUploader(options: AttachmentUploaderOptio
 
     async function send(uploadId: string, headers: Record<string, string>, write: BodyWriter) {
       const path = attachmentRoutes.uploadContent.path({ uploadId });
-      const type = { 'Content-Type': 'application/octet-stream' };
+      const all = { ...scopes.headersFor(scopeOf), 'Content-Type': 'application/octet-stream', ...headers };
       try {
-        return await streamed(path, { token, headers: { ...type, ...headers }, signal, idleMs: IDLE_MS }, write);
+        return await streamed(path, { token, headers: all, signal, idleMs: IDLE_MS }, write);
       } catch (error) {
         if (error instanceof AssistantAttachmentUploadError) throw error;
         const isSilent = error instanceof StreamedRequestError && error.code === 'silent';

@@ -76,6 +76,19 @@ test('no file goes up from a strict-local conversation, and none is left over at
   assert.equal(service.uploader.activeCount, 0);
 });
 
+test('a file of a named agent’s conversation goes up in that agent’s name', async t => {
+  const { core, scopes, upload } = await startTestFiles(t);
+  const agent = `personal_agent_${'a'.repeat(32)}`;
+  assert.ok(scopes.register('c1', agent));
+  assert.ok((await upload('a', 'a.pdf', randomBytes(5 * MB))).outcome.success);
+  assert.ok((await upload('v', 'film.mp4', randomBytes(MB))).outcome.success);
+  const sent = [startUpload, uploadContent].flatMap(route => core.requests(route));
+  assert.deepEqual(
+    sent.map(({ headers }) => headers['x-vesk-id']),
+    Array(4).fill(agent),
+  );
+});
+
 test('where the line breaks, Core is asked what it has', async t => {
   const { core, upload } = await startTestFiles(t);
   const bytes = randomBytes(5 * MB);

@@ -23,7 +23,6 @@ const refusedTokens: number[] = [];
 const put = (write: BodyWriter, options: Partial<StreamedRequest> = {}) =>
   createStreamedRequests({
     baseUrl,
-    scopeHeaders: path => ({ 'X-Scope': path }),
     notifyAuth: (_headers, status) => void refusedTokens.push(status),
   })('/a', { token: 'tok', headers: {}, ...options }, write);
 
@@ -43,20 +42,15 @@ test('a body goes out piece by piece, with the headers of all requests to Core',
   answer = async (request, response) => {
     const pieces: Buffer[] = [];
     for await (const piece of request) pieces.push(piece);
-    const {
-      authorization,
-      'x-scope': scope,
-      'x-vesk-client-contract': contract,
-      'content-length': length,
-    } = request.headers;
-    response.end(JSON.stringify({ text: Buffer.concat(pieces).toString(), authorization, scope, contract, length }));
+    const { authorization, 'x-vesk-client-contract': contract, 'content-length': length } = request.headers;
+    response.end(JSON.stringify({ text: Buffer.concat(pieces).toString(), authorization, contract, length }));
   };
   const { status, data } = await put(body => pipeline(Readable.from([Buffer.from('ab'), Buffer.from('cd')]), body), {
     headers: { 'Content-Length': '4' },
   });
   const { contract, ...rest } = data as Record<string, unknown>;
   assert.equal(status, 200);
-  assert.deepEqual(rest, { text: 'abcd', authorization: 'Bearer tok', scope: '/a', length: '4' });
+  assert.deepEqual(rest, { text: 'abcd', authorization: 'Bearer tok', length: '4' });
   assert.equal(typeof contract, 'string');
 });
 

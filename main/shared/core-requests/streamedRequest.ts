@@ -37,8 +37,6 @@ export class StreamedRequestError extends Error {
 
 export interface StreamedRequestsOptions {
   baseUrl?: string;
-  /** Names the agent whose objects the path speaks of. */
-  scopeHeaders?(path: string): Record<string, string>;
   notifyAuth?: (headers: unknown, status: number, data: unknown) => void;
 }
 
@@ -47,7 +45,6 @@ export type BodyWriter = (body: Writable) => void | Promise<void>;
 
 export function createStreamedRequests({
   baseUrl = CORE_REQUEST_BASES.bff,
-  scopeHeaders = () => ({}),
   notifyAuth = notifyAuthResponseObserver,
 }: StreamedRequestsOptions = {}) {
   /**
@@ -58,7 +55,6 @@ export function createStreamedRequests({
     const { token, method = 'PUT', signal, idleMs = 60_000, maxAnswerBytes = 262_144 } = options;
     const url = baseUrl + path;
     const headers = {
-      ...scopeHeaders(path),
       ...options.headers,
       Accept: 'application/json',
       Authorization: `Bearer ${token}`,
