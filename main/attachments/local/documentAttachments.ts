@@ -219,8 +219,8 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     conversationId: string,
     paths: readonly string[],
     selection: string,
+    ended: AbortSignal,
   ): Promise<Exclude<DeviceLocalFilesAnswer, Refusal>> {
-    const ended = sessionSignal();
     const files: DeviceLocalFile[] = [];
     const refused: { name: string; code: string }[] = [];
     for (const path of paths.slice(0, FILES_AT_ONCE)) {
@@ -242,11 +242,16 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     return root === null ? null : (realPathOf(root) ?? resolve(root));
   }
   /** The page alone proves nothing: outside its project's folder, where every run reads, the person is asked. */
-  async function registerDropped(conversationId: string, paths: readonly string[], projectRoot: string | null) {
+  async function registerDropped(
+    conversationId: string,
+    paths: readonly string[],
+    projectRoot: string | null,
+    ended: AbortSignal,
+  ) {
     const isKnown = (path: string) => projectRoot !== null && isInside(projectRoot, realPathOf(path) ?? resolve(path));
     const asked = paths.filter(path => !isKnown(path));
     const outcome = asked.length > 0 ? await options.confirmDropped(asked) : 'confirmed';
-    return outcome === 'confirmed' ? registerPaths(conversationId, paths, 'drop') : refuse(outcome);
+    return outcome === 'confirmed' ? registerPaths(conversationId, paths, 'drop', ended) : refuse(outcome);
   }
   const isCurrent = ({ expiresAt }: DeviceLocalFile) => Date.parse(expiresAt) > clock.now();
   const ofConversation = (conversationId: unknown) =>
@@ -310,9 +315,11 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
     async pick(asked: JsonRecord): Promise<DeviceLocalFilesAnswer> {
       const conversationId = conversationOf(own(asked, 'conversationId'));
       if (!conversationId) return refuse('conversation_id_invalid');
+      // A box may stay open beyond the session in which it was asked for.
+      const ended = sessionSignal();
       if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
       const paths = await options.showOpenFileDialog({ title: 'VeskBrell', extensions: EXTENSIONS });
-      return paths.length === 0 ? refuse('cancelled') : registerPaths(conversationId, paths, 'dialog');
+      return paths.length === 0 ? refuse('cancelled') : registerPaths(conversationId, paths, 'dialog', ended);
     },
     /** Of a drop or paste: `paths` come from the bridge, which has them from the files themselves. */
     async attach(asked: JsonRecord): Promise<DeviceLocalFilesAnswer> {
@@ -322,17 +329,18 @@ export function createDocumentAttachments(options: DocumentAttachmentsOptions) {
         .filter((path): path is string => typeof path === 'string' && path !== '')
         .slice(0, FILES_AT_ONCE);
       if (!conversationId) return refuse('conversation_id_invalid');
+      const ended = sessionSignal();
       const projectRoot = projectRootOf(own(asked, 'projectId'));
       if (own(asked, 'source') === 'drop') {
         if (pagePaths.length === 0) return refuse('attachment_path_not_user_selected');
         if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
-        return registerDropped(conversationId, pagePaths, projectRoot);
+        return registerDropped(conversationId, pagePaths, projectRoot, ended);
       }
       // First, since what proves the paste holds for a moment only.
       const pasted = await options.pastedPaths({ pagePaths, projectRoot });
       if (!pasted.success) return pasted;
       if (!(await availability(conversationId)).available) return refuse('device_local_unavailable');
-      const answer = await registerPaths(conversationId, pasted.paths, 'paste');
+      const answer = await registerPaths(conversationId, pasted.paths, 'paste', ended);
       return { ...answer, refused: [...pasted.refused, ...answer.refused] };
     },
     list: (conversationId: unknown) => ofConversation(conversationId).filter(isCurrent).map(viewOf),

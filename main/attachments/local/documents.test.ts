@@ -22,7 +22,7 @@ const STRICT = {
 };
 
 function ready() {
-  const session = new AbortController();
+  const session = { now: new AbortController() };
   const ofRunner = new Map<string, { ok: true; value: unknown } | { ok: false; code: string }>([
     ['documents.localHandle.register', { ok: true, value: HANDLE }],
     ['documents.localHandle.query', { ok: false, code: 'device_local_handle_unknown' }],
@@ -30,7 +30,12 @@ function ready() {
   ]);
   const asked: [string, unknown][] = [];
   /** What the person says to dropped files, and what has been pasted. */
-  const person = { answer: 'confirmed', asked: [] as (readonly string[])[], pasted: ['/home/x/Lease.pdf'] };
+  const person = {
+    answer: 'confirmed',
+    asked: [] as (readonly string[])[],
+    pasted: ['/home/x/Lease.pdf'],
+    before() {},
+  };
   const sent: [string, unknown][] = [];
   const core = { status: 200, data: { ref: REF } as unknown, before() {} };
   const documents = createDocumentAttachments({
@@ -48,7 +53,10 @@ function ready() {
       return ofRunner.get(method)!;
     },
     deviceNodeId: () => `device_node_${HEX}`,
-    showOpenFileDialog: async () => ['/home/x/Lease.pdf'],
+    async showOpenFileDialog() {
+      person.before();
+      return ['/home/x/Lease.pdf'];
+    },
     sensitivePathReason: () => null,
     pastedPaths: async () => ({ success: true, paths: person.pasted, refused: [{ name: 'a', code: 'b' }] }),
     async confirmDropped(paths) {
@@ -56,7 +64,7 @@ function ready() {
       return person.answer;
     },
     projectRoot: projectId => (projectId === 'p' ? '/home/x/taxes' : null),
-    sessionSignal: () => session.signal,
+    sessionSignal: () => session.now.signal,
     clock: systemClock,
     log: silentLog,
   });
@@ -77,7 +85,7 @@ test('a document stays here: Core hears of no name, and the page of no place', a
 });
 
 test('whatever fails after the Runner has answered ends its handle', async () => {
-  const { documents, session, core, ofRunner, revoked } = ready();
+  const { documents, session, core, ofRunner, person, revoked } = ready();
   const codes = async () => {
     const answer = await documents.pick(pick);
     assert.ok(answer.success);
@@ -89,9 +97,16 @@ test('whatever fails after the Runner has answered ends its handle', async () =>
   ofRunner.set('documents.localHandle.register', { ok: true, value: { ...HANDLE, conversationId: 'other' } });
   assert.deepEqual(await codes(), ['device_local_answer_invalid']);
   ofRunner.set('documents.localHandle.register', { ok: true, value: HANDLE });
-  core.before = () => session.abort('logout');
+  core.before = () => session.now.abort('logout');
   assert.deepEqual(await codes(), ['cancelled'], 'not for the next account');
   assert.deepEqual([revoked(), documents.heldCount], [3, 0]);
+  person.before = () => {
+    session.now.abort('logout');
+    session.now = new AbortController();
+  };
+  session.now = new AbortController();
+  assert.deepEqual(await codes(), []);
+  assert.equal(documents.heldCount, 0, 'the box was opened for somebody else');
 });
 
 test('files that a page calls dropped are held once the person says so, or where the project’s runs read anyway', async () => {

@@ -20,6 +20,9 @@ export interface ShownFoldersOptions {
 export function createShownFolders({ pickFolder, confirmFolder, sensitivePathReason, note, log }: ShownFoldersOptions) {
   const evidence = new AttachmentPathEvidence();
   const grants = new AttachmentGrantRegistry();
+  /** A box may stay open beyond the session in which it was asked for. */
+  let session = 0;
+  const CANCELLED: Refusal = { success: false, code: 'cancelled' };
 
   async function shown(path: string): Promise<ShownFolder> {
     const names = await fs.readdir(path).catch(() => []);
@@ -41,8 +44,9 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
       grants.grant(folder);
     },
     async choose(): Promise<ShownFolder | Refusal> {
+      const by = session;
       const path = await pickFolder();
-      if (path === null) return { success: false, code: 'cancelled' };
+      if (path === null || by !== session) return CANCELLED;
       const refused = refusal(path);
       if (refused) return refused;
       evidence.noteChosen(path, realPathOf(path) ?? path);
@@ -61,7 +65,9 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
         return { success: false, code, error: attachmentDescribeErrorMessage(code) };
       }
       if (!evidence.folderHasEvidence(path, realPathOf(path))) {
+        const by = session;
         const outcome = await confirmFolder(path);
+        if (by !== session) return CANCELLED;
         if (outcome !== 'confirmed') return { success: false, code: outcome };
         evidence.noteConfirmedFolder(path);
       }
@@ -70,6 +76,7 @@ export function createShownFolders({ pickFolder, confirmFolder, sensitivePathRea
       return shown(path);
     },
     clear(): void {
+      session++;
       evidence.clear();
       grants.clear();
     },

@@ -16,9 +16,9 @@ session.onIdentity(() => {
 });
 
 async function read(chat: string): Promise<void> {
-  const by = session.get().user;
+  const { identity } = session.get();
   const answer = await ask(api.documentAttachment.cloudParseState(chat));
-  if (by !== session.get().user || isRefusal(answer)) return;
+  if (identity !== session.get().identity || isRefusal(answer)) return;
   cloudParse.set(all => new Map(all).set(chat, answer.state));
 }
 

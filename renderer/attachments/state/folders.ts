@@ -8,6 +8,7 @@ import type {
   ShownFolder,
 } from '../../../window-contract/requests/attachments.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
 import { contentsOf, holdContents, type LeftOut } from './folderContents.ts';
 import { isStrictLocal } from './localDocuments.ts';
@@ -73,13 +74,21 @@ const REFUSED = {
   over_total: { code: 'total_too_large', maximum: 20 * 1024 * 1024 },
 } satisfies Record<FolderFilesAnswer['refused'][number]['reason'], FileTrouble>;
 
+/** Whether the same person is still there: nothing of one account goes along under the next. */
+function forWhoAsks(): () => boolean {
+  const { identity } = session.get();
+  return () => session.get().identity === identity;
+}
+
 export async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
-  const refuse = (trouble: FileTrouble) => chosenFiles.addFolder(chat, { name, trouble });
+  const isTheirs = forWhoAsks();
+  const refuse = (trouble: FileTrouble) => void (isTheirs() && chosenFiles.addFolder(chat, { name, trouble }));
   const [manifest, limits] = await Promise.all([
     ask(api.attachment.folderManifest(path)),
     ask(api.attachment.limits()),
   ]);
   if (isRefusal(manifest)) return refuse(troubleOf(manifest));
+  if (!isTheirs()) return;
   const { entries, skipped, truncated, deviceProject } = manifest;
   if (deviceProject) return chosenFiles.addFolder(chat, { name, place: { path, entryCount: entries.length } });
   if (isStrictLocal(chat)) return refuse({ code: 'device_local_format_unsupported' });
@@ -99,6 +108,7 @@ export async function addShownFolder(chat: string, { name, path }: Pick<ShownFol
   const maxFileBytes = Math.max(...Object.values(classes).map(({ maxBytes }) => maxBytes));
   const answer = await ask(api.attachment.folderFiles({ folder: path, relativePaths, maxFileBytes }));
   if (isRefusal(answer)) return refuse(troubleOf(answer));
+  if (!isTheirs()) return;
   const names = namesOf(answer.files.map(({ relativePath }) => relativePath));
   const files = new Map(
     answer.files.map(({ relativePath, bytes }) => [
@@ -142,7 +152,9 @@ const fileOf = ({ name, mimeType, bytes }: Extract<PastedItem, { kind: 'file' }>
 
 /** False when the clipboard names no file that can come along: then its text is what was meant. */
 export async function addPastedPaths(chat: string): Promise<boolean> {
+  const isTheirs = forWhoAsks();
   const answer = await ask(api.attachment.pastedPaths({ maxBytes: Number.MAX_SAFE_INTEGER }));
+  if (!isTheirs()) return true;
   if (isRefusal(answer) || answer.items.length === 0) return false;
   const files = answer.items.flatMap(item => (item.kind === 'file' ? fileOf(item) : []));
   await chosenFiles.add(chat, files);

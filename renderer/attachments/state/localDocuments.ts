@@ -24,12 +24,12 @@ export const isStrictLocal = (chat: string): boolean => of(chat).noticeKey === '
 /** Somebody looks at the chat. */
 export async function openDocuments(chat: string): Promise<void> {
   if (chat === NEW_CHAT) return;
-  const by = session.get().user;
+  const { identity } = session.get();
   const [handling, files] = await Promise.all([
     ask(api.documentAttachment.dataHandling(chat)),
     ask(api.deviceLocal.list(chat)),
   ]);
-  if (by !== session.get().user) return;
+  if (identity !== session.get().identity) return;
   change(chat, {
     ...(!isRefusal(handling) && { noticeKey: handling.dataHandling.noticeKey }),
     ...(!isRefusal(files) && { files }),
