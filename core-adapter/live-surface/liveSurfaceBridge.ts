@@ -7,7 +7,6 @@ import {
   isRecord,
   type JsonRecord,
   list,
-  nullable,
   type Read,
   type Reader,
   record,
@@ -164,8 +163,3 @@ export const liveSurfaceReadyProtocol = (value: unknown, source: unknown = pageS
 
 export const createLiveSurfaceEditId = (): string =>
   [...crypto.getRandomValues(new Uint8Array(16))].map(byte => byte.toString(16).padStart(2, '0')).join('');
-
-/** A page without a selection says so with null. */
-export const readLiveSurfaceSelectionMessage = nullable<LiveSurfaceSelection>(
-  value => parseLiveSurfaceSelection(value) ?? undefined,
-);

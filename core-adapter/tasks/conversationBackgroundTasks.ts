@@ -59,7 +59,6 @@ const step = record({
   attempt: int(1, 9_999),
   progress: orNull(heartbeat),
 });
-export const readBackgroundTaskStep = orNull(step);
 
 /** What the agent's tasks and its subagents say alike. */
 const shared = {

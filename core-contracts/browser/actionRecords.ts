@@ -40,7 +40,6 @@ export const LOCAL_RUNNER_V1_BROWSER_HEADLESS_HOST_FEATURE = 'browser.headless.v
 export const LOCAL_RUNNER_BROWSER_PAGE_FACTS_FEATURE = 'browser.page_facts.v1'; // assumed
 export const IN_APP_BROWSER_RUNNER_FEATURE = 'in_app_browser';
 export const DESKTOP_CONTROL_V1_IN_APP_BROWSER_FEATURE = 'desktop.in_app_browser.v1';
-export const BROWSER_CONTROL_RESUME_METHOD = 'browser.control.resume';
 export const BROWSER_CONTROL_RESUME_METHOD_ACCESS = 'host';
 export const HOST_BROWSER_ACTION_REFUSED_REASONS_V1 = IN_APP_BROWSER_REFUSED_REASONS;
 

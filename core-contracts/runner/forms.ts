@@ -36,7 +36,6 @@ export const isProtectedProposalId = isTextOf(protectedProposalId);
 export const workspaceBindingId = like(hexId('workspace_binding'));
 export const isWorkspaceBindingId = isTextOf(workspaceBindingId);
 export const workspaceProjectId = like(ID_FORMS.projectId);
-export const isWorkspaceProjectId = isTextOf(workspaceProjectId);
 export const deviceNodeId = like(hexId('device_node'));
 
 export const isRunnerDigest = isTextOf(digest);

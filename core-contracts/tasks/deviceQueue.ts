@@ -1,5 +1,5 @@
 /** Messages that a person sent from elsewhere to a chat of this computer. They wait at Core until it takes them. */
-import { hexId, ID_FORMS } from '../ids.ts';
+import { hexId } from '../ids.ts';
 
 export const DEVICE_QUEUE_CHANNELS = {
   list: 'deviceQueue:list',
@@ -12,7 +12,6 @@ export const DEVICE_QUEUE_UNAVAILABLE_CODE = 'device_queue_unavailable';
 export const DEVICE_QUEUE_MAX_ITEMS = 20;
 export const DEVICE_QUEUE_ORIGINS = ['ios', 'web', 'android', 'desktop'] as const;
 
-export const QUEUED_MESSAGE_ID = ID_FORMS.queueId;
 export const DEVICE_NODE_ID = hexId('device_node');
 /** Names what waits for a computer as a whole: another one, and something has changed. */
 export const DEVICE_QUEUE_GENERATION = hexId('dq', 24);
