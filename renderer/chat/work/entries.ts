@@ -37,12 +37,15 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
     const call = own(payload, 'toolCallId');
     if (call !== undefined && !places.has(call)) places.set(call, seq);
   }
+  let lastPage: string | null = null;
   return summarizeAssistantRunToolSteps(runId, events).map(tool => {
     const { exitCode, timedOut } = tool.command ?? {};
     // The tool did its part, and the tests that it ran failed all the same.
     const isBad = tool.status === 'completed' && (Boolean(exitCode) || timedOut === true);
     const status: RunTimelineStatus =
       isOver && !tool.settled ? 'cancelled' : isBad ? 'failed' : TOOL_STATUSES[tool.status];
+    const view = toolLine(tool, speech, lastPage);
+    lastPage = tool.browserAction?.url ?? lastPage;
     return workEntry({
       key: tool.toolCallId,
       kind: tool.kind === 'command' || tool.kind === 'file' ? tool.kind : 'observe',
@@ -50,7 +53,7 @@ function toolEntries(events: Events, runId: string, isOver: boolean, speech: Spe
       seq: places.get(tool.toolCallId) ?? null,
       startedAtMs: tool.startedAt,
       endedAtMs: tool.settled ? tool.updatedAt : null,
-      view: toolLine(tool, speech),
+      view,
     });
   });
 }

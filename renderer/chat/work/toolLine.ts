@@ -21,10 +21,13 @@ import {
   textDetail,
 } from '../state/lines.ts';
 
-/** What the call was about, in a few words. */
-function aboutOf({ target, command, web, browserAction, publicDetail }: AssistantRunToolActivity): string | undefined {
+/** What the call was about, in a few words. Where it was in the browser is told once, until it goes on to another page. */
+function aboutOf(
+  { target, command, web, browserAction, publicDetail }: AssistantRunToolActivity,
+  lastPage: string | null,
+): string | undefined {
   const page = web?.page?.title ?? (web && siteOf(web.url));
-  const address = browserAction?.url && siteOf(browserAction.url);
+  const address = browserAction?.url && browserAction.url !== lastPage ? siteOf(browserAction.url) : undefined;
   const label = target && (target.kind === 'url' ? siteOf(target.label) : target.label);
   return command?.command ?? page ?? label ?? address ?? (publicDetail?.split('\n', 1)[0] || undefined);
 }
@@ -98,13 +101,15 @@ function feedbackDetails({ feedback }: AssistantRunToolActivity, t: ChatWords): 
   });
 }
 
-export function toolLine(tool: AssistantRunToolActivity, speech: Speech): Line {
+export function toolLine(tool: AssistantRunToolActivity, speech: Speech, lastPage: string | null = null): Line {
   const { t, language } = speech;
   const { publicTitle, publicDetail, kind, stepId, file, target, readEvidence } = tool;
   const title =
     coreTitle(publicTitle, language) ?? assistantRunAppToolTitle(stepId)?.[language] ?? t[TOOL_TITLES[kind]];
-  const told = aboutOf(tool);
-  const subject = told && title.includes(told) ? undefined : told;
+  const told = aboutOf(tool, lastPage);
+  const site = tool.browserAction?.url && siteOf(tool.browserAction.url).split('/', 1)[0];
+  const isNamed = told && (title.includes(told) || (site && told.startsWith(site) && title.includes(site)));
+  const subject = isNamed ? undefined : told;
   const errors = tool.feedback?.files.reduce((sum, file) => sum + file.errors, 0) ?? 0;
   const about = errors > 0 ? [subject, t.errors(errors)].filter(Boolean).join(' · ') : subject;
   const path = target && target.kind !== 'url' ? target.label : publicDetail;
