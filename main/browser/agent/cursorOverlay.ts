@@ -104,7 +104,8 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
   }
 
   function place() {
-    if (shownTab === null) return;
+    // The window may be back from where it was minimised to.
+    if (shownTab === null) return showAgain();
     const bounds = screenBounds();
     if (bounds) liveWindow()?.setBounds(bounds);
     else hide();
@@ -168,13 +169,20 @@ export function createCursorOverlay(options: CursorOverlayOptions) {
 
   const showShield = (tabId: string) => void showOver(tabId, () => shielded.has(tabId)).catch(() => {});
 
+  /** What stood over the tab that is now in sight. */
+  function showAgain() {
+    const { activeTabId, hidden } = placement();
+    if (hidden || activeTabId === null) return;
+    const at = last.get(activeTabId);
+    if (at) rest(activeTabId, at).catch(() => {});
+    else if (shielded.has(activeTabId)) showShield(activeTabId);
+  }
+
   const stopPlacement = options.onPlacement(now => {
     if (!now.hidden && now.bounds && now.activeTabId === shownTab) return place();
     if (shownTab !== null) send({ type: 'clear' });
     hide();
-    const at = now.activeTabId === null ? undefined : last.get(now.activeTabId);
-    if (!now.hidden && at) rest(now.activeTabId!, at).catch(() => {});
-    else if (!now.hidden && now.activeTabId !== null && shielded.has(now.activeTabId)) showShield(now.activeTabId);
+    showAgain();
   });
 
   return {

@@ -46,8 +46,15 @@ const script = `(() => {
   document.body.setAttribute('aria-hidden', 'true');
   let waits = [];
   const later = (ms, work) => waits.push(setTimeout(work, ms));
-  const cancel = () => { waits.forEach(clearTimeout); waits = []; };
   const show = (element, isOn) => element.classList.toggle('on', isOn);
+  /** Also what has begun: the wait that would have ended it is gone. */
+  function cancel() {
+    waits.forEach(clearTimeout);
+    waits = [];
+    for (const element of [bubble, badge, ripple]) show(element, false);
+    ripple.getAnimations().forEach(one => one.cancel());
+    arrow.classList.remove('dip');
+  }
   const at = (element, x, y) => { element.style.transform = 'translate(' + x + 'px,' + y + 'px)'; };
   let placed = null;
   function place(x, y, moveMs) {
@@ -65,9 +72,7 @@ const script = `(() => {
   function clear() {
     cancel();
     placed = null;
-    for (const element of [arrow, label, bubble, badge, ripple]) show(element, false);
-    ripple.getAnimations().forEach(one => one.cancel());
-    arrow.classList.remove('dip');
+    for (const element of [arrow, label]) show(element, false);
   }
   function click({ x, y }) {
     at(ripple, x, y);
@@ -104,8 +109,6 @@ const script = `(() => {
     else if (command.type === 'clear') clear();
     else if (command.type === 'rest' || command.type === 'cursor') {
       cancel();
-      show(bubble, false);
-      show(badge, false);
       say(command.label);
       place(command.x, command.y, command.type === 'cursor' ? command.moveMs : 0);
       const effect = command.type === 'cursor' && effects[command.kind];
