@@ -1,4 +1,5 @@
 /** The in-app browser as one piece: what the window asks of it, and what the assistant does there. */
+import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import type { InAppBrowserEvent } from '../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserIdentity, Partition } from '../shared/platform/partition.ts';
@@ -16,7 +17,7 @@ import { createPages, type Pages } from './pages.ts';
 import { createPartitions, type OpenPartition } from './partitions.ts';
 import { createPopups } from './popups.ts';
 import { createShortcuts, type ShortcutsOptions } from './shortcuts.ts';
-import { createTabs } from './tabs.ts';
+import { createTabs, type Tabs } from './tabs.ts';
 import { createTaskGroups } from './taskGroups.ts';
 
 export interface BrowserHostOptions<P extends Partition>
@@ -64,7 +65,20 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     ...{ core, tabs },
     passDownloadOnce: (pageId, address) => partitions.current().passDownloadOnce(pageId, address),
   });
-  const shortcuts = createShortcuts({ ...options, core, tabs });
+  /** By the buttons, the address field or a shortcut. */
+  const personNavigations = createListeners<[tabId: string]>();
+  const byPerson: Tabs = {
+    ...tabs,
+    navigate(tabId, text) {
+      personNavigations.tell(tabId);
+      return tabs.navigate(tabId, text);
+    },
+    command(tabId, command) {
+      personNavigations.tell(tabId);
+      return tabs.command(tabId, command);
+    },
+  };
+  const shortcuts = createShortcuts({ ...options, core, tabs: byPerson });
   const groups = createTaskGroups(core, tabs, pages);
   const account = createBrowserAccount({
     ...{ core, pages, store, accountKey: options.accountKey },
@@ -89,8 +103,8 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     'inAppBrowser:activateTab': asked(tabs.activateTab),
     'inAppBrowser:moveTab': asked(tabs.moveTab),
     'inAppBrowser:reopenClosedTab': asked(tabs.reopenClosedTab),
-    'inAppBrowser:navigate': asked(tabs.navigate),
-    'inAppBrowser:command': asked(tabs.command),
+    'inAppBrowser:navigate': asked(byPerson.navigate),
+    'inAppBrowser:command': asked(byPerson.command),
     'inAppBrowser:setBounds': (bounds: unknown) => pages.setBounds(bounds),
     'inAppBrowser:setObscured': pages.setObscured,
     'inAppBrowser:setKeyboardScope': shortcuts.setKeyboardScope,
@@ -125,6 +139,7 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
       navigateTask: groups.navigateTask,
       noteTaskActivity: groups.noteTaskActivity,
       onTabInput: core.onTabInput,
+      onPersonNavigates: personNavigations.add,
       activateTab: tabs.activateTab,
       closeTab: tabs.closeTab,
       command: tabs.command,

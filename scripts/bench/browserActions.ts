@@ -39,7 +39,7 @@ const application = () =>
         const state = { tabId: 't', title: 'Rows', url: 'https://rows.example.com/', loading: false, httpStatus: 200 };
         const host = {
           executorTab: () => ({ state, contents }), groupTabs: () => [state], setTabControl: () => true,
-          adoptTab: () => true, onTabInput: () => () => {}, urlPolicy: () => undefined,
+          adoptTab: () => true, onTabInput: () => () => {}, onPersonNavigates: () => () => {}, urlPolicy: () => undefined,
         };
         const debuggers = createTabDebuggers();
         let glidedFor = 0;

@@ -2,6 +2,7 @@
 import type { HostBrowserActionRequestV1 } from '../../../core-contracts/browser/actionRecords.ts';
 import { IN_APP_BROWSER_V1_LIMITS } from '../../../core-contracts/browser/actionRecords.ts';
 import type { Cancel, Clock } from '../../../shared/clock.ts';
+import { cut } from '../../../shared/reading/values.ts';
 import type { InAppBrowserControlState } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { InAppBrowserHost } from '../openBrowser.ts';
 import type { ControlMark } from '../taskGroups.ts';
@@ -72,6 +73,11 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
 
   const ofTab = (tabId: string) => [...runs.values()].find(run => run.tabs.has(tabId)) ?? null;
   const watching = (run: BrowserRun) => run.marked && run.takeover === 'none' && run.waiting === null;
+  /** The run whose work the person's hand in the tab would end. Who is asked about a step may look around first. */
+  function watchedIn(tabId: string) {
+    const run = ofTab(tabId);
+    return run && watching(run) && marks.get(tabId)?.state !== 'confirm' ? run : null;
+  }
 
   /** `isPushed` shows the mark without it again. */
   function clearHint(tabId: string, isPushed: boolean) {
@@ -148,7 +154,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
     },
     find: (runId: string) => runs.get(runId) ?? null,
     ofTab,
-    watching,
+    watchedIn,
     mark,
     markOf: (tabId: string) => marks.get(tabId) ?? null,
     clearHint,
@@ -193,7 +199,7 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
 
     done({ run }: Pick<Call, 'run'>, tabId: string, extra: object = {}): ActionResult {
       const tab = host.executorTab(tabId)?.state;
-      const title = tab ? tab.title.slice(0, MAX_TITLE) : null;
+      const title = tab ? cut(tab.title, MAX_TITLE) : null;
       if (title) run.lastTabTitle = title;
       return {
         outcome: 'done',

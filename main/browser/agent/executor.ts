@@ -87,6 +87,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
   });
   const unsubscribe = [
     host.onTabInput(takeover.onTabInput),
+    host.onPersonNavigates(takeover.onPersonNavigates),
     cursor?.onPointer((tabId, _at, kind) => takeover.onPointer(tabId, kind)),
   ];
 
@@ -177,7 +178,8 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
       return { ...answer, message: TOOK_OVER };
     }
     if (run.takeover !== 'none') return refused(run, 'taken_over', run.takeover === 'ended' ? ENDED : HAS_TAB);
-    run.waiting = null;
+    // It came through, so a hand-back that still asks the Runner has nothing to change any more.
+    Object.assign(run, { waiting: null, handback: null });
     if (Object.keys(request.arguments).some(key => CODE_KEYS.has(key.toLowerCase()))) {
       return refused(run, 'evaluate_forbidden', 'No code runs in a page.');
     }

@@ -126,9 +126,9 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
         if (isInput(method)) echoes.expectEcho(tabId, method, params);
         try {
           return await connection.sendCommand(method, params, sessionId);
-        } catch (error) {
+        } finally {
+          // Also after an answer: what follows would mark the page as the assistant's again.
           stopIfAborted(call);
-          throw error;
         }
       };
       return Object.assign(send, { top }) as Cdp;

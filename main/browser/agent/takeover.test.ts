@@ -104,6 +104,30 @@ test('a take-over between two calls is told to the next one, and a stop ends it 
   assert.deepEqual(await executor.control({ action: 'stop' }), { ok: false, code: 'browser_control_invalid' });
 });
 
+test('a hand-back that came before the Runner knew of the take-over reaches it all the same', async () => {
+  const { wait, executor, tabs, clock, desk, resumed, state } = await started();
+  const { tabId } = tabs().at(-1)!;
+  await executor.control({ action: 'takeover', tabId });
+  desk.waiting = 0;
+  const handed = executor.control({ action: 'handback', tabId });
+  await clock.advance(4_900);
+  assert.deepEqual(told(await wait()), TOOK);
+  const before = resumed.length;
+  desk.waiting = 1;
+  await clock.advance(300);
+  await handed;
+  assert.deepEqual([resumed.length > before, state()], [true, 'operating']);
+});
+
+test('where the person goes on in a tab themselves, the next page is theirs', async () => {
+  const { wait, ask, tabs, clock, state } = await started();
+  const { tabId } = tabs().at(-1)!;
+  const call = wait();
+  await clock.advance(100);
+  ask('inAppBrowser:navigate', tabId, 'b.org');
+  assert.deepEqual([told(await call), state()], [TOOK, 'taken_over']);
+});
+
 test('a run that rests lets go of its tabs', async () => {
   const { wait, state, clock } = await started();
   await clock.advance(119_000);

@@ -107,7 +107,11 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
 
   async function handback(run: BrowserRun): Promise<boolean> {
     if (run.takeover === 'ended') return false;
-    const resumed = resume(run, 'handback');
+    const wasTold = run.takeover !== 'pending';
+    const resumed = resume(run, 'handback').then(
+      // A call may have heard of the take-over only now: the Runner waits since then.
+      found => (!found && !wasTold && run.takeover === 'reported' ? resume(run, 'handback') : found),
+    );
     const settled = resumed.then(() => {
       // Ended meanwhile, or taken over once more.
       if (run.takeover === 'ended' || run.handback !== settled) return;
@@ -154,8 +158,8 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
 
     onTabInput(input: InAppBrowserTabInput) {
       const { tabId, source, type } = input;
-      const run = runs.ofTab(tabId);
-      if (!run || !runs.watching(run)) return;
+      const run = runs.watchedIn(tabId);
+      if (!run) return;
       const isOwn = echoes.consumeEcho(input);
       if (source === 'before-input-event') {
         const isDown = type === 'keyDown' || type === 'rawKeyDown';
@@ -166,9 +170,15 @@ export function createTakeover({ runs, host, echoes, cursor, sendResume, clock, 
       if (!isOwn && !echoes.isDispatching(tabId)) decide(run, tabId, browserInputIntent(type), type);
     },
 
+    /** The next page is theirs then, not what a press of the assistant led to. */
+    onPersonNavigates(tabId: string) {
+      const run = runs.watchedIn(tabId);
+      if (run) takeOver(run, tabId, 'navigation');
+    },
+
     onPointer(tabId: string, kind: BrowserOverlayPointerKind) {
-      const run = runs.ofTab(tabId);
-      if (run && runs.watching(run)) decide(run, tabId, overlayPointerIntent(kind), `overlay:${kind}`);
+      const run = runs.watchedIn(tabId);
+      if (run) decide(run, tabId, overlayPointerIntent(kind), `overlay:${kind}`);
     },
 
     async control(value: unknown): Promise<InAppBrowserControlResult> {
