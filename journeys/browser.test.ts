@@ -12,6 +12,7 @@ const CARD = '4111111111111111';
 const PAGES: Readonly<Record<string, string>> = {
   'shop.example.com/': `<title>Shop</title><style>body{margin:0}</style><a href="/next" target="_blank">Next</a> <a href="/file">File</a>
     <iframe title="Card" src="http://pay.example.org/" width="400" height="100" style="display:block;border:0"></iframe>
+    <label>Day <input type="date"></label> <label for="f3">Card number</label> <input id="f3" value="5555444433332222" style="width:300px;height:30px">
     <div id="host"></div><script>host.attachShadow({ mode: 'open' }).innerHTML =
       '<label>Password <input type="password" value="hunter2"></label><label>Code <input autocomplete="one-time-code" value="987654"></label>'</script>
     <button onclick="document.title = 'counted ' + (window.n = (window.n || 0) + 1)">Count</button><p style="height:3000px">`,
@@ -77,6 +78,9 @@ test('the assistant books a crossing once it may, and lets the page go at the fi
   const { page, electron } = running;
   await signIn(page, desk.core.people.user);
   await say(page, '/browse');
+  await page.waitForText('Allow once');
+  // Who is asked may look around in the page first.
+  await electron.clickWindow({ x: 900, y: 700 });
   await decide(page, 'Allow once');
   assert.match(await wholeAnswer(page), /9:10 is booked/);
   // Each of its steps stands in the chat.
@@ -121,15 +125,22 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
     ['screenshot'],
     ['screenshot', { fullPage: true }],
   );
-  for (const secret of [CARD, 'hunter2', '987654']) assert.ok(!String(seen!['text']).includes(secret), secret);
+  for (const secret of [CARD, '5555', 'hunter2', '987654']) assert.ok(!String(seen!['text']).includes(secret), secret);
   for (const taken of [picture!, whole!]) {
     const { data } = taken['screenshot'] as { data: string };
     const pixels = nativeImage.createFromBuffer(Buffer.from(data, 'base64'));
     const shop = await running.pageAt('shop.example.com');
-    const top = await shop.evaluate(() => document.querySelector('iframe')!.getBoundingClientRect().top + scrollY);
-    // The field of the other site's frame, at its far end.
-    const painted = pixels.crop({ x: 290, y: Math.round(top) + 25, width: 1, height: 1 }).toBitmap();
-    assert.deepEqual([...painted.subarray(0, 3)], [128, 128, 128]);
+    // The field of the other site's frame, at its far end, and one that only its label tells of.
+    const fields = await shop.evaluate(() =>
+      (['iframe', '#f3'] as const).map(selector => {
+        const { x, y } = document.querySelector(selector)!.getBoundingClientRect();
+        return { x: Math.round(x) + 290, y: Math.round(y + scrollY) + 25 };
+      }),
+    );
+    for (const field of fields) {
+      const painted = pixels.crop({ ...field, width: 1, height: 1 }).toBitmap();
+      assert.deepEqual([...painted.subarray(0, 3)], [128, 128, 128]);
+    }
   }
   const top = 100 - 30;
   const shop = await running.pageAt('shop.example.com');
@@ -140,10 +151,12 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
     ['press_key', { key: '4' }],
   );
   assert.deepEqual([paid!['category'], pressed!['outcome'], typed!['field']], ['payment', 'done', 'credit_card']);
-  const [counted, away] = await assistant(desk.core)(
+  const [counted, , away] = await assistant(desk.core)(
     ['click', { element: 'Count', ref: refIn(seen!, 'Count') }],
+    ['type', { element: 'Day', ref: refIn(seen!, 'Day'), text: '2027-01-31' }],
     ['navigate', { url: 'http://192.168.0.1/' }],
   );
+  assert.equal(await shop.evaluate(() => document.querySelector<HTMLInputElement>('[type=date]')!.value), '2027-01-31');
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
   // By itself it goes to a page of another process, where the same numbers stand for other elements.
   await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));

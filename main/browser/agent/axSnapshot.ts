@@ -12,6 +12,8 @@ const ACTIONABLE = new Set([
   ...['DisclosureTriangle', 'PopUpButton', 'ColorWell', 'Date', 'DateTime', 'InputTime'],
 ]);
 const TEXT_FIELDS = new Set(['textbox', 'searchbox', 'combobox', 'spinbutton', 'Date', 'DateTime', 'InputTime']);
+/** They are filled in as a whole: what the engine builds them from is no field of the page. */
+const WHOLE = new Set(['Date', 'DateTime', 'InputTime', 'ColorWell']);
 /** They say nothing of their own: what they hold moves up. */
 const SILENT = new Set([
   'none',
@@ -109,11 +111,12 @@ export function renderAxSnapshot(nodes: readonly AxNode[], maxChars: number, opt
       if (/^iframe/i.test(role) && !(id !== undefined && frames?.has(id)))
         text += ' (of another site: not readable here)';
       lines.push({ text, hidden });
-      isClosed = Boolean(secret);
+      isClosed = Boolean(secret) || WHOLE.has(role);
     }
     if (isClosed || depth > MAX_DEPTH) return;
     const inner = isSilent ? depth : depth + 1;
-    const words = isSilent ? around : name || around;
+    // A field's text stands in it once more.
+    const words = isSilent ? around : `${name}\n${textOf(node.value)}`.trim() || around;
     for (const child of node.childIds ?? []) {
       const next = tree.get(child);
       if (next) walk(tree, next, inner, words);

@@ -92,7 +92,7 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
       isSelect: tag === 'select',
       disabled: Boolean(element.disabled) || said('aria-disabled') === 'true',
       words: String(words || said('aria-label') || said('alt') || '').trim().replace(/\\s+/g, ' ').slice(0, 120),
-      hint: [said('aria-label'), said('placeholder'), said('title')].filter(Boolean).join(' ').slice(0, 200),
+      hint: ['aria-label', 'placeholder', 'title', 'name', 'id'].map(said).filter(Boolean).join(' ').replace(/[-_]+/g, ' ').slice(0, 200),
       pressable: isButton || tag === 'summary' || (tag === 'a' && element.hasAttribute('href')) || (tag === 'input' && type === 'file') || /^(button|link|menuitem)$/.test(said('role')),
       hasFocus: document.hasFocus(),
     };
@@ -104,14 +104,13 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     const type = element.localName === 'input' ? element.type : '';
     if (/^(date|datetime-local|month|week|time|color|range|checkbox|radio|file|button|submit|reset|image)$/.test(type)) return false;
     const page = element.ownerDocument;
+    const selection = page.defaultView.getSelection();
+    const hadCaret = selection.rangeCount > 0 && element.contains(selection.anchorNode);
     page.defaultView.focus();
     element.focus({ preventScroll: true });
     if (typeof element.select === 'function') element.select();
-    else if (element.isContentEditable) {
-      // Without a caret there is no place for the text.
-      const selection = page.defaultView.getSelection();
-      if (!selection.rangeCount || !element.contains(selection.anchorNode)) selection.selectAllChildren(element), selection.collapseToEnd();
-    }
+    // The engine begins before what is written there.
+    else if (element.isContentEditable && !hadCaret) selection.selectAllChildren(element), selection.collapseToEnd();
     // Each frame on the way must have it, too.
     for (let view = page.defaultView; view !== view.parent; view = view.parent) {
       const frame = view.frameElement;
@@ -119,6 +118,23 @@ export const EXECUTOR_FIXED_FUNCTIONS = {
     }
     const at = focused();
     return at === element || (element.isContentEditable && element.contains(at)) || (at && at.isContentEditable && at.contains(element));
+  }`,
+
+  /** Of a field that no text goes into, such as a date: false where that is no value of its kind. */
+  setValue: `function (value) {
+    ${PRESSED}
+    const element = pressed(this);
+    if (element.disabled || element.readOnly) return false;
+    const before = element.value;
+    element.focus({ preventScroll: true });
+    element.value = value;
+    if (element.value !== value) {
+      element.value = before;
+      return false;
+    }
+    element.dispatchEvent(new Event('input', { bubbles: true, composed: true }));
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+    return true;
   }`,
 
   selectOptions: `function (values) {

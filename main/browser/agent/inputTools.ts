@@ -66,6 +66,18 @@ export interface InputToolsOptions {
 const DRAWN_WITHIN_MS = 1_000;
 const BUTTON_BITS = { left: 1, right: 2, middle: 4 } as const;
 const SLOW_TYPING_MS = 30;
+/** Fields that are set as a whole, each with a value of its kind. */
+const SET_WHOLE: ReadonlyMap<string | undefined, string> = new Map([
+  ['date', '2027-01-31'],
+  ['datetime-local', '2027-01-31T09:10'],
+  ['month', '2027-01'],
+  ['week', '2027-W04'],
+  ['time', '09:10'],
+  ['color', '#12ab9f'],
+  ['range', '5'],
+]);
+/** Longer texts go in by several characters at a time: one by one they would take longer than a call may. */
+const SLOW_PARTS = 800;
 const SCROLL_STEP_PX = 120;
 const SCROLL_AMOUNT = 3;
 const SCROLL_SETTLES_MS = 150;
@@ -76,6 +88,12 @@ const INPUT_SETTLES_MS = 300;
 const LOADS_WITHIN_MS = 10_000;
 const CENTRE = Object.freeze({ x: 0.5, y: 0.5 });
 const SCROLL_DELTAS = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] } as const;
+
+function* slowParts(text: string) {
+  const characters = [...text];
+  const size = Math.ceil(characters.length / SLOW_PARTS);
+  for (let at = 0; at < characters.length; at += size) yield characters.slice(at, at + size).join('');
+}
 
 export function createInputTools(options: InputToolsOptions) {
   const { runs, host, access, targets, echoes, cursor, showCursor, lastCursor, waitLoaded, clock } = options;
@@ -274,15 +292,23 @@ export function createInputTools(options: InputToolsOptions) {
       inAppBrowserSensitiveFieldOfNameV1(facts?.hint) ??
       inAppBrowserSensitiveFieldOfNameV1(element);
     if (field) return sensitive(call, tabId, field);
-    if (facts && !facts.editable) throw new Failure('not_editable', 'This element does not take text.');
+    const example = facts?.tag === 'input' && !facts.disabled ? SET_WHOLE.get(facts.type) : undefined;
+    if (facts && !facts.editable && !example) throw new Failure('not_editable', 'This element does not take text.');
     const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form');
     if (question) return question;
     await show(TYPING_HOLD_MS);
     const before = addressOf(tabId);
-    const hasFocus = await access.callOn(cdp, target.backendNodeId, EXECUTOR_FIXED_FUNCTIONS.prepareType);
-    if (hasFocus !== true) throw new Failure('not_focusable', 'The element could not be focused.');
+    const { prepareType, setValue } = EXECUTOR_FIXED_FUNCTIONS;
+    const isReady = await (example
+      ? access.callOn(cdp, target.backendNodeId, setValue, [text.trim()])
+      : access.callOn(cdp, target.backendNodeId, prepareType));
+    if (isReady !== true) {
+      throw example
+        ? new Failure('not_editable', `This field takes a value like ${example}.`)
+        : new Failure('not_focusable', 'The element could not be focused.');
+    }
     await echoes.dispatch(tabId, async () => {
-      for (const part of slowly ? text : [text]) {
+      for (const part of example ? [] : slowly ? slowParts(text) : [text]) {
         stopIfAborted(call);
         await cdp('Input.insertText', { text: part });
         if (slowly) await sleep(call, clock, SLOW_TYPING_MS);
@@ -317,7 +343,8 @@ export function createInputTools(options: InputToolsOptions) {
     if (typesText || (isEnter && parsed.modifiers === 0)) {
       const facts = await access.inspectActive(tab);
       const field =
-        sensitiveOfFacts(facts) ?? (facts?.editable ? inAppBrowserSensitiveFieldOfNameV1(facts.hint) : null);
+        sensitiveOfFacts(facts) ??
+        (facts?.editable ? inAppBrowserSensitiveFieldOfNameV1(`${facts.words} ${facts.hint}`) : null);
       if (typesText && field) return sensitive(call, tabId, field);
       const presses = facts?.pressable && (isEnter || parsed.key === ' ');
       const sends = isEnter && facts?.inForm && !presses;

@@ -167,7 +167,11 @@ export function createNavigation(options: NavigationOptions) {
       const tabId = opened(host.openTaskTab({ url, conversationId: run.conversationId }));
       runs.adopt(run, tabId);
       runs.mark(run, tabId, request.label);
-      if (url !== '') await waitLoaded(call, tabId);
+      if (url !== '') {
+        await waitLoaded(call, tabId);
+        const came = afterLoad(call, tabId);
+        if (came.outcome !== 'done') return came;
+      }
       return listed(tabId);
     }
     const all = group();

@@ -19,12 +19,12 @@ export function walkDom(node: DomNode | undefined, visit: (node: DomNode) => voi
 }
 
 /** Also by what the field is called: many sites give theirs no other sign. */
-export function isSecureField(attribute: (name: string) => string | null | undefined): boolean {
+export function isSecureField(attribute: (name: string) => string | null | undefined, label = ''): boolean {
   const [type, autocomplete] = [attribute('type') ?? '', attribute('autocomplete') ?? ''];
   if (sensitiveOfAttributes({ type, autocomplete })) return true;
   if (/^(?:submit|button|reset|image|checkbox|radio|file|hidden|search)$/i.test(type)) return false;
   const names = ['aria-label', 'placeholder', 'name', 'id'].map(name => (attribute(name) ?? '').replace(/[-_]+/g, ' '));
-  return names.some(name => inAppBrowserSensitiveFieldOfNameV1(name) !== null);
+  return [label, ...names].some(name => inAppBrowserSensitiveFieldOfNameV1(name) !== null);
 }
 
 const attributesOf = ({ attributes = [] }: DomNode) => {
@@ -32,6 +32,25 @@ const attributesOf = ({ attributes = [] }: DomNode) => {
   for (let at = 0; at < attributes.length; at += 2) map.set(attributes[at]!, attributes[at + 1] ?? '');
   return (name: string) => map.get(name);
 };
+
+const isField = ({ nodeName }: DomNode) => /^(?:input|textarea|select)$/i.test(nodeName);
+
+/** The words of each label, by the field that it holds or names. */
+function labelsIn(root: DomNode): Map<number | string, string> {
+  const labels = new Map<number | string, string>();
+  walkDom(root, label => {
+    if (label.nodeName !== 'LABEL') return;
+    const words: string[] = [];
+    let field: number | undefined;
+    walkDom(label, node => {
+      if (node.nodeName === '#text') words.push(node.nodeValue);
+      else if (isField(node)) field ??= node.backendNodeId;
+    });
+    const named = attributesOf(label)('for') || field;
+    if (named !== undefined) labels.set(named, words.join(' '));
+  });
+  return labels;
+}
 
 const isFrame = ({ nodeName }: DomNode) => /^i?frame$/i.test(nodeName);
 const boxOfNode = async (cdp: Cdp, backendNodeId: number, side: 'border' | 'content') =>
@@ -49,10 +68,13 @@ export async function secureFieldBoxes({ cdp, frames }: Pick<PageTab, 'cdp' | 'f
     const { root } = await of('DOM.getDocument', { depth: -1, pierce: true });
     const fields: number[] = [];
     const closed: DomNode[] = [];
+    const labels = labelsIn(root);
     walkDom(root, node => {
-      const isField = /^(?:input|textarea|select)$/i.test(node.nodeName);
-      if (isField && isSecureField(attributesOf(node))) fields.push(node.backendNodeId);
       if (isFrame(node) && !node.contentDocument) closed.push(node);
+      if (!isField(node)) return;
+      const attributes = attributesOf(node);
+      const label = labels.get(node.backendNodeId) ?? labels.get(attributes('id') ?? '');
+      if (isSecureField(attributes, label)) fields.push(node.backendNodeId);
     });
     const add = (box: Box | null) => void (box && found.push({ ...box, x: box.x + corner.x, y: box.y + corner.y }));
     await Promise.all(fields.map(async id => add(await boxOfNode(of, id, 'border'))));
