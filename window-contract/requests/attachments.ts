@@ -89,6 +89,18 @@ export interface FolderFilesAnswer {
   refused: { relativePath: string; reason: 'invalid' | 'unreadable' | 'too_large' | 'over_total' }[];
 }
 
+/** A file or folder of a project's folder. What vanished meanwhile has no size. */
+export interface ProjectTreeEntry {
+  name: string;
+  relativePath: string;
+  type: 'directory' | 'file';
+  size?: number;
+  modified?: number;
+  /** Never looked into: tools make it again at any time. */
+  skipped?: boolean;
+  children?: ProjectTreeEntry[];
+}
+
 export type PastedItem =
   | { kind: 'folder'; name: string; path: string; shown: string }
   | {
@@ -138,6 +150,10 @@ export const attachmentRequests = {
   /** The bridge finds out where it lies. A box of the system asks before it may be read. */
   'attachment:droppedFolder': request<[folder: File], ShownFolder | Refusal>()(text(4_096, 0)),
   'attachment:folderManifest': request<[folder: string], FolderManifest | Refusal>()(unread),
+  /** Of a folder in which runs work, so that nothing of it is sent. */
+  'attachment:projectTree': request<[folder: string], { success: true; entries: ProjectTreeEntry[] } | Refusal>()(
+    unread,
+  ),
   'attachment:folderFiles': request<
     [asked: { folder: string; relativePaths: string[]; maxFileBytes: number }],
     FolderFilesAnswer | Refusal

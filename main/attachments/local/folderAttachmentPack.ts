@@ -27,7 +27,7 @@ export interface FolderPackDeps {
 
 const refused = (code: string): Refusal => ({ success: false, error: code, code });
 
-function open(folder: unknown, { isGranted, pathPolicy }: FolderPackDeps) {
+export function openFolder(folder: unknown, { isGranted, pathPolicy }: FolderPackDeps) {
   if (typeof folder !== 'string' || !isAbsolute(folder) || folder.includes('\0')) return refused('folder_path_invalid');
   if (!isGranted(folder)) return refused('folder_not_granted');
   const root = realPathOf(folder);
@@ -53,7 +53,7 @@ function skipReason(entry: Dirent, depth: number, isSensitive: () => boolean): F
 }
 
 export async function listFolderForPack(folder: unknown, deps: FolderPackDeps): Promise<FolderManifest | Refusal> {
-  const opened = open(folder, deps);
+  const opened = openFolder(folder, deps);
   if ('success' in opened) return opened;
   const { root, reasonOf } = opened;
   const manifest: FolderManifest = {
@@ -99,7 +99,7 @@ async function resolveInside(root: string, relative: unknown, reasonOf: (path: s
 
 export async function readFolderPackFiles(input: unknown, deps: FolderPackDeps): Promise<FolderFilesAnswer | Refusal> {
   const asked = isRecord(input) ? input : {};
-  const opened = open(own(asked, 'folder'), deps);
+  const opened = openFolder(own(asked, 'folder'), deps);
   if ('success' in opened) return opened;
   const { root, reasonOf } = opened;
   const { maxFiles, maxTotalBytes } = FOLDER_PACK_LIMITS;

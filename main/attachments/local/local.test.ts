@@ -96,6 +96,19 @@ test('only a folder that was shown is listed, and nothing outside it is read', a
     answer.refused.map(one => one.reason),
     ['too_large', ...Array(5).fill('invalid')],
   );
+  const tree = await files.service.handlers['attachment:projectTree'](page, flat);
+  assert.ok(tree.success);
+  assert.deepEqual(
+    tree.entries.map(({ name, skipped, children }) => [name, skipped ?? children?.length]),
+    [
+      ...[
+        ['.git', true],
+        ['node_modules', true],
+        ['plans', 1],
+      ],
+      ...['a.txt', 'b.txt', 'big.txt', 'link.txt'].map(name => [name, undefined]),
+    ],
+  );
   await endSession();
   assert.equal(codeOf(await list(flat)), 'folder_not_granted', 'not for the next account');
   boxes.answer = 'cancelled';

@@ -19,6 +19,7 @@ import {
   resolvePastedDocuments,
   resolvePastedPaths,
 } from '../local/pastedPathAttachment.ts';
+import { readProjectFileTree } from '../local/projectFileTree.ts';
 import { RevealablePathRegistry } from '../local/revealablePaths.ts';
 import { createShownFolders } from '../local/shownFolders.ts';
 import { artifactMediaForAppRenderer, readArtifactMedia, readArtifactSource } from '../reads/artifactFiles.ts';
@@ -148,6 +149,7 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
       'attachment:chooseFolder': () => folders.choose(),
       'attachment:droppedFolder': (_event, path) => folders.dropped(path),
       'attachment:folderManifest': (_event, folder) => manifest(folder),
+      'attachment:projectTree': (_event, folder) => readProjectFileTree(folder, packDeps),
       'attachment:folderFiles': (_event, asked) => readFolderPackFiles(asked, packDeps),
       'attachment:pastedPaths': (_event, asked) => pastedPaths(asked),
       'assistantArtifact:readSource': (_event, file) => readArtifactSource(file, gateway),
