@@ -1,6 +1,7 @@
 import { lazy, useEffect } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DeviceIcon, FileIcon } from '../design/icons.tsx';
+import { openView } from '../page/openView.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, handlingWords, sizeText, troubleText } from './attachmentWords.ts';
@@ -22,10 +23,15 @@ export function DocumentChips({ chat }: { chat: string }) {
           <span className="FileChip-icon">
             <FileIcon />
           </span>
-          <span className="FileChip-words">
+          <button
+            type="button"
+            className="FileChip-words"
+            aria-label={t.open(displayName)}
+            onClick={() => openView('localDocument', { chat, key, name: displayName })}
+          >
             <b title={displayName}>{displayName}</b>
             <small>{t.sizeStays(sizeText(byteLength))}</small>
-          </span>
+          </button>
           <IconButton
             size="small"
             side="top"

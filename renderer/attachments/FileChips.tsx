@@ -7,7 +7,7 @@ import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
 import { DocumentChips } from './DocumentChips.tsx';
 import './FileChips.css';
-import { FolderDetails } from './FolderDetails.tsx';
+import { FolderDetails, PlaceDetails } from './FolderDetails.tsx';
 import type { ChosenFile } from './state/chosenFiles.ts';
 import { chosenFiles } from './state/stores.ts';
 
@@ -97,7 +97,9 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
       </span>
       <span className="FileChip-words">
         <b title={name}>{name}</b>
-        <small role={trouble ? 'alert' : undefined}>{about}</small>
+        <small role={trouble ? 'alert' : undefined}>
+          {file.place ? <PlaceDetails name={name} words={about} path={file.place.path} /> : about}
+        </small>
       </span>
       {canRetry && (
         <IconButton

@@ -1,10 +1,14 @@
 import { Popover } from '@base-ui/react/popover';
+import type { ReactNode } from 'react';
+import type { ProjectTreeEntry } from '../../window-contract/requests/attachments.ts';
 import { Button } from '../design/Button.tsx';
 import { covering } from '../design/covers.ts';
+import { Answered, Nothing } from '../page/Answered.tsx';
+import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { textIn, useLanguage, useWords } from '../words/useWords.ts';
-import { attachmentWords, troubleText } from './attachmentWords.ts';
+import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
 import './FolderDetails.css';
 import { folderContents, type LeftOut } from './state/folderContents.ts';
 
@@ -17,19 +21,37 @@ export function FolderDetails({ id, name, words }: { id: string; name: string; w
   if (!contents) return words;
   const { path, left, isCut } = contents;
   return (
+    <Details name={name} words={words} path={path} title={left.length > 0 ? t.leftOut : t.allOfIt}>
+      <Reasons left={left} />
+      {isCut && <p>{t.andMore}</p>}
+    </Details>
+  );
+}
+
+interface DetailsProps {
+  name: string;
+  /** On the chip, where they open it. */
+  words: string;
+  path: string;
+  title: string;
+  children: ReactNode;
+}
+
+function Details({ name, words, path, title, children }: DetailsProps) {
+  const t = useWords(attachmentWords);
+  return (
     <Popover.Root>
       <Popover.Trigger className="FolderDetails-more">{words}</Popover.Trigger>
       <Popover.Portal>
         <Popover.Positioner className="FolderDetails-place" side="top" align="start" sideOffset={6}>
           <Popover.Popup ref={covering} className="FolderDetails" aria-label={name}>
             <header>
-              <h3>{left.length > 0 ? t.leftOut : t.allOfIt}</h3>
+              <h3>{title}</h3>
               <Button size="small" onClick={() => void ask(api.attachment.reveal({ path }))}>
                 {t.show}
               </Button>
             </header>
-            <Reasons left={left} />
-            {isCut && <p>{t.andMore}</p>}
+            {children}
           </Popover.Popup>
         </Popover.Positioner>
       </Popover.Portal>
@@ -57,3 +79,40 @@ function Reasons({ left }: { left: readonly LeftOut[] }) {
     </dl>
   );
 }
+
+/** On the chip of a project's folder: what lies in it. The run reads it there. */
+export const PlaceDetails = ({ name, words, path }: Omit<DetailsProps, 'title' | 'children'>) => (
+  <Details name={name} words={words} path={path} title={name}>
+    <Place path={path} />
+  </Details>
+);
+
+function Place({ path }: { path: string }) {
+  const t = useWords(attachmentWords);
+  const tree = useAnswer(() => api.attachment.projectTree(path), path);
+  return (
+    <Answered of={tree}>
+      {({ entries }) => (entries.length > 0 ? <Tree entries={entries} /> : <Nothing>{t.emptyFolder}</Nothing>)}
+    </Answered>
+  );
+}
+
+const Tree = ({ entries }: { entries: readonly ProjectTreeEntry[] }) => (
+  <ul className="FolderDetails-tree">
+    {entries.map(({ name, relativePath, type, size, children = [] }) => (
+      <li key={relativePath}>
+        {children.length > 0 ? (
+          <details>
+            <summary>{name}</summary>
+            <Tree entries={children} />
+          </details>
+        ) : (
+          <span className="FolderDetails-entry">
+            {name}
+            {type === 'file' && size !== undefined && <small>{sizeText(size)}</small>}
+          </span>
+        )}
+      </li>
+    ))}
+  </ul>
+);

@@ -13,6 +13,7 @@ import { chatNow } from './FetchButton.tsx';
 import './MessageFiles.css';
 import { SmallPicture } from './SmallPicture.tsx';
 import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
+import { chosenFiles } from './state/stores.ts';
 
 const readFile = record({
   id: or(text(), ''),
@@ -103,7 +104,7 @@ interface RowProps {
 
 function Row({ file, about = [], poster }: RowProps) {
   const t = useWords(attachmentWords);
-  const { name, type, attachmentId, availability, size } = file;
+  const { id, name, type, attachmentId, availability, size } = file;
   const Icon = type === 'folder' || type === 'workspace' ? FolderIcon : isPicture(file) ? ImageIcon : FileIcon;
   const words = (
     <>
@@ -115,7 +116,7 @@ function Row({ file, about = [], poster }: RowProps) {
     return (
       <div className="MessageFiles-file" title={availability === 'unavailable' ? t.gone : undefined}>
         {words}
-        {availability === 'unavailable' && <small>{t.gone}</small>}
+        {availability === 'unavailable' ? <small>{t.gone}</small> : <Leaving id={id} />}
       </div>
     );
   }
@@ -131,6 +132,13 @@ function Row({ file, about = [], poster }: RowProps) {
       <Fetch file={{ name, attachmentId }} />
     </div>
   );
+}
+
+/** How far a file is that goes up with its message. */
+function Leaving({ id }: { id: string }) {
+  const t = useWords(attachmentWords);
+  const file = useStore(chosenFiles, () => chosenFiles.goingUp(id));
+  return file && <small>{t.sentOf(sizeText(file.sentBytes ?? 0), sizeText(file.size))}</small>;
 }
 
 /** Fetches a file, and leads to it once it is there. */

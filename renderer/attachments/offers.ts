@@ -1,4 +1,6 @@
 import { lazy } from 'react';
+import { record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
@@ -33,6 +35,8 @@ async function takePaths(paths: string, isTaken: () => Promise<boolean>) {
   document.execCommand('insertText', false, paths);
 }
 
+const readTitle = record({ name: text() });
+
 /** Its files are in the field like all others. */
 const NOTHING = {
   count: () => 0,
@@ -56,6 +60,13 @@ export const offers: Offers = {
         const picture = attachedPictureOf(ref);
         if (picture) closePicture(attachedPictureView(picture.attachmentId));
       },
+    },
+    {
+      kind: 'localDocument',
+      icon: FileIcon,
+      wish: 560,
+      title: ref => readTitle(ref)?.name ?? attachmentWords.localDocument,
+      Body: lazy(() => import('./LocalDocument.tsx')),
     },
   ],
   attachments: [

@@ -236,6 +236,11 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     /** How many go along. */
     count: (chat: string): number => all(chat).filter(goesAlong).length,
     contentOf: (id: string): File | undefined => contents.get(id),
+    /** Wherever it is shown: in the field, or in the message that it left with. */
+    goingUp(id: string): ChosenFile | null {
+      const file = find(id);
+      return file?.state === 'going' ? file : null;
+    },
 
     /** Of a folder only those that fit are shown: its chip says how many. */
     async add(chat: string, files: readonly File[], of?: AddedFolder): Promise<void> {

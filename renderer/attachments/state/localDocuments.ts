@@ -1,7 +1,7 @@
 /** What happens to the documents of each chat, and those that its runs read on this computer. */
 import type { ConversationDataHandlingNoticeKey } from '../../../core-contracts/attachments/dataHandling.ts';
 import type { DeviceLocalFile, DeviceLocalFilesAnswer } from '../../../window-contract/requests/documents.ts';
-import { api, ask, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { conversations, session } from '../../state/stores.ts';
@@ -74,4 +74,24 @@ export async function removeDocument(chat: string, key: string): Promise<void> {
   const files = await ask(api.deviceLocal.list(chat));
   if (!isRefusal(files)) change(chat, { files });
 }
+
+const GONE = /^device_local_(?:file_changed|file_missing|handle_unknown)$/;
+/** It has to be added again. */
+export const isGone = (refusal: Refusal | null): refusal is Refusal & { code: string } =>
+  GONE.test(refusal?.code ?? '');
+
+/** Its text, or what of it has to do with the words that are searched for. */
+export async function readDocument(
+  { chat, key, name }: { chat: string; key: string; name: string },
+  query: string,
+): Promise<{ text: string } | Refusal> {
+  const op = query === '' ? 'read' : 'search';
+  const answer = await ask(api.deviceLocal.query({ conversationId: chat, key, op, query }));
+  const { files } = of(chat);
+  if (isRefusal(answer) && isGone(answer) && files.some(file => file.key === key)) {
+    change(chat, { files: files.filter(file => file.key !== key), refused: [{ name, code: answer.code }] });
+  }
+  return answer;
+}
+
 export const dismissRefusals = (chat: string): void => change(chat, { refused: [] });

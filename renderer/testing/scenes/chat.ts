@@ -1,4 +1,7 @@
+import { LEGACY_ASSISTANT_ATTACHMENT_LIMITS } from '../../../core-adapter/attachments/attachmentLimits.ts';
+import type { ProjectTreeEntry } from '../../../window-contract/requests/attachments.ts';
 import type { Language } from '../../state/settings.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
 import { fakeDrafts } from '../fakeDrafts.ts';
 import { type PlayedChatsOptions, playedChats } from '../playedChats.ts';
 import type { Scene, Step } from '../scenes.ts';
@@ -80,11 +83,71 @@ const filesInField = [
   file('Kitchen.jpg', 1_800_000, { mimeType: 'image/jpeg' }),
 ];
 
+const withAnswers = (more: FakeAnswers): Partial<Scene> => ({
+  answers: language => ({ ...playedChats({ language, history: HISTORY[language] }), ...more }),
+});
+
+const LEASE = `Lease
+
+§ 1  The flat lies on the second floor of Oak Street 4 and has three rooms, a kitchen and a bath.
+
+§ 2  The rent is 1,240 a month. It is due on the third working day.
+
+§ 3  Notice is given three months before the end of a month, in writing.`;
+const LOCAL: FakeAnswers = {
+  'documentAttachment:dataHandling': () => ({
+    success: true,
+    dataHandling: {
+      ...{
+        conversationId: 'c0',
+        dataPolicyId: 'strict_local',
+        policySource: 'bound_folder',
+        confirmationsRequired: [],
+      },
+      ...{ attachmentParsing: 'device', contentToCloudModel: 'no', noticeKey: 'strict_local', notice: null },
+    },
+  }),
+  'deviceLocal:list': () =>
+    ['Lease.pdf', 'Costs of the last three years, with all receipts.xlsx'].map(displayName => ({
+      ...{ key: displayName, displayName, format: 'pdf', byteLength: 84_000, expiresAt: '2999-01-01T00:00:00Z' },
+    })),
+  'deviceLocal:query': () => ({ success: true, text: LEASE, facts: {} }),
+};
+
+const PLACE = '/home/lena/Garden';
+const entry = (name: string, children?: ProjectTreeEntry[]): ProjectTreeEntry => ({
+  ...{ name, relativePath: name, size: 2_400, modified: 0, type: children ? 'directory' : 'file' },
+  ...(children && { children }),
+});
+const IN_PROJECT: FakeAnswers = {
+  'attachment:limits': () => ({ success: true, source: 'legacy', limits: LEGACY_ASSISTANT_ATTACHMENT_LIMITS }),
+  'attachment:chooseFolder': () => ({ success: true, name: 'Garden', path: PLACE, entryCount: 3 }),
+  'attachment:folderManifest': () => ({
+    ...{ success: true, folderName: 'Garden', skipped: [], truncated: false, deviceProject: true },
+    entries: ['a', 'b', 'c'].map(relativePath => ({ relativePath, size: 1, mimeType: '' })),
+  }),
+  'attachment:projectTree': () => ({
+    success: true,
+    entries: [entry('plans', [entry('beds.svg')]), entry('plants.csv'), entry('Watering in the weeks of July.md')],
+  }),
+};
+
 export const chatScenes: Readonly<Record<string, Scene>> = {
   chat: chat(),
   'chat-new': chat([], {}, { kept: {} }),
   /** Files in the field, as a page finds them that was loaded anew. */
   'chat-files': chat([], {}, { kept: { ...open, 'files.lena': [['c0', filesInField]] } }),
+  /** Documents that stay on this computer, one of them open. */
+  'chat-local': chat([{ click: 'button.FileChip-words' }, { wait: 400 }], {}, withAnswers(LOCAL)),
+  /** The folder of a project, with what lies in it. */
+  'chat-project-folder': chat(
+    [
+      ...[{ click: '.Composer-add' }, { wait: 200 }, { click: '[role=menuitem]:nth-of-type(2)' }, { wait: 300 }],
+      ...[{ click: '.FolderDetails-more' }, { wait: 300 }, { click: '.FolderDetails summary' }],
+    ],
+    {},
+    withAnswers(IN_PROJECT),
+  ),
   'chat-loading': chat(
     [{ wait: 300 }],
     {},

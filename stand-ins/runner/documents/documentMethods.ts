@@ -42,11 +42,13 @@ export const documentMethods: Subject = () => {
         expiresAt: new Date(Date.now() + DAY_MS).toISOString(),
       };
     },
-    'documents.localHandle.query'({ handleId, conversationId, op }) {
+    'documents.localHandle.query'({ handleId, conversationId, op, args }) {
       const file = held.get(handleId);
       if (file?.conversationId !== conversationId || !file) throw new Refusal('device_local_handle_unknown');
       if (revisionOf(file.path) !== file.revision) throw new Refusal('device_local_file_changed');
-      const text = op === 'inspect' ? '' : readFileSync(file.path, 'utf8');
+      const words = String((args as { query?: unknown } | undefined)?.query ?? '').toLowerCase();
+      const lines = op === 'inspect' ? [] : readFileSync(file.path, 'utf8').split('\n');
+      const text = lines.filter(line => line.toLowerCase().includes(words)).join('\n');
       return { text, facts: { byteLength: statSync(file.path).size } };
     },
     'documents.localHandle.revoke'({ handleId }) {
