@@ -90,6 +90,7 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   await add(page, [film]);
   await page.waitForText('Connection lost: try again');
   await page.click({ role: 'button', name: 'Upload “Walk.pdf” again' });
+  await page.waitFor(() => document.querySelector('.FileChip[data-bad]') === null);
 
   await electron.answerOpenDialog([folder]);
   await page.click({ role: 'button', name: 'Add' });

@@ -8,7 +8,11 @@ import { createFakeKept } from '../../testing/fakeShelf.ts';
 import { createChosenFiles } from './chosenFiles.ts';
 
 const MB = 1024 * 1024;
-const limits = { ...LEGACY_ASSISTANT_ATTACHMENT_LIMITS, source: 'core' as const, upload: { ttlSeconds: 86_400 } };
+const limits = {
+  ...LEGACY_ASSISTANT_ATTACHMENT_LIMITS,
+  ...{ source: 'core' as const, upload: { ttlSeconds: 86_400 } },
+  video: { maxBytes: MB, mimeTypes: ['video/mp4' as const], partBytes: 33_554_432 as const },
+};
 const stored = (name: string): AttachmentUploadOutcome => ({
   ...{ success: true, uploadId: 'u', deduplicated: false, completedAt: 1 },
   attachmentRef: { attachmentId: `id-${name}`, contentHash: 'hash' },
@@ -55,6 +59,11 @@ test('a new page still has the files that Core has, and says of the others that 
     ['small.txt', 'lost', 'lost'],
     ['large.pdf', 'stored', undefined],
   ]);
+  await later.add('c', [small()]);
+  assert.deepEqual(states(later).toSorted(), [
+    ['large.pdf', 'stored', undefined],
+    ['small.txt', 'here', undefined],
+  ]);
   later.enter('somebody else');
   assert.deepEqual(states(later), []);
 });
@@ -78,4 +87,26 @@ test('files leave with their message, and are in the field again when it fails',
   await files.add('c', [new File(['more'], 'next.txt')]);
   files.sent('c', 'm2');
   assert.deepEqual(states(files), [['next.txt', 'here', undefined]]);
+});
+
+test('a video that was refused goes on once from what Core has of it, and then begins anew', async () => {
+  const { open, outcomes, uploads } = ready();
+  const files = open();
+  const refusal = (code: string): AttachmentUploadOutcome => ({
+    success: false,
+    error: { code, message: '', retryable: false },
+  });
+  outcomes.push(refusal('too_busy'), refusal('too_busy'), refusal('attachment_file_changed'));
+  await files.add('c', [new File([new Uint8Array(9)], 'film.mp4')]);
+  await settled();
+  for (let tries = 0; tries < 3; tries++) {
+    files.retry('c', files.of('c')[0]!.id);
+    await settled();
+  }
+  const keys = (uploads() as { uploadKey: string }[]).map(({ uploadKey }) => uploadKey);
+  assert.deepEqual(
+    keys.map(key => keys.indexOf(key)),
+    [0, 0, 2, 3],
+  );
+  assert.deepEqual(states(files), [['film.mp4', 'stored', undefined]]);
 });

@@ -86,6 +86,9 @@ const TOLD_ONE_BY_ONE = 3;
 const GOES_ON =
   /^(?:attachment_upload_network|attachment_upload_cancelled|assistant_attachment_upload_aborted|http_5\d\d)$/;
 
+/** What Core has of it is of no use any more. */
+const IS_OVER = /^(?:attachment_file_changed|assistant_attachment_upload_expired)$/;
+
 const NOTHING_FITS: FileTrouble = { code: 'folder_empty' };
 const FOLDER_TYPE = 'inode/directory';
 const typeOf = (mimeType: string) =>
@@ -116,15 +119,16 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     const own = files.filter(({ state }) => state !== 'unfit');
     remembered.set(chat, own.length > 0 ? own : undefined);
   }
-  function change(id: string, changes: Partial<ChosenFile>) {
+  /** Progress alone is nothing to remember. */
+  function replace(id: string, step: (file: ChosenFile) => ChosenFile, isProgress = false) {
     for (const [chat, files] of store.get()) {
       if (!files.some(file => file.id === id)) continue;
-      const changed = files.map(file => (file.id === id ? { ...file, ...changes } : file));
-      // Progress alone is nothing to remember.
-      if (Object.keys(changes).every(key => key === 'sentBytes')) store.set(held => new Map(held).set(chat, changed));
+      const changed = files.map(file => (file.id === id ? step(file) : file));
+      if (isProgress) store.set(held => new Map(held).set(chat, changed));
       else put(chat, changed);
     }
   }
+  const change = (id: string, changes: Partial<ChosenFile>) => replace(id, file => ({ ...file, ...changes }));
   const find = (id: string) => [...store.get().values()].flat().find(file => file.id === id);
   const forget = (files: readonly ChosenFile[]) => {
     for (const { id } of files) {
@@ -147,11 +151,11 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     const chosen = find(id);
     const file = contents.get(id);
     if (!chosen || chosen.state === 'going') return;
-    if (!file) return change(id, { state: 'lost', trouble: { code: 'lost' } });
+    const { trouble: _, sentBytes: __, stored: ___, ...fresh } = chosen;
+    if (!file) return replace(id, () => ({ ...fresh, state: 'lost', trouble: { code: 'lost' } }));
     const uploadKey = uploadKeys.get(id) ?? id;
     uploadKeys.set(id, uploadKey);
-    const { trouble: _, sentBytes: __, stored: ___, ...fresh } = chosen;
-    change(id, { ...fresh, state: 'going', sentBytes: 0 });
+    replace(id, () => ({ ...fresh, state: 'going', sentBytes: 0 }));
     const by = identity;
     const { name: fileName, mimeType } = chosen;
     const asked = { uploadKey, conversationId, fileName, mimeType, stream: { size: file.size } };
@@ -173,8 +177,10 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     const { error } = ended;
     const told = typeof error === 'object' ? error : { code: 'attachment_upload_network', message: error ?? '' };
     const limit = typeof error === 'object' ? error.limit : undefined;
+    // Core may have much of a video already. Refused for the same reason once more, that is of no use.
+    const mayGoOn = chosen.isVideo && !IS_OVER.test(told.code) && told.code !== chosen.trouble?.code;
     // Core answers the same key with what it has made of it, also where that was a failure.
-    if (!GOES_ON.test(told.code)) uploadKeys.set(id, makeId());
+    if (!GOES_ON.test(told.code) && !mayGoOn) uploadKeys.set(id, makeId());
     const trouble = { code: told.code, message: told.message, ...(limit && { maximum: limit.maximum }) };
     change(id, { state: 'failed', trouble: isUnreadable ? { code: 'unreadable' } : trouble });
   }
@@ -221,11 +227,19 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     );
   }
 
+  /** Without the lost ones that are added again now: read it where it is needed, since others may come meanwhile. */
+  function standing(chat: string, isAgain: (lost: ChosenFile) => boolean): () => ChosenFile[] {
+    const lost = all(chat).filter(file => file.state === 'lost' && file.message === undefined && isAgain(file));
+    const gone = new Set(lost.map(({ id }) => id));
+    return () => all(chat).filter(({ id }) => !gone.has(id));
+  }
+
   /** One of which the run knows by itself, or one that can't go along. */
   function addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
     const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
     const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
-    if (!isTwice) put(chat, [...all(chat), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+    const before = standing(chat, lost => lost.mimeType === FOLDER_TYPE && lost.name === name);
+    if (!isTwice) put(chat, [...before(), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
   }
 
   return {
@@ -248,11 +262,17 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const by = identity;
       const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
       if (by !== identity) return;
+      const names = files.map(({ name }) => name);
+      const before = standing(chat, ({ name, folder }) => {
+        if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
+        const at = names.indexOf(name);
+        return at >= 0 && names.splice(at, 1).length > 0;
+      });
       let fitted: Fitted[] = [];
       const fit = async (some: readonly File[], beside: readonly Fitted[] = []) =>
         isRefusal(answer)
           ? []
-          : fitFiles([...all(chat).filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
+          : fitFiles([...before().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
       fitted = await fit(files);
       if (of) {
         const { folder, list } = of;
@@ -272,8 +292,8 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
       for (const { file, chosen } of added) contents.set(chosen.id, file);
       // What did not fit the last time has been read by now.
-      const before = all(chat).filter(file => !isFolded(file));
-      put(chat, [...before, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
+      const others = before().filter(file => !isFolded(file));
+      put(chat, [...others, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
       if (chat === NEW_CHAT) return;
       for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
     },
@@ -381,7 +401,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
 
     start(): () => void {
       return api.on('attachment:uploadProgress', ({ uploadKey, sentBytes }) => {
-        for (const [id, key] of uploadKeys) if (key === uploadKey) change(id, { sentBytes });
+        for (const [id, key] of uploadKeys) if (key === uploadKey) replace(id, file => ({ ...file, sentBytes }), true);
       });
     },
   };
