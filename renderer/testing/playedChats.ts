@@ -260,7 +260,7 @@ export function playedChats({
     }),
     'chat:cancel'(id) {
       stops.get(id ?? '')?.();
-      return { success: true, cancelled: 1, results: [] };
+      return { success: true, cancelled: 1, results: [{ runId: id ?? '' } as never] };
     },
     'run:listEvents': () => ({ success: true, events: [] }),
     'run:textSegmentsRead': runId => ({ success: true, payload: { ok: true, runId, segments: [], terminal: true } }),

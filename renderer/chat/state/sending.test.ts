@@ -115,6 +115,15 @@ test('a run that the main process has let go of is stopped all the same', async 
     fake.asked.filter(([name]) => name === 'run:cancel').map(([, runId]) => runId),
     ['r', 'r'],
   );
+  fake.answers['run:cancel'] = () => ({ success: false, error: 'It has ended' });
+  fake.answers['conversation:loadMessages'] = () => {
+    const ended = { runId: 'r', pending: false, events: [] } as never;
+    fake.emit('runtime:run', { sessionId: 'c', runId: 'r', messageId: 'a', requestId: 'q', run: ended });
+    return [];
+  };
+  chats.change('c', () => ({ problem: null }));
+  await sending.stop('c');
+  assert.deepEqual([chats.of('c').problem, chats.of('c').isStopping], [null, false], 'nothing was left to stop');
 });
 
 test('a refused first message leaves no conversation behind, and can be sent again from the new chat', async () => {

@@ -168,9 +168,13 @@ export function createSending(options: SendingOptions) {
       const running = answer.success && answer.results.length === 0 ? runningIn(chats.of(conversationId)) : null;
       // The main process follows it no more: it is stopped by its own name.
       const stopped = running ? await ask(api.run.cancel(running.runId, 'user_stop')) : answer;
-      if (running) void chats.load(conversationId);
+      if (running && stopped.success) void chats.load(conversationId);
+      else if (running) await chats.load(conversationId);
       if (!stopped.success) {
-        chats.change(conversationId, () => ({ isStopping: false, problem: { errorCode: 'not_stopped' } }));
+        // It may have ended by itself in the meantime: then nothing is left to stop.
+        const isOver = running !== null && runningIn(chats.of(conversationId)) === null;
+        const problem = isOver ? null : { errorCode: 'not_stopped' };
+        chats.change(conversationId, () => ({ isStopping: false, ...(problem && { problem }) }));
       } else if (composerState(chats.of(conversationId)) === 'ready') {
         chats.change(conversationId, () => ({ isStopping: false }));
       }

@@ -15,7 +15,7 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
   answers: language => ({
     'conversation:list': () => madeUpList(language),
     'localRunner:listApprovals': () => [{ ...base, ...request }],
-    'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
+    'localRunner:listAgentRuns': () => ({ ok: true, value: [{ runId: 'run_1', conversationId: 'c0' } as never] }),
     'localRunner:listBindings': () => [{ rootId, displayPath: '~/Sites/sailing-club' } as never],
     'localRunner:reviewApproval': () => ({ ok: true, value: { review: review as never, supported: review !== null } }),
     'localRunner:decideApproval': () => ({ ok: false, code: 'approval_native_dialog_cancelled' }),
