@@ -53,5 +53,5 @@ export function quoteInChat({ text, title, url }: { text: string; title: string;
 
 onBrowserEvent((event: Exclude<InAppBrowserEvent, { kind: 'snapshot' | 'focus_address' }>) => {
   if (event.kind === 'quote_to_chat') quoteInChat(event);
-  else if (viewOf(PREVIEW)) openView(PREVIEW, { url: event.url });
+  else if (viewOf(PREVIEW)) openView(PREVIEW, { link: event.url });
 });
