@@ -1,4 +1,4 @@
-import { type FocusEvent, type FormEvent, useEffect, useRef, useState } from 'react';
+import { type FocusEvent, type FormEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import {
   displayAddress,
   type InAppBrowserSecurity,
@@ -109,6 +109,12 @@ function AddressField({ tab }: { tab: InAppBrowserTabState | null }) {
     if (isBlank) focus();
     return onAddressAsked(focus);
   }, [isBlank]);
+
+  // What is typed next takes the place of the address, also when the page has just changed that by itself.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new address alone undoes the selection.
+  useLayoutEffect(() => {
+    if (typed === null && document.activeElement === field.current) field.current?.select();
+  }, [url]);
 
   async function go(event: FormEvent) {
     event.preventDefault();
