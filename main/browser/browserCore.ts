@@ -20,7 +20,7 @@ import {
   type InAppBrowserSnapshot,
   type InAppBrowserTabInput,
 } from '../../window-contract/browser/inAppBrowserContracts.ts';
-import { type BrowserView, hostOf, type InAppBrowserTabRecord, tabState } from './browserTab.ts';
+import { type BrowserView, type InAppBrowserTabRecord, shownHost, tabState } from './browserTab.ts';
 
 export interface ClosedTab {
   url: string;
@@ -140,8 +140,7 @@ export function createBrowserCore({ settings, emit, clock = systemClock, log }: 
     evaluate,
     addNotice,
     /** What a page wants to open waits for the person. */
-    holdPopup(tab: InAppBrowserTabRecord, url: string) {
-      const from = hostOf(tab.url) ?? '';
+    holdPopup(tab: InAppBrowserTabRecord, url: string, from = shownHost(tab)) {
       tab.heldPopups.set(addNotice(tab, { kind: 'popup_blocked', url: url.slice(0, MAX_HELD_URL), from }), url);
     },
     /** Names the local network where a tab first meets it. */

@@ -152,8 +152,12 @@ test('what is said of a page goes with it, and what it wants bears its name', as
   const { tabId, page } = openPage(A);
   page.emit('page-title-updated', {}, 'A', true);
   page.refuses('will-navigate', 'tel:1');
+  // The person is already on the way elsewhere.
+  ask('inAppBrowser:navigate', tabId, B);
   page.openWindow({ url: B, disposition: 'foreground-tab' });
   page.emit('will-prevent-unload', { preventDefault() {} });
+  const asked = tab(tabId).notices.at(-1);
+  assert.equal(asked?.kind === 'dialog_ignored' && asked.host, 'a.org');
   page.commit(B);
   assert.deepEqual([kinds(tab(tabId)), tab(tabId).title], [['popup_blocked', 'dialog_ignored'], '']);
   page.commit(`${B}next`);

@@ -79,6 +79,9 @@ export function newTab(
 
 export const isWebAddress = (url: string) => /^https?:/i.test(url);
 export const hostOf = (url: string): string | null => (URL.canParse(url) ? new URL(url).hostname || null : null);
+/** Whose page is shown, whatever the tab is on its way to. */
+export const shownHost = ({ committed, url }: Pick<InAppBrowserTabRecord, 'committed' | 'url'>) =>
+  hostOf(committed?.url ?? url) ?? '';
 
 /** Null while the tab has no page, or one that is gone. */
 export function pageOf({ view }: Pick<InAppBrowserTabRecord, 'view'>): BrowserPage | null {

@@ -63,7 +63,7 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
   const tabs = createTabs(core, pages);
   const popups = createPopups({
     ...{ core, tabs },
-    passDownloadOnce: (pageId, address) => partitions.current().passDownloadOnce(pageId, address),
+    passDownloadOnce: (...download) => partitions.current().passDownloadOnce(...download),
   });
   /** By the buttons, the address field or a shortcut. */
   const personNavigations = createListeners<[tabId: string]>();

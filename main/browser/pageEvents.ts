@@ -13,6 +13,7 @@ import {
   type InAppBrowserTabRecord,
   isLanUrl,
   isWebAddress,
+  shownHost,
   tierOf,
   UNRESPONSIVE,
 } from './browserTab.ts';
@@ -68,7 +69,7 @@ export function createPageEvents(options: PageEventsOptions) {
     }
     if (judged.verdict === 'local_preview') {
       // Each address opens a view of its own, so a page gets one by itself, and another after each input.
-      if (tab.hasUsedPreview) core.holdPopup(tab, address);
+      if (tab.hasUsedPreview) core.holdPopup(tab, address, tab.isHostLoading ? (hostOf(tab.url) ?? '') : undefined);
       else {
         core.addNotice(tab, { kind: 'opened_in_preview', url: address });
         emit({ kind: 'open_in_preview', url: address });
@@ -103,7 +104,7 @@ export function createPageEvents(options: PageEventsOptions) {
     emit({
       kind: 'quote_to_chat',
       text: text.slice(0, IN_APP_BROWSER_QUOTE_CHARS),
-      url: tab.url.slice(0, MAX_NOTED_URL),
+      url: (tab.committed?.url ?? tab.url).slice(0, MAX_NOTED_URL),
       title: tab.title.slice(0, MAX_TITLE),
       groupId: tab.groupId,
     });
@@ -132,8 +133,7 @@ export function createPageEvents(options: PageEventsOptions) {
     });
     page.on('will-prevent-unload', event => {
       event.preventDefault();
-      const host = hostOf(tab.url) ?? '';
-      live(() => void core.addNotice(tab, { kind: 'dialog_ignored', dialog: 'beforeunload', host }))();
+      live(() => void core.addNotice(tab, { kind: 'dialog_ignored', dialog: 'beforeunload', host: shownHost(tab) }))();
     });
     page.on('enter-html-full-screen', () => void page.executeJavaScript(LEAVE_FULL_SCREEN).catch(() => {}));
     page.on('devtools-opened', () => options.isPackaged && page.closeDevTools());

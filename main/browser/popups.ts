@@ -1,7 +1,8 @@
 /** What pages want beyond themselves: further windows and files. Both wait for the person. */
-import type { PageDownload } from '../shared/platform/partition.ts';
+import type { InAppBrowserNotice } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import type { PageDownload, Partition } from '../shared/platform/partition.ts';
 import type { BrowserCore } from './browserCore.ts';
-import { hostOf, type InAppBrowserTabRecord, pageOf } from './browserTab.ts';
+import { hostOf, type InAppBrowserTabRecord, pageOf, shownHost } from './browserTab.ts';
 import type { OpenTab, Tabs } from './tabs.ts';
 
 /** As long as the engine takes an input for the reason of what a page does. */
@@ -14,7 +15,7 @@ export interface PopupsOptions {
   core: BrowserCore;
   tabs: Tabs;
   /** Lets the page's next download from there through. Answers what takes that back. */
-  passDownloadOnce(pageId: number, address: string): () => void;
+  passDownloadOnce: Partition['passDownloadOnce'];
 }
 
 export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
@@ -54,7 +55,7 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
         url: address.slice(0, MAX_DOWNLOAD_URL),
         filename: name.slice(0, MAX_FILE_NAME),
         totalBytes: bytes > 0 && Number.isFinite(bytes) ? bytes : null,
-        from: hostOf(tab.url) ?? '',
+        from: hostOf(address) ?? shownHost(tab),
       });
       core.pageChanged();
       return false;
@@ -70,17 +71,25 @@ export function createPopups({ core, tabs, passDownloadOnce }: PopupsOptions) {
       if (action === 'allow' && notice.kind === 'popup_blocked') {
         openFrom(tab, held ?? notice.url, { openedBy: 'user', groupId: null });
       }
-      if (action === 'download' && notice.kind === 'download_blocked') download(tab, notice.url);
+      if (action === 'download' && notice.kind === 'download_blocked') download(tab, notice);
       changed();
       return true;
     },
   };
 
-  function download(tab: InAppBrowserTabRecord, url: string) {
+  function download(
+    tab: InAppBrowserTabRecord,
+    { id: _id, ...held }: Extract<InAppBrowserNotice, { kind: 'download_blocked' }>,
+  ) {
     const page = pageOf(tab);
     if (!page) return;
+    const { url } = held;
     tab.allowedDownloads.get(url)?.();
-    const takeBack = passDownloadOnce(page.id, url);
+    const takeBack = passDownloadOnce(page.id, url, () => {
+      if (!state.tabs.includes(tab)) return;
+      core.addNotice(tab, { ...held, hasFailed: true });
+      changed();
+    });
     tab.allowedDownloads.set(url, takeBack);
     try {
       page.downloadURL(url);

@@ -33,8 +33,8 @@ export function createShortcuts({ core, tabs, platform, focusWindowPage }: Short
     };
     switch (shortcut.action) {
       case 'new_tab':
-        tabs.openTab({});
-        focusAddress();
+        // Without room for it, what is typed would take the place of the page that is there.
+        if (tabs.openTab({}).ok) focusAddress();
         return true;
       case 'close_tab':
         return current !== null && tabs.closeTab(current);

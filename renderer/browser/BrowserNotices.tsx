@@ -7,10 +7,11 @@ import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { AlertIcon, CloseIcon, InfoIcon } from '../design/icons.tsx';
 import { viewOf } from '../page/offered.ts';
+import { useReady } from '../page/useReady.ts';
 import { api, ask } from '../state/bridge.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import { PREVIEW } from './browserStore.ts';
-import { browserWords } from './browserWords.ts';
+import { browserWords, refusalWords } from './browserWords.ts';
 
 type T = Spoken<typeof browserWords>;
 
@@ -50,21 +51,37 @@ function wordsOf(notice: InAppBrowserNotice, host: string | null, t: T): string 
     case 'popup_blocked':
       return t.popupBlocked(from, short(notice.url));
     case 'download_blocked':
+      if (notice.hasFailed) return t.downloadFailed(notice.filename || t.aFile);
       return t.downloadHeld(from, notice.filename || t.aFile, sizeOf(notice.totalBytes));
   }
+}
+
+/** Why the tab did not go to an address; undefined where only the code says it. */
+function useReason({ openedBy, controlled }: InAppBrowserTabState) {
+  const reasons: Partial<Record<string, string>> = useWords(refusalWords);
+  const isAssistants = openedBy === 'vesk' || controlled !== null;
+  return (code: string | null) =>
+    isAssistants && /^browser_url_(?:host|port)_forbidden$/.test(code ?? '')
+      ? reasons['assistant']
+      : reasons[code ?? ''];
 }
 
 export function BrowserNotices({ tab }: { tab: InAppBrowserTabState }) {
   const t = useWords(browserWords);
   const notice = tab.notices.at(-1);
   const broken = { crashed: t.crashed, unresponsive: t.hangs }[tab.errorCode ?? ''];
-  const isRefused = tab.security === 'blocked' && notice?.kind !== 'navigation_blocked';
+  // Else the notice says it.
+  const isRefused =
+    tab.security === 'blocked' && notice?.kind !== 'navigation_blocked' && notice?.kind !== 'opened_in_preview';
+  const reason = useReason(tab)(tab.blockedCode);
   return (
     <>
       {(broken || isRefused) && (
         <div className="BrowserNotice" data-kind="bad" role="status">
           <AlertIcon />
-          <p>{broken ?? t.blocked}</p>
+          <p>
+            {broken ?? reason ?? t.blocked} {!broken && !reason && <small>{tab.blockedCode}</small>}
+          </p>
           {broken && <Reload tabId={tab.tabId} />}
         </div>
       )}
@@ -91,6 +108,15 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
     const meant = action === 'dismiss' && notice.kind === 'popup_blocked' ? all : [notice];
     for (const { id } of meant) void ask(api.inAppBrowser.resolveNotice(tab.tabId, id, action));
   };
+  // A page can bring another question under the pointer, or its own first one.
+  const isReady = useReady([notice.kind, 'url' in notice && notice.url].join(' '));
+  const decide = (action: 'allow' | 'download') => ({
+    size: 'small' as const,
+    'aria-disabled': !isReady || undefined,
+    onClick: isReady ? resolve(action) : undefined,
+  });
+  const code = 'code' in notice ? notice.code : null;
+  const reason = useReason(tab)(code);
   const waits = notice.kind === 'popup_blocked' || notice.kind === 'download_blocked';
   const isBad = notice.kind === 'load_failed' || notice.kind === 'certificate_error';
   const Icon = waits || isBad ? AlertIcon : InfoIcon;
@@ -98,18 +124,12 @@ function Newest({ notice, tab }: { notice: InAppBrowserNotice; tab: InAppBrowser
     <div className="BrowserNotice" data-kind={waits ? 'turn' : isBad ? 'bad' : undefined} role="status">
       <Icon />
       <p>
-        {wordsOf(notice, tab.host, t)} {'code' in notice && <small>{notice.code}</small>}{' '}
+        {wordsOf(notice, tab.host, t)} {reason ?? (code && <small>{code}</small>)}{' '}
         {tab.notices.length > 1 && <small>{t.further(tab.notices.length - 1)}</small>}
       </p>
-      {notice.kind === 'popup_blocked' && (
-        <Button size="small" onClick={resolve('allow')}>
-          {t.allowOnce}
-        </Button>
-      )}
+      {notice.kind === 'popup_blocked' && <Button {...decide('allow')}>{t.allowOnce}</Button>}
       {notice.kind === 'download_blocked' && (
-        <Button size="small" onClick={resolve('download')}>
-          {t.download}
-        </Button>
+        <Button {...decide('download')}>{notice.hasFailed ? t.tryAgain : t.download}</Button>
       )}
       {notice.kind === 'load_failed' && <Reload tabId={tab.tabId} />}
       <IconButton isByView size="small" icon={CloseIcon} label={t.dismiss} onClick={resolve('dismiss')} />

@@ -1,6 +1,7 @@
 import { type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import {
   IN_APP_BROWSER_GROUP_COLORS,
+  IN_APP_BROWSER_LIMITS,
   type InAppBrowserFavicon,
   type InAppBrowserGroupOperation,
   type InAppBrowserGroupState,
@@ -35,6 +36,7 @@ export function TabStrip() {
     event.preventDefault();
     all[(at + step + all.length) % all.length]?.focus();
   }
+  const isFull = tabs.length >= IN_APP_BROWSER_LIMITS.tabs;
   const isFirstOf = (at: number) => tabs[at]!.groupId !== null && tabs[at]!.groupId !== tabs[at - 1]?.groupId;
   return (
     <div className="TabStrip">
@@ -52,8 +54,9 @@ export function TabStrip() {
       <IconButton
         isByView
         icon={PlusIcon}
-        label={t.newTab}
+        label={isFull ? t.noRoom : t.newTab}
         shortcut="CmdOrCtrl+T"
+        disabled={isFull}
         onClick={() => void ask(inAppBrowser.openTab())}
       />
     </div>

@@ -1,6 +1,7 @@
 export const browserWords = {
   browser: { zh: '浏览器', en: 'Browser' },
   newTab: { zh: '新标签页', en: 'New tab' },
+  noRoom: { zh: '标签页已满，请先关闭一些。', en: 'No more tabs fit. Close some first.' },
   tabs: { zh: '浏览器标签页', en: 'Browser tabs' },
   closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
   back: { zh: '后退', en: 'Back' },
@@ -49,8 +50,8 @@ export const browserWords = {
     en: (place: string) => `${place} is on this computer. The browser doesn’t open such addresses.`,
   },
   navigationBlocked: {
-    zh: (place: string) => `没有打开 ${place}：这个地址不允许访问。`,
-    en: (place: string) => `${place} was not opened: this address isn’t allowed.`,
+    zh: (place: string) => `没有打开 ${place}。`,
+    en: (place: string) => `${place} was not opened.`,
   },
   lanAddress: {
     zh: (host: string) => `${host} 在你的本地网络中。`,
@@ -77,9 +78,15 @@ export const browserWords = {
   },
   downloadHeld: {
     zh: (from: string, name: string, size: string) =>
-      `${from ? `${from} ` : '页面'}想下载 ${name}${size && `（${size}）`}`,
+      from ? `要从 ${from} 下载 ${name}${size && `（${size}）`}吗？` : `页面想下载 ${name}${size && `（${size}）`}`,
     en: (from: string, name: string, size: string) =>
-      `${from || 'The page'} wants to download ${name}${size && ` (${size})`}`,
+      from
+        ? `Download ${name}${size && ` (${size})`} from ${from}?`
+        : `The page wants to download ${name}${size && ` (${size})`}`,
+  },
+  downloadFailed: {
+    zh: (name: string) => `${name} 没有下载完成。`,
+    en: (name: string) => `${name} was not downloaded.`,
   },
   aFile: { zh: '一个文件', en: 'a file' },
 
@@ -109,6 +116,26 @@ export const browserWords = {
   searching: { zh: '搜索', en: 'Search' },
   engine: { zh: '搜索引擎', en: 'Search engine' },
   engineAbout: { zh: '在地址栏输入的内容不是地址时使用。', en: 'Used when what you type isn’t an address.' },
+} as const;
+
+/** Why an address was not opened, by code. */
+export const refusalWords = {
+  browser_tab_limit: browserWords.noRoom,
+  browser_url_scheme_forbidden: {
+    zh: '这里只能打开 http 和 https 地址。',
+    en: 'Only http and https addresses open here.',
+  },
+  browser_url_credentials_forbidden: {
+    zh: '地址中不能包含用户名或密码。',
+    en: 'An address can’t hold a user name or password.',
+  },
+  browser_url_denied: { zh: '服务方不允许访问这个网站。', en: 'The service doesn’t allow this site.' },
+  browser_url_not_allowlisted: { zh: '服务方不允许访问这个网站。', en: 'The service doesn’t allow this site.' },
+  /** In a tab that is held to what the assistant may open. */
+  assistant: {
+    zh: 'Vesk 打开或使用的标签页只能访问公开网站。请自己新建一个标签页来打开。',
+    en: 'Tabs that VeskBrell opened or uses only go to public sites. Use a new tab of your own.',
+  },
 } as const;
 
 export const colorWords = {

@@ -1,7 +1,11 @@
-import type { InAppBrowserTabState } from '../../window-contract/browser/inAppBrowserContracts.ts';
+import {
+  IN_APP_BROWSER_LIMITS,
+  type InAppBrowserTabState,
+} from '../../window-contract/browser/inAppBrowserContracts.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
+import { browser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 import { giveToChat } from './givenPages.ts';
 
@@ -13,11 +17,12 @@ export function useBrowserMenu(tab: InAppBrowserTabState | null) {
   return async () => {
     const isWeb = tab !== null && /^https?:/i.test(tab.url) && !tab.discarded;
     const groupId = tab?.groupId ?? null;
+    const hasRoom = browser.get().tabs.length < IN_APP_BROWSER_LIMITS.tabs;
     const items = [
       { id: 'give', label: t.give, enabled: isWeb },
       ...(groupId ? [{ id: 'giveGroup', label: t.giveGroup }] : []),
-      { id: 'new', label: t.newTab, separatorBefore: true },
-      { id: 'reopen', label: t.reopen },
+      { id: 'new', label: t.newTab, enabled: hasRoom, separatorBefore: true },
+      { id: 'reopen', label: t.reopen, enabled: hasRoom },
       ...(groupId
         ? [
             { id: 'out', label: t.groupOut, separatorBefore: true },

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import type { Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -7,9 +7,7 @@ import { useText, useWords } from '../words/useWords.ts';
 import './AskChoices.css';
 import { asks } from './asks.ts';
 import type { Ask, AskChoice } from './slots.ts';
-
-/** A click that was meant for what stood here before decides nothing. */
-const READY_AFTER_MS = 500;
+import { useReady } from './useReady.ts';
 
 export interface AskChoicesProps {
   ask: Ask;
@@ -23,16 +21,10 @@ export interface AskChoicesProps {
 export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
   const t = useWords(frameWords);
   const say = useText();
-  const moves = useStore(asks, held => held.moves);
-  const [readyFor, setReadyFor] = useState<number | null>(null);
-  const isReady = readyFor === moves;
+  const isReady = useReady(useStore(asks, held => held.moves));
   const [chosen, setChosen] = useState<AskChoice | null>(null);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
   const place = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const timer = setTimeout(() => setReadyFor(moves), READY_AFTER_MS);
-    return () => clearTimeout(timer);
-  }, [moves]);
 
   async function choose(choice: AskChoice) {
     if (chosen || !isReady) return;

@@ -74,9 +74,17 @@ export type InAppBrowserNoticeContent =
   | { kind: 'load_failed'; code: string }
   | { kind: 'certificate_error'; host: string }
   | { kind: 'auth_refused'; host: string }
-  // Both wait for the person, who may see another page by then: `from` is the site that wants it.
+  // Both wait for the person, who may see another page by then: `from` is the site that wants it, or has the file.
   | { kind: 'popup_blocked'; url: string; from: string }
-  | { kind: 'download_blocked'; url: string; filename: string; totalBytes: number | null; from: string };
+  | {
+      kind: 'download_blocked';
+      url: string;
+      filename: string;
+      totalBytes: number | null;
+      from: string;
+      /** The person had allowed it, and it did not come whole. */
+      hasFailed?: true;
+    };
 export type InAppBrowserNotice = { id: string } & InAppBrowserNoticeContent;
 
 /** The rows of the icon from above, four bytes a pixel: red, green, blue, alpha; in base64. */

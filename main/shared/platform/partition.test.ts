@@ -129,10 +129,15 @@ test('the main window gets its policy and only the permissions of its own page',
     'info: Permission request clipboard-sanitized-write from unknown => allow',
   ]);
 
-  const isKept = (address: string, pageId = 1) => {
+  const isKept = (address: string, pageId = 1, state = 'completed') => {
     let kept = true;
-    const item = { getURL: () => address, getFilename: () => 'a.csv', getTotalBytes: () => 0 };
+    const item = Object.assign(new EventEmitter(), {
+      getURL: () => address,
+      getFilename: () => 'a.csv',
+      getTotalBytes: () => 0,
+    });
     emitter.emit('will-download', { preventDefault: () => (kept = false) }, item, { id: pageId });
+    item.emit('done', {}, state);
     return kept;
   };
   const downloads = ['blob:app://renderer/1', 'blob:null/1', 'blob:https://evil.test/1', 'app://renderer/index.html'];
@@ -153,4 +158,10 @@ test('the main window gets its policy and only the permissions of its own page',
     [false, true, false],
     'only the page that was meant, and only once',
   );
+  const failed: string[] = [];
+  for (const state of ['cancelled', 'interrupted']) {
+    partition.passDownloadOnce(7, file, () => failed.push(state));
+    isKept(file, 7, state);
+  }
+  assert.deepEqual(failed, ['interrupted']);
 });

@@ -71,8 +71,11 @@ export interface Partition {
   decidePermissions(rules: PermissionRules): void;
   /** Until this is called, every download goes on. Where to save it the system asks the person. */
   decideDownloads(isWanted: (download: PageDownload) => boolean): void;
-  /** The page's next download from this address goes on, whatever is decided. Answers what takes that back. */
-  passDownloadOnce(pageId: number, address: string): () => void;
+  /**
+   * The page's next download from this address goes on, whatever is decided. Answers what takes that back. `onFailed` is
+   * for a file that did not come whole, not for one that the person cancelled.
+   */
+  passDownloadOnce(pageId: number, address: string, onFailed?: () => void): () => void;
   defaultUserAgent(): string;
   present(identity: BrowserIdentity): void;
   /** Rules of the engine's own, such as `socks5://127.0.0.1:9`. */
@@ -116,7 +119,7 @@ function createPartition(session: OwnedSession): Partition {
   const sentChanges = new Set<RequestHeaderChange>();
   const listeners = new Set<OutcomeListener>();
   const handlers = new Map<string, SchemeHandler>();
-  const passes = new Set<{ pageId: number; address: string }>();
+  const passes = new Set<{ pageId: number; address: string; onFailed?: (() => void) | undefined }>();
   let isWanted: ((download: PageDownload) => boolean) | null = null;
 
   /** Listeners cost time with each request: they exist only while somebody needs them. */
@@ -169,8 +172,10 @@ function createPartition(session: OwnedSession): Partition {
     const address = item.getURL();
     const pageId = page?.id ?? null;
     const pass = [...passes].find(one => one.pageId === pageId && one.address === address);
-    if (pass) passes.delete(pass);
-    else if (isWanted?.({ address, name: item.getFilename(), bytes: item.getTotalBytes(), pageId }) === false) {
+    if (pass) {
+      passes.delete(pass);
+      item.once('done', (_event, state) => void (state === 'interrupted' && pass.onFailed?.()));
+    } else if (isWanted?.({ address, name: item.getFilename(), bytes: item.getTotalBytes(), pageId }) === false) {
       event.preventDefault();
     }
   });
@@ -214,8 +219,8 @@ function createPartition(session: OwnedSession): Partition {
     decideDownloads(decide) {
       isWanted = decide;
     },
-    passDownloadOnce(pageId, address) {
-      const pass = { pageId, address };
+    passDownloadOnce(pageId, address, onFailed) {
+      const pass = { pageId, address, onFailed };
       passes.add(pass);
       return () => void passes.delete(pass);
     },

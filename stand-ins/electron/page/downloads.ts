@@ -3,7 +3,7 @@ import { basename } from 'node:path';
 import type { Session } from '../chromium/connection.ts';
 import { platformEvent } from '../session/emitter.ts';
 import { toApplicationAddress } from '../session/schemes.ts';
-import type { DownloadItem } from '../session/session.ts';
+import { DownloadItem } from '../session/session.ts';
 import { dialog } from '../surfaces/dialog.ts';
 import type { WebContents } from '../webContents.ts';
 import { frameOwners } from './pages.ts';
@@ -32,37 +32,44 @@ export function answerDownloads(browser: Session) {
     const download = begun.get(guid);
     if (!download || !begun.delete(guid)) return;
     const { contents, url, name } = download;
-    if (isWanted(contents, url, name, totalBytes)) {
-      save(name, () => (url.startsWith(BLOB) ? ownBytes(contents, url) : bytesAt(contents, url)));
-    }
+    save(wanted(contents, url, name, totalBytes), () =>
+      url.startsWith(BLOB) ? ownBytes(contents, url) : bytesAt(contents, url),
+    );
   });
 }
 
 /** As the application itself asks for it, with the cookies of the page. */
 export async function download(contents: WebContents, url: string) {
-  const bytes = await bytesAt(contents, url).catch(() => null);
-  if (!bytes) return;
+  const loaded = bytesAt(contents, url);
+  const bytes = await loaded.catch(() => null);
   const name = basename(new URL(url).pathname) || 'download';
-  if (isWanted(contents, url, name, bytes.length)) save(name, async () => bytes);
+  save(wanted(contents, url, name, bytes?.length ?? 0), () => loaded);
 }
 
-function isWanted(contents: WebContents, url: string, name: string, size: number): boolean {
+/** Null when the application objects. */
+function wanted(contents: WebContents, url: string, name: string, size: number): DownloadItem | null {
   const address = url.startsWith(BLOB)
     ? BLOB + toApplicationAddress(url.slice(BLOB.length))
     : toApplicationAddress(url);
-  const item: DownloadItem = { getURL: () => address, getFilename: () => name, getTotalBytes: () => size };
+  const item = new DownloadItem(address, name, size);
   const event = platformEvent();
   contents.session.emit('will-download', event, item, contents);
-  return !event.defaultPrevented;
+  return event.defaultPrevented ? null : item;
 }
 
-function save(name: string, load: () => Promise<Buffer>) {
-  // Before the question: a page gives up its bytes after a while.
-  const saved = load().then(async bytes => {
-    const { filePath } = await dialog.showSaveDialog({ defaultPath: name });
+async function save(item: DownloadItem | null, load: () => Promise<Buffer>) {
+  if (!item) return;
+  const done = (state: 'completed' | 'cancelled' | 'interrupted') => item.emit('done', platformEvent(), state);
+  try {
+    // Before the question: a page gives up its bytes after a while.
+    const bytes = await load();
+    const { filePath } = await dialog.showSaveDialog({ defaultPath: item.getFilename() });
     if (filePath) await writeFile(filePath, bytes);
-  });
-  saved.catch(error => process.emitWarning(`A download was not saved: ${error}`));
+    done(filePath ? 'completed' : 'cancelled');
+  } catch (error) {
+    process.emitWarning(`A download was not saved: ${error}`);
+    done('interrupted');
+  }
 }
 
 async function bytesAt(contents: WebContents, url: string): Promise<Buffer> {

@@ -22,10 +22,20 @@ export type PermissionCheckHandler = (
   requestingOrigin: string,
   details: Electron.PermissionCheckHandlerHandlerDetails,
 ) => boolean;
-export interface DownloadItem {
-  getURL(): string;
-  getFilename(): string;
-  getTotalBytes(): number;
+/** What a page wants to save. */
+export class DownloadItem extends Emitter<{
+  done: [event: PlatformEvent, state: 'completed' | 'cancelled' | 'interrupted'];
+}> {
+  readonly getURL: () => string;
+  readonly getFilename: () => string;
+  readonly getTotalBytes: () => number;
+
+  constructor(url: string, name: string, size: number) {
+    super();
+    this.getURL = () => url;
+    this.getFilename = () => name;
+    this.getTotalBytes = () => size;
+  }
 }
 
 export interface SessionEvents {
