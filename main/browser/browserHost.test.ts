@@ -229,6 +229,13 @@ test('tabs belong to their account, and come back to it alone', async () => {
   );
 });
 
+test('browser data counts as cleared only when all of it went', async () => {
+  const { ask, desk, wiped } = openTestBrowser();
+  assert.equal(await ask('inAppBrowser:clearData'), true);
+  desk.isStuck = true;
+  assert.deepEqual([await ask('inAppBrowser:clearData'), wiped.length], [false, 4]);
+});
+
 test('clearing all data leaves nothing that could be written back', async () => {
   const { openPage, host, store, clock, tabs, desk } = openTestBrowser();
   openPage(A);

@@ -36,10 +36,12 @@ export interface BrowserSettingsOptions {
 
 export function createBrowserSettings({ core, pages, tabs, account, partitions, store }: BrowserSettingsOptions) {
   const { state } = core;
-  const wipeAll = async () => {
+  async function wipeAll(): Promise<boolean> {
     await pages.closed();
-    for (const partition of partitions.of(state.account ?? null)) await partition.wipe();
-  };
+    let isWiped = true;
+    for (const partition of partitions.of(state.account ?? null)) isWiped = (await partition.wipe()) && isWiped;
+    return isWiped;
+  }
 
   return {
     settings: () => ({ ...state.settings }),
@@ -64,13 +66,14 @@ export function createBrowserSettings({ core, pages, tabs, account, partitions, 
       return { ...next };
     },
 
-    /** Open pages and the list of tabs stay. */
-    async clearData(): Promise<true> {
-      await wipeAll();
+    /** Open pages and the list of tabs stay. False when sites kept something. */
+    async clearData(): Promise<boolean> {
+      const isWiped = await wipeAll();
       state.closed = [];
-      core.log.info('In-app browser data cleared.');
+      if (isWiped) core.log.info('In-app browser data cleared.');
+      else core.log.warn('Some of the in-app browser data could not be cleared.');
       core.changed();
-      return true;
+      return isWiped;
     },
 
     /** Nothing stays, the tabs neither. What is stored under the account's keys goes with the store. */

@@ -33,7 +33,7 @@ export const IDLE_PREVIEW: DesktopPreviewState = Object.freeze({
 
 export interface PreviewPartition {
   ready(): Promise<void>;
-  wipe(closed?: Promise<unknown>): Promise<void>;
+  wipe(closed?: Promise<unknown>): Promise<unknown>;
   /** Throws when the partition cannot serve a scheme. */
   serve(scheme: string, handler: (request: Request) => Response): unknown;
   openView(preferences: { preload?: string }, rules: PageRules): { view: WebContentsView; page: WatchedPage };

@@ -7,6 +7,7 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import './BrowserBody.css';
 import { BrowserNotices } from './BrowserNotices.tsx';
+import { keyboardScope } from './BrowserTools.tsx';
 import { activeTab, BROWSER, browser, readBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
 
@@ -22,7 +23,7 @@ export function BrowserBody() {
   const tab = useStore(browser, activeTab);
   useEffect(() => void readBrowser(), []);
   return (
-    <div className="BrowserBody">
+    <div className="BrowserBody" {...keyboardScope}>
       {tab && <BrowserNotices tab={tab} />}
       {tab?.url ? (
         <div className="BrowserBody-page">

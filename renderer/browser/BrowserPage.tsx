@@ -58,6 +58,7 @@ export function BrowserPage() {
               </Button>
             </CardRow>
             {clearing.answer && !clearing.refusal && <Notice kind="good">{t.cleared}</Notice>}
+            {clearing.answer === false && <Notice kind="warning">{t.notDone}</Notice>}
             <Refused refusal={clearing.refusal}>{t.notDone}</Refused>
           </Card>
           <Card title={t.searching}>

@@ -81,6 +81,8 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
     account: 'mia' as string | null,
     choice: null as string | null,
     policy: null as UrlPolicyAnswer | null,
+    /** Nothing that sites stored can be deleted. */
+    isStuck: false,
   };
   const host = openBrowserHost<Partition & { name: string }>({
     ...{ clock, log, platform: 'linux', isPackaged: true, prefersChinese: () => false },
@@ -98,7 +100,7 @@ export function openTestBrowser(stored: Record<string, unknown> = {}) {
         decideDownloads: (decide: typeof partition.download) => void (partition.download = decide),
         passDownloadOnce: () => () => {},
         defaultUserAgent: () => '',
-        wipe: async () => void wiped.push(name),
+        wipe: async () => wiped.push(name) > 0 && !desk.isStuck,
       } as never;
     },
     identityOf: () => null,

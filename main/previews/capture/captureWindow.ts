@@ -27,7 +27,7 @@ const MAX_FAILED = 20;
 
 export interface CapturePartition {
   ready(): Promise<void>;
-  wipe(closed?: Promise<unknown>): Promise<void>;
+  wipe(closed?: Promise<unknown>): Promise<unknown>;
   watchOutcomes(listener: OutcomeListener): () => void;
 }
 export interface CaptureWindowOptions {

@@ -17,7 +17,7 @@ const SIZE = { width: 1280, height: 800 };
 
 export interface FileOpenCheckRunnerOptions {
   openPartition(row: UntrustedPartition): {
-    wipe(closed?: Promise<unknown>): Promise<void>;
+    wipe(closed?: Promise<unknown>): Promise<unknown>;
     ready(): Promise<void>;
     watchOutcomes(listener: OutcomeListener): () => void;
   };

@@ -28,7 +28,7 @@ export interface RunnerPreviewViewOptions {
 export interface PreviewPartition {
   /** Before the next page opens there: waits for a wipe that still runs. */
   ready(): Promise<void>;
-  wipe(closed?: Promise<unknown>): Promise<void>;
+  wipe(closed?: Promise<unknown>): Promise<unknown>;
   openView(rules: PageRules): { view: WebContentsView; page: WatchedPage };
 }
 
@@ -91,12 +91,12 @@ export function createRunnerPreviewView({ openPartition, offer, emit, log }: Run
   }
 
   /** Also between two previews: the token of one must not go to the next, which may run anybody's code. */
-  function letGo(): Promise<void> {
+  async function letGo(): Promise<void> {
     const { page, leaveWindow } = shown ?? {};
     shown = null;
     scope = null;
     leaveWindow?.();
-    return partition?.wipe(page?.close()) ?? Promise.resolve();
+    await partition?.wipe(page?.close());
   }
 
   function navigate(previewId: string, direction: Direction): boolean {

@@ -80,8 +80,8 @@ export interface Partition {
   present(identity: BrowserIdentity): void;
   /** Rules of the engine's own, such as `socks5://127.0.0.1:9`. */
   sendThrough(proxy: string): void;
-  /** Forgets what pages stored, what was cached and who is signed in. What fails is ignored. */
-  wipe(): Promise<void>;
+  /** Forgets what pages stored, what was cached and who is signed in. False when some of it could not be. */
+  wipe(): Promise<boolean>;
 }
 
 export type OwnedSession = Pick<
@@ -228,7 +228,8 @@ function createPartition(session: OwnedSession): Partition {
     present: ({ userAgent, acceptLanguages }) => session.setUserAgent(userAgent, acceptLanguages),
     sendThrough: proxy => void session.setProxy({ proxyRules: proxy }),
     async wipe() {
-      await Promise.allSettled([session.clearStorageData(), session.clearCache(), session.clearAuthCache()]);
+      const wiping = [session.clearStorageData(), session.clearCache(), session.clearAuthCache()];
+      return (await Promise.allSettled(wiping)).every(({ status }) => status === 'fulfilled');
     },
   };
 }

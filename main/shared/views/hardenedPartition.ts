@@ -20,7 +20,7 @@ export interface HardenedPartition<Session extends OwnedSession> extends Partiti
   /** Before the next page opens there: waits for a wipe that still runs. */
   ready(): Promise<void>;
   /** `closed` is awaited first: until its last moment a page can store something. */
-  wipe(closed?: Promise<unknown>): Promise<void>;
+  wipe(closed?: Promise<unknown>): Promise<boolean>;
 }
 
 export interface PartitionMaker<Session extends OwnedSession> {
@@ -55,14 +55,16 @@ export function hardenPartition<Session extends OwnedSession>(
     return true;
   });
 
-  let wiping: Promise<void> = Promise.resolve();
+  let wiping = Promise.resolve(true);
   return {
     ...partition,
     session,
     wipe(closed = Promise.resolve()) {
-      wiping = Promise.all([wiping, closed.then(partition.wipe, partition.wipe)]).then(() => {});
+      wiping = Promise.all([closed.then(partition.wipe, partition.wipe), wiping]).then(([isWiped]) => isWiped);
       return wiping;
     },
-    ready: () => Promise.race([wiping, pause(clock, WIPE_HOLDS_OPEN_MS)]),
+    async ready() {
+      await Promise.race([wiping, pause(clock, WIPE_HOLDS_OPEN_MS)]);
+    },
   };
 }

@@ -41,6 +41,7 @@ export function playedViews() {
         async wipe(closed) {
           await closed;
           held.wipes++;
+          return true;
         },
         serve(_scheme, handler) {
           held.handler = handler;
