@@ -5,7 +5,10 @@ export const remoteWords = {
     en: 'What you can do with this computer from your other devices.',
   },
   notSaved: { zh: '没有保存，请再试一次。', en: 'This wasn’t saved. Please try again.' },
-  allowRemoteControl: { zh: '从其他设备继续这里的对话', en: 'Continue its chats from other devices' },
+  allowRemoteControl: {
+    zh: '继续这里的对话，查看并操作这里的浏览器',
+    en: 'Continue its chats, and watch and use its browser',
+  },
   allowRemoteStatusView: { zh: '查看它在做什么', en: 'See what it is doing' },
   allowRemoteTaskStart: { zh: '在这里开始任务', en: 'Start tasks here' },
   allowRemoteFileView: { zh: '查看已添加文件夹中的文件', en: 'View files in the folders you added' },
