@@ -9,10 +9,11 @@ import { dropPage, givenPages, givings } from './givenPages.ts';
 export function GivenChips({ chat }: { chat: string }) {
   const t = useWords(browserWords);
   const pages = useStore(givenPages, held => held.get(chat));
-  return pages?.map(({ id, title }) => (
+  return pages?.map(({ id, title, isTextOnly }) => (
     <div key={id} className="GivenChip">
       <BrowserIcon />
       <b>{title}</b>
+      {isTextOnly && <small>{t.textOnly}</small>}
       <IconButton size="small" icon={CloseIcon} label={t.takeAway(title)} onClick={() => dropPage(chat, id)} />
     </div>
   ));

@@ -11,6 +11,8 @@ import { browserWords } from './browserWords.ts';
 export interface GivenPage {
   id: string;
   title: string;
+  /** Its picture could not be taken, or not without what only the person may see. */
+  isTextOnly: boolean;
   /** As `api.chat.send` takes them: the text, and the picture where there is one. */
   files: readonly {
     id: string;
@@ -85,8 +87,9 @@ const nameOf = (title: string) =>
     .trim()
     .slice(0, MAX_NAME) || 'Page';
 
-function textFile({ title, url, text, capturedAt }: InAppBrowserHandoffPage) {
-  const bytes = new TextEncoder().encode(`# ${title}\n\n${url}\n${capturedAt}\n\n${text}\n`);
+function textFile({ title, url, text, textTruncated, capturedAt }: InAppBrowserHandoffPage) {
+  const rest = textTruncated ? '\n[The page goes on. Its rest is not in this file.]\n' : '';
+  const bytes = new TextEncoder().encode(`# ${title}\n\n${url}\n${capturedAt}\n\n${text}\n${rest}`);
   const file = {
     name: `${nameOf(title)}.md`,
     mimeType: 'text/markdown',
@@ -119,5 +122,6 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
         ]
       : []),
   ];
-  change(to, [...givenTo(to), { id: crypto.randomUUID(), title, files }]);
+  const isTextOnly = given.kind === 'tab' && picture === null;
+  change(to, [...givenTo(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
 }
