@@ -42,6 +42,9 @@ export class Failure extends Error {
   }
 }
 
+/** Where nobody can tell whether the page took an input. */
+export const MAY_HAVE_COUNTED = 'It may have been done all the same: take a new browser.snapshot before trying again.';
+
 export interface Call<Tool extends InAppBrowserToolName = InAppBrowserToolName> {
   run: BrowserRun;
   request: ActionArgs;

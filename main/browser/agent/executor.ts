@@ -20,6 +20,7 @@ import {
   type ActionResult,
   type Call,
   Failure,
+  MAY_HAVE_COUNTED,
   Refused,
   type RefusedReason,
 } from './calls.ts';
@@ -145,7 +146,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
     const { signal } = controller;
     const { promise: ended, reject: end } = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => end(new Aborted()));
-    const stopBudget = clock.after(timings.callBudgetMs, () => end(new Failure('executor_timeout')));
+    const stopBudget = clock.after(timings.callBudgetMs, () => end(new Failure('executor_timeout', MAY_HAVE_COUNTED)));
     run.inFlight.add(controller);
     runs.clearIdle(run);
     try {

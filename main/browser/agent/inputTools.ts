@@ -11,7 +11,16 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract/browser/inAppBrowserCursor.ts';
 import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type ActionResult, type Call, Failure, orNull, sleep, stopIfAborted } from './calls.ts';
+import {
+  Aborted,
+  type ActionResult,
+  type Call,
+  Failure,
+  MAY_HAVE_COUNTED,
+  orNull,
+  sleep,
+  stopIfAborted,
+} from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
@@ -77,7 +86,7 @@ const SET_WHOLE: ReadonlyMap<string | undefined, string> = new Map([
   ['range', '5'],
 ]);
 /** Longer texts go in by several characters at a time: one by one they would take longer than a call may. */
-const SLOW_PARTS = 800;
+const SLOW_PARTS = 400;
 const SCROLL_STEP_PX = 120;
 const SCROLL_AMOUNT = 3;
 const SCROLL_SETTLES_MS = 150;
@@ -117,6 +126,16 @@ export function createInputTools(options: InputToolsOptions) {
     cursor?.clear(tabId);
     const message = 'Vesk never types this field; the user enters it.';
     return { outcome: 'sensitive_field', tabRef: runs.tabRef(run, tabId), field, message };
+  }
+
+  /** The page may go before it has answered, and the model would press or type once more. */
+  async function sendInput<T>(tabId: string, send: () => Promise<T>): Promise<T> {
+    try {
+      return await echoes.dispatch(tabId, send);
+    } catch (error) {
+      if (error instanceof Aborted || error instanceof Failure) throw error;
+      throw new Failure('cdp_unavailable', `The page did not answer. ${MAY_HAVE_COUNTED}`);
+    }
   }
 
   /** What an input set off may be another page. */
@@ -247,7 +266,7 @@ export function createInputTools(options: InputToolsOptions) {
       );
     }
     // All at once: nothing can come between a press and its end.
-    await echoes.dispatch(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
+    await sendInput(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
     if (isClick) await settleAfterInput(call, tabId, before);
     return runs.done(call, tabId, target.extra);
   }
@@ -307,7 +326,7 @@ export function createInputTools(options: InputToolsOptions) {
         ? new Failure('not_editable', `This field takes a value like ${example}.`)
         : new Failure('not_focusable', 'The element could not be focused.');
     }
-    await echoes.dispatch(tabId, async () => {
+    await sendInput(tabId, async () => {
       for (const part of example ? [] : slowly ? slowParts(text) : [text]) {
         stopIfAborted(call);
         await cdp('Input.insertText', { text: part });
@@ -325,7 +344,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (field) return sensitive(call, tabId, field);
     await show(SHORT_HOLD_MS);
     const { selectOptions } = EXECUTOR_FIXED_FUNCTIONS;
-    const answer = await echoes.dispatch(tabId, () =>
+    const answer = await sendInput(tabId, () =>
       access.callOn(cdp, target.backendNodeId, selectOptions, [call.args.values]),
     );
     const { ok, reason } = isRecord(answer) ? answer : {};
@@ -362,7 +381,7 @@ export function createInputTools(options: InputToolsOptions) {
     const to = last && !isTop ? last : CENTRE;
     await showCursor(call, tabId, { kind: 'type', to, rect: null, direction: null, holdMs: SHORT_HOLD_MS });
     const before = addressOf(tabId);
-    await echoes.dispatch(tabId, () => pressKeyCdp(cdp, call.args.key));
+    await sendInput(tabId, () => pressKeyCdp(cdp, call.args.key));
     if (isEnter) await settleAfterInput(call, tabId, before);
     return runs.done(call, tabId);
   }
@@ -379,7 +398,7 @@ export function createInputTools(options: InputToolsOptions) {
     const to = pointRatio({ x, y }, viewport);
     const rect = target?.rect ?? null;
     await showCursor(call, tabId, { kind: 'scroll', to, rect, direction, holdMs: SHORT_HOLD_MS });
-    await echoes.dispatch(tabId, () =>
+    await sendInput(tabId, () =>
       cdp('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX: across * step, deltaY: down * step }),
     );
     await sleep(call, clock, SCROLL_SETTLES_MS);
@@ -399,8 +418,9 @@ export function createInputTools(options: InputToolsOptions) {
     const { cdp } = access.cdpOf(call);
     const until = clock.now() + ms;
     for (;;) {
-      const page = (await orNull(access.readText(cdp))) ?? '';
-      const isThere = text === undefined || page.includes(text);
+      // What cannot be read has not gone.
+      const page = await orNull(access.readText(cdp));
+      const isThere = page !== null && (text === undefined || page.includes(text));
       if (isThere && (textGone === undefined || !page.includes(textGone))) return runs.done(call, tabId);
       if (clock.now() >= until) throw new Failure('wait_timeout', 'The text did not appear / disappear in time.');
       await sleep(call, clock, TEXT_POLL_MS);

@@ -3,6 +3,8 @@ import type ProtocolMapping from 'devtools-protocol/types/protocol-mapping.js';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { type SecureFieldKind, sensitiveOfAttributes } from '../../shared/pictures/secureFields.ts';
+import { askPage, PageCallError } from '../../shared/views/pageCalls.ts';
+import { UNRESPONSIVE } from '../browserTab.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import { Aborted, type Call, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
@@ -94,6 +96,15 @@ export interface PageTab {
 }
 
 const FRAMES_WITHIN_MS = 300;
+/** Longer than any call may take. */
+const COMMAND_WITHIN_MS = 60_000;
+/** Whoever asks such a page waits for ever, and so would the next call. */
+const LOST: Readonly<Record<string, string>> = {
+  crashed: 'The page has crashed: load it again with browser.reload, or go to another one.',
+  hung: 'The page does not respond any more: load it again with browser.reload, or go to another one.',
+};
+const lostBy = (code: string) =>
+  code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code]);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
 export const inspectHeld = (element: HeldElement) => inspected(element.call(INSPECT, [false]));
@@ -106,8 +117,10 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
   /** The tab that the call acts on, with its protocol attached. */
   function cdpOf(call: Call): PageTab {
     const tabId = runs.actingTab(call, true)!;
-    const page = host.executorTab(tabId, { load: true })?.contents;
-    if (!page) throw new Failure('tab_closed');
+    const { contents: page, state } = host.executorTab(tabId, { load: true }) ?? {};
+    if (!page || !state) throw new Failure('tab_closed');
+    if (state.errorCode === 'crashed') throw lostBy('crashed');
+    if (state.errorCode === UNRESPONSIVE) throw lostBy('hung');
     if (!page.debugger) throw new Failure('cdp_unavailable');
     let connection: ReturnType<TabDebuggers['hold']>;
     try {
@@ -119,13 +132,21 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       throw new Failure('cdp_unavailable', (error as Error)?.message || 'The page could not be controlled.');
     }
 
+    let lost: Failure | null = null;
     const sender = (top: Cdp['top'], sessionId?: string) => {
       const send = async (method: string, params: Record<string, unknown> = {}) => {
         stopIfAborted(call);
+        if (lost) throw lost;
         if (isForbidden(method)) throw new Failure('evaluate_forbidden');
         if (isInput(method)) echoes.expectEcho(tabId, method, params);
         try {
-          return await connection.sendCommand(method, params, sessionId);
+          return await askPage(page, () => connection.sendCommand(method, params, sessionId), {
+            withinMs: COMMAND_WITHIN_MS,
+            outlives: ['navigated', 'opened_window'],
+          });
+        } catch (error) {
+          if (error instanceof PageCallError) throw (lost = lostBy(error.code));
+          throw error;
         } finally {
           // Also after an answer: what follows would mark the page as the assistant's again.
           stopIfAborted(call);
