@@ -160,7 +160,11 @@ test('what only the person may fill in is neither read, seen nor pressed by the 
   assert.deepEqual([counted!['title'], away!['reason']], ['counted 1', 'url_policy']);
   // By itself it goes to a page of another process, where the same numbers stand for other elements.
   await shop.evaluate(() => void setTimeout(() => location.assign('http://pay.example.org/')));
-  await running.pageAt('pay.example.org/');
+  const pay = await running.pageAt('pay.example.org/');
   const [late] = await act(['click', { element: 'Count', ref: refIn(seen!, 'Count') }]);
   assert.match(String(late!['message']), /not in the latest snapshot/);
+  // What crashes says so at once, and can be loaded again.
+  pay.protocol('Page.crash').catch(() => {});
+  const [crashed, again] = await act(['snapshot'], ['reload']);
+  assert.deepEqual([/crashed/.test(String(crashed!['message'])), again!['outcome']], [true, 'done']);
 });

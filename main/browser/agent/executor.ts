@@ -146,7 +146,10 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
     const { signal } = controller;
     const { promise: ended, reject: end } = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => end(new Aborted()));
-    const stopBudget = clock.after(timings.callBudgetMs, () => end(new Failure('executor_timeout', MAY_HAVE_COUNTED)));
+    const stopBudget = clock.after(timings.callBudgetMs, () => {
+      if (run.currentTabId !== null) access.noteLate(run.currentTabId);
+      end(new Failure('executor_timeout', MAY_HAVE_COUNTED));
+    });
     run.inFlight.add(controller);
     runs.clearIdle(run);
     try {

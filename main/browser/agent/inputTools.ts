@@ -104,6 +104,15 @@ function* slowParts(text: string) {
   for (let at = 0; at < characters.length; at += size) yield characters.slice(at, at + size).join('');
 }
 
+const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
+/** What a page wanted and did not get, by the notice that the person sees of it. */
+const HELD: Readonly<Record<string, string>> = {
+  navigation_blocked: 'The page stayed: this leads to an address that is not a public web page.',
+  opened_in_preview: 'The page stayed: this leads to an address that is not a public web page.',
+  download_blocked: 'Nothing was downloaded yet: the user is asked in the browser.',
+  popup_blocked: 'No new tab was opened yet: the user is asked in the browser.',
+};
+
 export function createInputTools(options: InputToolsOptions) {
   const { runs, host, access, targets, echoes, cursor, showCursor, lastCursor, waitLoaded, clock } = options;
 
@@ -138,14 +147,25 @@ export function createInputTools(options: InputToolsOptions) {
     }
   }
 
-  /** What an input set off may be another page. */
-  async function settleAfterInput(call: Call, tabId: string, before: string | undefined) {
+  /** Before an input that may set something off. */
+  const lookBefore = ({ run }: Call, tabId: string) => ({
+    url: host.executorTab(tabId)?.state.url,
+    notices: new Set(host.executorTab(tabId)?.state.notices?.map(({ id }) => id)),
+    tabs: host.groupTabs(run.conversationId).length,
+  });
+
+  /** What an input set off may be another page. Gives what the model would else take for done. */
+  async function settleAfterInput(call: Call, tabId: string, before: ReturnType<typeof lookBefore>) {
     await sleep(call, clock, INPUT_SETTLES_MS);
     const isLoading = host.executorTab(tabId)?.state.loading ?? false;
     if (isLoading) await waitLoaded(call, tabId, LOADS_WITHIN_MS);
-    if (isLoading || host.executorTab(tabId)?.state.url !== before) runs.snapshots.delete(tabId);
+    const now = host.executorTab(tabId)?.state;
+    if (isLoading || now?.url !== before.url) runs.snapshots.delete(tabId);
+    const held = now?.notices?.findLast(({ id, kind }) => !before.notices.has(id) && Object.hasOwn(HELD, kind));
+    const isInNewTab = host.groupTabs(call.run.conversationId).length > before.tabs;
+    const message = held ? HELD[held.kind] : isInNewTab ? IN_NEW_TAB : undefined;
+    return message === undefined ? {} : { message };
   }
-  const addressOf = (tabId: string) => host.executorTab(tabId)?.state.url;
 
   type Hold = (cdp: Cdp, node: number) => Promise<HeldElement | null>;
 
@@ -253,7 +273,7 @@ export function createInputTools(options: InputToolsOptions) {
       if (setOff(target) === category) break;
     }
     const { x, y } = target.point;
-    const before = addressOf(tabId);
+    const before = lookBefore(call, tabId);
     const { button = 'left', doubleClick = false } =
       'button' in call.args || 'doubleClick' in call.args ? call.args : {};
     const events: Parameters<typeof cdp<'Input.dispatchMouseEvent'>>[1][] = [
@@ -267,8 +287,8 @@ export function createInputTools(options: InputToolsOptions) {
     }
     // All at once: nothing can come between a press and its end.
     await sendInput(tabId, () => Promise.all(events.map(event => cdp('Input.dispatchMouseEvent', event))));
-    if (isClick) await settleAfterInput(call, tabId, before);
-    return runs.done(call, tabId, target.extra);
+    const told = isClick ? await settleAfterInput(call, tabId, before) : {};
+    return runs.done(call, tabId, { ...target.extra, ...told });
   }
 
   async function pressKeyCdp(cdp: Cdp, raw: string) {
@@ -316,7 +336,7 @@ export function createInputTools(options: InputToolsOptions) {
     const question = submit && asked(call, tabId, formOutOfBounds(facts) ?? 'submit_form');
     if (question) return question;
     await show(TYPING_HOLD_MS);
-    const before = addressOf(tabId);
+    const before = lookBefore(call, tabId);
     const { prepareType, setValue } = EXECUTOR_FIXED_FUNCTIONS;
     const isReady = await (example
       ? access.callOn(cdp, target.backendNodeId, setValue, [text.trim()])
@@ -334,8 +354,8 @@ export function createInputTools(options: InputToolsOptions) {
       }
       if (submit) await pressKeyCdp(cdp, 'Enter');
     });
-    if (submit) await settleAfterInput(call, tabId, before);
-    return runs.done(call, tabId, extra);
+    const told = submit ? await settleAfterInput(call, tabId, before) : {};
+    return runs.done(call, tabId, { ...extra, ...told });
   }
 
   async function select(call: Call<'browser.select_option'>): Promise<ActionResult> {
@@ -380,10 +400,9 @@ export function createInputTools(options: InputToolsOptions) {
     const isTop = last?.x === NAVIGATION_CURSOR_POINT.x && last.y === NAVIGATION_CURSOR_POINT.y;
     const to = last && !isTop ? last : CENTRE;
     await showCursor(call, tabId, { kind: 'type', to, rect: null, direction: null, holdMs: SHORT_HOLD_MS });
-    const before = addressOf(tabId);
+    const before = lookBefore(call, tabId);
     await sendInput(tabId, () => pressKeyCdp(cdp, call.args.key));
-    if (isEnter) await settleAfterInput(call, tabId, before);
-    return runs.done(call, tabId);
+    return runs.done(call, tabId, isEnter ? await settleAfterInput(call, tabId, before) : {});
   }
 
   async function scroll(call: Call<'browser.scroll'>): Promise<ActionResult> {

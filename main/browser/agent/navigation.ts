@@ -130,6 +130,7 @@ export function createNavigation(options: NavigationOptions) {
     } else {
       runs.mark(run, tabId, request.label);
       await toTop(call, tabId);
+      await access.endIfHung(call, tabId);
       const went = host.navigateTask(tabId, url);
       if (!went.ok) throwOpenFailure(went.code);
     }
@@ -140,6 +141,7 @@ export function createNavigation(options: NavigationOptions) {
     const tabId = runs.actingTab(call, true)!;
     runs.mark(call.run, tabId, call.request.label);
     await toTop(call, tabId);
+    await access.endIfHung(call, tabId);
     if (!host.command(tabId, command)) {
       const reason = command === 'reload' ? 'reload_failed' : 'no_history';
       return { outcome: 'failed', tabRef: runs.tabRef(call.run, tabId), reason };

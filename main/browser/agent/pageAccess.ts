@@ -96,15 +96,18 @@ export interface PageTab {
 }
 
 const FRAMES_WITHIN_MS = 300;
+const GONE_WITHIN_MS = 2_000;
 /** Longer than any call may take. */
 const COMMAND_WITHIN_MS = 60_000;
+/** For a page that let a call run out of time: while its protocol is attached, the platform never says that it hangs. */
+const LATE_WITHIN_MS = 5_000;
 /** Whoever asks such a page waits for ever, and so would the next call. */
 const LOST: Readonly<Record<string, string>> = {
   crashed: 'The page has crashed: load it again with browser.reload, or go to another one.',
   hung: 'The page does not respond any more: load it again with browser.reload, or go to another one.',
 };
 const lostBy = (code: string) =>
-  code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code]);
+  code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
 const inspected = (answer: Promise<unknown>): Promise<InspectFacts | null> => orNull(answer.then(readInspectFacts));
 export const inspectHeld = (element: HeldElement) => inspected(element.call(INSPECT, [false]));
@@ -113,6 +116,7 @@ export type PageAccess = ReturnType<typeof createPageAccess>;
 
 export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOptions) {
   const tops = new WeakMap<object, Cdp['top']>();
+  const late = new Set<string>();
 
   /** The tab that the call acts on, with its protocol attached. */
   function cdpOf(call: Call): PageTab {
@@ -140,10 +144,12 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
         if (isForbidden(method)) throw new Failure('evaluate_forbidden');
         if (isInput(method)) echoes.expectEcho(tabId, method, params);
         try {
-          return await askPage(page, () => connection.sendCommand(method, params, sessionId), {
-            withinMs: COMMAND_WITHIN_MS,
+          const answer = await askPage(page, () => connection.sendCommand(method, params, sessionId), {
+            withinMs: late.has(tabId) ? LATE_WITHIN_MS : COMMAND_WITHIN_MS,
             outlives: ['navigated', 'opened_window'],
           });
+          late.delete(tabId);
+          return answer;
         } catch (error) {
           if (error instanceof PageCallError) throw (lost = lostBy(error.code));
           throw error;
@@ -255,6 +261,21 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
 
   return {
     cdpOf,
+    /** A call of the assistant ran out of time there. */
+    noteLate: (tabId: string) => void late.add(tabId),
+    /** A page that still hangs could not even make room for the next one. */
+    async endIfHung(call: Call, tabId: string) {
+      if (!late.has(tabId)) return;
+      const answer = await orNull(cdpOf(call).cdp('Page.getFrameTree'));
+      late.delete(tabId);
+      const page = host.executorTab(tabId)?.contents;
+      if (answer || !page) return;
+      // The end of the old process would else be taken for that of the next page.
+      const gone = new Promise<void>(resolve => page.once('render-process-gone', () => resolve()));
+      page.forcefullyCrashRenderer();
+      await Promise.race([gone, new Promise(late => setTimeout(late, GONE_WITHIN_MS).unref())]);
+      stopIfAborted(call);
+    },
     hold,
     callOn,
     callGlobal,
