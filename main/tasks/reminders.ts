@@ -69,8 +69,8 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
   let coreAvailable: boolean | null = null;
   let wasRead = false;
   let notBefore: Deadline | null = startupDelayMs === undefined ? null : deadlineIn(clock, startupDelayMs);
-  /** Until then the last good answer counts. */
-  let fresh: Deadline | null = null;
+  /** When Core last gave a good answer. */
+  let readAt: number | null = null;
   let hasChanged = false;
   let generation = 0;
   let lastTolerance = '0:0:0';
@@ -88,6 +88,11 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
       return TASK_NOTIFICATION_POLL_INTERVAL_MS;
     }
   };
+  /** How long that answer still counts: less, once the window has come up again. */
+  function freshFor(): number {
+    const wait = cadence();
+    return readAt === null ? 0 : timeLeft(clock, { at: readAt + wait, wait });
+  }
   function inFront(): boolean {
     try {
       return isForeground();
@@ -125,9 +130,9 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
     return true;
   }
 
-  const markAtCore = async (notificationId: string): Promise<boolean> => {
-    const path = agentTaskRoutes.notificationRead.path({ notificationId });
-    return (await request(path, { method: 'POST', body: {} })).ok;
+  const markAtCore = async (id: string): Promise<boolean> => {
+    const path = agentTaskRoutes.notificationRead.pathOrNull({ notificationId: coreId(id) });
+    return path !== null && (await request(path, { method: 'POST', body: {} })).ok;
   };
 
   /** Takes Core's list in, and gives what is new in it. */
@@ -141,7 +146,7 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
       if (local) items.delete(local.id);
       const held = items.get(item.id);
       const wasReadHere = local?.read === true && !item.read;
-      if (wasReadHere && coreId(item.id) !== undefined) void markAtCore(item.id);
+      if (wasReadHere) void markAtCore(item.id);
       const read = item.read || wasReadHere || held?.read === true;
       items.set(item.id, { ...item, read });
       if (!read && !held && wasRead && !subjects.some(key => surfaced.has(key))) news.push(item);
@@ -152,7 +157,7 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
   }
 
   async function poll({ force = false } = {}): Promise<DevicePollOutcome> {
-    const isDue = timeLeft(clock, notBefore) === 0 && (hasChanged || timeLeft(clock, fresh) === 0);
+    const isDue = timeLeft(clock, notBefore) === 0 && (hasChanged || freshFor() === 0);
     if (!force && !isDue) return SKIPPED;
     const by = generation;
     const answer = await request(agentTaskRoutes.notifications.path({ limit: MARKED_AT_ONCE }));
@@ -174,7 +179,7 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
     const read = parseTaskNotificationsResponse(payload);
     if (!read) return { kind: 'failed', message: 'notifications_contract_invalid' };
     notBefore = null;
-    fresh = deadlineIn(clock, cadence());
+    readAt = clock.now();
     hasChanged = false;
     const { unknownTopLevelKeys, unknownItemKeys, droppedItems } = read.diagnostics;
     const counts = [unknownTopLevelKeys.length, unknownItemKeys, droppedItems];
@@ -261,7 +266,7 @@ export function createTaskNotificationCenter(options: RemindersOptions) {
       coreAvailable = null;
       wasRead = false;
       notBefore = null;
-      fresh = null;
+      readAt = null;
       hasChanged = false;
       publish(snapshot());
     },

@@ -179,3 +179,28 @@ test('Core’s first list is no news; after it only what is new, and what was re
   center.observeRunEvent('c', fact(0));
   assert.equal(news.filter(id => id === local).length, 2);
 });
+
+test('a window that comes up again is told sooner, and an odd entry leaves no other unread', async () => {
+  const clock = new TestClock();
+  let cadence = 300_000;
+  const marked: string[] = [];
+  const notifications = ['..', 'a b', 'n1'].map(id => ({
+    id,
+    kind: 'run_completed',
+    payload: { runId: `r${id.length}` },
+  }));
+  const center = createTaskNotificationCenter({
+    ...{ clock, log: recordingLog(), publish() {}, isForeground: () => true, refreshIntervalMs: () => cadence },
+    async request(path, { method = 'GET' } = {}) {
+      if (method === 'POST') marked.push(path);
+      return { ok: true, status: 200, payload: { notifications }, retryAfter: null };
+    },
+  });
+  assert.equal((await center.poll()).kind, 'ok');
+  await clock.advance(40_000);
+  assert.equal((await center.poll()).kind, 'skipped');
+  cadence = 30_000;
+  assert.equal((await center.poll()).kind, 'ok');
+  assert.equal((await center.markAllRead()).success, false);
+  assert.deepEqual([marked, center.snapshot().unread], [['/api/notifications/n1/read'], 2]);
+});
