@@ -1,21 +1,30 @@
 /** The lists that Core keeps for a person: all tasks, what it reminds of, and what one chat wants to send to another. */
-import {
-  ASSISTANT_AGENT_TASK_STATES,
-  type AssistantAgentTaskState,
-} from '../../core-contracts/run-step-facts/agent-task/agentTask.ts';
 import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import {
   defaulted,
   isRecord,
   type JsonRecord,
   nullable,
+  or,
   orNull,
   own,
   type Read,
   type Reader,
   record,
 } from '../../shared/reading/read.ts';
-import { any, bool, code, count, like, number, object, oneOf, text, time } from '../../shared/reading/values.ts';
+import {
+  any,
+  bool,
+  code,
+  count,
+  digest,
+  like,
+  number,
+  object,
+  oneOf,
+  text,
+  time,
+} from '../../shared/reading/values.ts';
 import { readAssistantAgentPlanProgress } from '../run-step-facts/agent-task/agentTaskStepReaders.ts';
 import { type AgentTaskPendingConfirmation, parseAgentTaskPendingConfirmation } from './pendingConfirmation.ts';
 
@@ -80,24 +89,26 @@ const orNone = <T>(read: Reader<T>): Reader<T | null> => defaulted(nullable(read
 const taskId = like(/^agent_run_[a-f0-9]{32}$/);
 const plainId = code(512);
 
-// The forms are assumed.
+/** Its title where Core tells more of it. */
+const stepTitle: Reader<string> = value => text(1_000)(isRecord(value) ? own(value, 'title') : value);
+// The forms are assumed: what does not read is left out, and the task stays.
 const TASK = {
   taskId,
   parentRunId: plainId,
   conversationId: plainId,
-  conversationTitle: orNone(text(1_000, 0)),
-  projectId: orNone(text(512)),
-  projectName: orNone(text(1_000, 0)),
-  state: oneOf(ASSISTANT_AGENT_TASK_STATES) as Reader<AssistantAgentTaskState>,
-  currentStep: orNone(text(1_000, 0)),
-  stepCount: defaulted(count, () => 0),
-  budget: orNone(record({ limitCredits: number(0), spentCredits: number(0) })),
-  remainingExtensionCredits: orNone(number(0)),
-  deadlineAt: orNone(time),
-  terminalCode: orNone(text(120)),
-  continuable: orNone(bool),
-  startedAt: orNone(time),
-  updatedAt: orNone(time),
+  conversationTitle: orNull(text(1_000, 0)),
+  projectId: orNull(text(512)),
+  projectName: orNull(text(1_000, 0)),
+  state: code(120),
+  currentStep: orNull(stepTitle),
+  stepCount: or(count, 0),
+  budget: orNull(record({ limitCredits: number(0), spentCredits: number(0) })),
+  remainingExtensionCredits: orNull(number(0)),
+  deadlineAt: orNull(time),
+  terminalCode: orNull(text(120)),
+  continuable: orNull(bool),
+  startedAt: orNull(time),
+  updatedAt: orNull(time),
   pendingConfirmation: (value: unknown) => parseAgentTaskPendingConfirmation(value),
   plan: (value: unknown) => readAssistantAgentPlanProgress(value),
 };
@@ -173,9 +184,9 @@ export interface TaskNotificationItem {
 const NOTIFICATION = {
   id: text(512),
   kind: text(120),
-  title: defaulted(text(4_000, 0), () => ''),
-  body: defaulted(nullable(text(8_000, 0)), () => ''),
-  read: defaulted(bool, () => false),
+  title: or(text(4_000, 0), ''),
+  body: or(text(8_000, 0), ''),
+  read: or(bool, false),
   createdAt: orNull(any),
   conversationId: orNull(plainId),
   runId: orNull(plainId),
@@ -201,7 +212,7 @@ const reminder: Reader<{ id: string; item: TaskNotificationItem | null }> = valu
   const createdAt = instant(read.createdAt);
   return {
     id,
-    item: { id, category: CATEGORIES[kind]!, title, body: body ?? '', read: isRead, createdAt, ...ids, source: 'core' },
+    item: { id, category: CATEGORIES[kind]!, title, body, read: isRead, createdAt, ...ids, source: 'core' },
   };
 };
 
@@ -243,19 +254,20 @@ export const crossChatConfirmationsPath = (query: unknown): string | null => {
 const crossChatConfirmation = record({
   confirmationId: plainId,
   conversationId: plainId,
-  conversationTitle: orNone(text(1_000, 0)),
+  conversationTitle: orNull(text(1_000, 0)),
   target: record({ conversationId: plainId, title: text(1_000, 0) }),
-  preview: defaulted(text(8_000, 0), () => ''),
+  // Nobody allows what they can't read.
+  preview: defaulted(text(100_000, 0), () => ''),
   state: oneOf(['pending', 'approved', 'rejected', 'expired']),
-  rememberable: defaulted(bool, () => false),
-  reviewDigest: orNone(text(64)),
-  createdAt: orNone(time),
+  rememberable: or(bool, false),
+  reviewDigest: orNull(digest),
+  createdAt: orNull(time),
 });
 export type CrossChatConfirmation = Read<typeof crossChatConfirmation>;
 const crossChatRule = record({
   ruleId: plainId,
   target: record({ conversationId: plainId, title: text(1_000, 0) }),
-  createdAt: orNone(time),
+  createdAt: orNull(time),
 });
 export type CrossChatRule = Read<typeof crossChatRule>;
 

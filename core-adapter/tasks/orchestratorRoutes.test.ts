@@ -36,6 +36,8 @@ test('anything else is refused with its reason', () => {
     ['/v2/assistant/conversations/../interject', post(said), 'path_not_allowed'],
     [`${of}/interjections${'?'.padEnd(1_200, 'x')}`, {}, 'path_not_allowed'],
     [task, { body: {} }, 'body_invalid'],
+    [`${task}?x=1`, { body: {} }, 'query_invalid'],
+    [`${task}/peek`, { body: {} }, 'body_invalid'],
   ];
   for (const [path, init, reason] of cases) {
     assert.throws(() => normalizeOrchestratorRequest(path, init), { message: `orchestrator_${reason}` }, path);

@@ -43,12 +43,14 @@ export function normalizeOrchestratorRequest(path: unknown, init: unknown = {}):
   // The look at a subtask always has a query.
   const found = ROWS.find(({ route }) => route.accepts(route === peek ? `${bare}?detail=brief` : bare));
   if (!found) return refuse('path_not_allowed');
-  const { route, method, body: read } = found;
+  const { route, method, body: read, query } = found;
   if (String(wanted).toUpperCase() !== method) return refuse('method_not_allowed');
+  const hasBody = (body ?? null) !== null;
+  if (query.length > 0 && hasBody) return refuse('body_invalid');
   const values = route.read(path.replace(/\?$/, ''));
   const target = values && route.pathOrNull(values as never);
   if (!target) return refuse('query_invalid');
-  if (!read) return (body ?? null) === null ? { method, path: target } : refuse('body_invalid');
+  if (!read) return hasBody ? refuse('body_invalid') : { method, path: target };
   const sent = read(body);
   return sent ? { method, path: target, body: sent } : refuse('body_invalid');
 }

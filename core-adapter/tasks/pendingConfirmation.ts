@@ -20,7 +20,7 @@ export type AgentTaskDecision = 'approve' | 'reject';
 const none = () => null;
 const both = (): AgentTaskDecision[] => ['approve', 'reject'];
 const words = text(8_000); // assumed
-const anyWords = text(8_000, 0); // assumed
+const anyWords = text(100_000, 0); // assumed
 const decisions: Reader<AgentTaskDecision[]> = to(list(oneOf(['approve', 'reject']), 8), given => [...new Set(given)]);
 /** Whole again where trimming would leave nothing. */
 const trimmed = (value: string) => value.trim() || value;
@@ -108,13 +108,8 @@ export function agentTaskPendingFromToolCall(value: unknown): AgentTaskPendingCo
   if (!call || !isRecord(call.confirmation)) return null;
   const { toolCallId, tool, stepKey } = call;
   const question: JsonRecord = { tool, ...call.confirmation, toolCallId, stepKey };
+  if (tool === 'mcp.call') return mcpCall({ ...question, tool }) ?? null;
   if (own(question, 'tool') !== tool) return null;
   const isOfThisCall = own(call.confirmation, 'confirmationId') === toolCallId;
-  return (
-    (isOfThisCall && crossChatSend(question)) ||
-    reconcileDiverged(question) ||
-    mcpCall(question) ||
-    appControl(question) ||
-    null
-  );
+  return (isOfThisCall && crossChatSend(question)) || reconcileDiverged(question) || appControl(question) || null;
 }
