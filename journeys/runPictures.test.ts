@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { allowDesktop, say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -20,6 +21,16 @@ test('the screenshots of a run are seen, enlarged and deleted', async () => {
   await page.click({ role: 'button', name: 'Enlarge: Screenshot' });
   const whole = await application.pageAt('vesk-image:');
   await whole.waitFor(isShown, 'img');
+  // Another computer keeps some as well, and is switched off.
+  const [run] = desk.core.runs.of(desk.core.people.user.userId);
+  const device = { state: 'device_offline', cleared: null };
+  desk.core.steer(runRoutes.evidenceList, {
+    body: { ok: true, runId: run!.run.runId, core: { cleared: 1 }, device },
+    times: 1,
+  });
+  await electron.answerMessageBox('Delete');
+  await page.click({ role: 'button', name: 'Delete this run’s screenshots' });
+  await page.waitForText('Another computer keeps some of them');
   await electron.answerMessageBox('Delete');
   await page.click({ role: 'button', name: 'Delete this run’s screenshots' });
   await page.waitForText('This screenshot was deleted.');

@@ -40,6 +40,14 @@ const refusal = (code: string, status?: number): Refusal => ({
   ...(status !== undefined && { status }),
 });
 
+function tokenOf({ token }: RunEvidencePorts): string {
+  try {
+    return token().trim();
+  } catch {
+    return '';
+  }
+}
+
 /** Sends one request, and lets `read` have its answer. Whatever goes wrong on the way is a refusal. */
 async function exchange<T>(
   method: 'GET' | 'DELETE',
@@ -50,7 +58,7 @@ async function exchange<T>(
 ): Promise<T | Refusal> {
   if (path === null) return refusal('evidence_request_invalid', 400);
   const { baseUrl, clock = systemClock, timeoutMs = TIMEOUT_MS } = ports;
-  const token = ports.token().trim();
+  const token = tokenOf(ports);
   if (token === '') return refusal('assistant_run_bff_auth_required', 401);
   // Looked up at each call: others wrap it.
   const send = ports.fetch ?? globalThis.fetch;
@@ -81,8 +89,9 @@ async function jsonOf(response: Response, ports: RunEvidencePorts): Promise<unkn
   return parsedJson(await boundedText(response, { max: JSON_MAX_BYTES, ...idle(ports) }));
 }
 
+/** Its status says enough where the reason does not arrive. */
 const refused = async (response: Response, ports: RunEvidencePorts) =>
-  refusal(runEvidenceErrorCode(response.status, await jsonOf(response, ports)), response.status);
+  refusal(runEvidenceErrorCode(response.status, await jsonOf(response, ports).catch(() => undefined)), response.status);
 
 export const readRunEvidenceImage = (
   runId: unknown,

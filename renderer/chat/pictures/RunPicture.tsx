@@ -24,10 +24,10 @@ export function RunPicture(picture: KeptPicture) {
   const { runId, pictureRef, title, isUnmasked } = picture;
   const { t } = useSpeech();
   const common = useWords(commonWords);
-  const isCleared = useStore(clearedRuns, runs => runs.has(runId));
+  const cleared = useStore(clearedRuns, runs => runs.get(runId));
   const { answer, refusal, isAsking, again } = useAnswer(
     () => pictureOf(picture, 'thumbnail'),
-    `${pictureRef} ${isCleared}`,
+    `${pictureRef} ${cleared}`,
   );
   if (refusal) {
     return (

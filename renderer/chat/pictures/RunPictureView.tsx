@@ -21,6 +21,16 @@ import {
 
 const base64Of = ({ dataUrl }: { dataUrl: string }) => dataUrl.slice(dataUrl.indexOf(',') + 1);
 
+/** What another computer of the person keeps is gone only once that computer has said so. */
+const LEFT = {
+  queued: 'picturesQueued',
+  device_offline: 'picturesAway',
+  not_allowed: 'picturesKept',
+  failed: 'picturesKept',
+} as const;
+const leftBy = (state: string | null) =>
+  state && Object.hasOwn(LEFT, state) ? LEFT[state as keyof typeof LEFT] : null;
+
 /** A screenshot of a run in its whole size, beside the chat. */
 export default function RunPictureView({ of }: ViewProps) {
   const picture = runPictureOf(of);
@@ -31,6 +41,7 @@ function Whole(picture: KeptPicture) {
   const { t } = useSpeech();
   const { runId, pictureRef, title, isUnmasked } = picture;
   const deleting = useAction(() => deletePictures(picture));
+  const left = leftBy(deleting.answer?.clear.deviceState ?? null);
   const viewId = runPictureView(pictureRef);
   async function source() {
     const answer = await ask(pictureOf(picture));
@@ -46,14 +57,18 @@ function Whole(picture: KeptPicture) {
   });
   const deleteAll = async () => {
     const choice = { message: t.deletePicturesAsk, detail: t.deletePicturesAbout, confirmLabel: t.deleteThem };
-    if (!(await api.dialog.confirmChoice({ ...choice, destructive: true })) || !(await deleting.run())) return;
-    clearedRuns.set(runs => new Set(runs).add(runId));
+    if (!(await api.dialog.confirmChoice({ ...choice, destructive: true }))) return;
+    const done = await deleting.run();
+    if (!done) return;
+    clearedRuns.set(runs => new Map(runs).set(runId, (runs.get(runId) ?? 0) + 1));
+    if (leftBy(done.clear.deviceState)) return;
     closePicture(viewId);
     dropView('runPicture', picture);
   };
   return (
     <>
       <Refused refusal={deleting.refusal}>{t.picturesNotDeleted}</Refused>
+      {left && <Notice kind="warning">{t[left]}</Notice>}
       <Refused refusal={saving.refusal}>{t.pictureFailed}</Refused>
       {isUnmasked && <Notice kind="warning">{t.unmasked}</Notice>}
       <PictureFrame viewId={viewId} title={title} source={source}>

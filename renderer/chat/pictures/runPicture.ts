@@ -19,8 +19,8 @@ export const runPictureOf = orNull(runPicture);
 
 export const runPictureView = (pictureRef: string) => `run:${pictureRef}`.replace(/[^\w.:-]/g, '_').slice(0, 160);
 
-/** Its screenshots were deleted: what shows one asks again. */
-export const clearedRuns = createStore<ReadonlySet<string>>(new Set());
+/** How often the screenshots of a run were deleted: what shows one asks again. */
+export const clearedRuns = createStore<ReadonlyMap<string, number>>(new Map());
 
 const isOfRunner = (pictureRef: string) => pictureRef.startsWith('runner_evidence_');
 

@@ -199,6 +199,18 @@ export const chatWords = {
   deletePicturesAbout: { zh: '删除后无法恢复。', en: 'They can’t be brought back.' },
   deleteThem: { zh: '删除', en: 'Delete' },
   picturesNotDeleted: { zh: '截图没有删除。', en: 'The screenshots weren’t deleted.' },
+  picturesAway: {
+    zh: '有些截图保存在另一台电脑上，它现在不在线。请等它上线后再删除一次。',
+    en: 'Another computer keeps some of them, and it is offline. Delete them again when it is back.',
+  },
+  picturesQueued: {
+    zh: '另一台电脑上的截图会在它上线后删除。',
+    en: 'Those on another computer are deleted once it is online.',
+  },
+  picturesKept: {
+    zh: '另一台电脑没有删除它保存的截图。',
+    en: 'Another computer did not delete those that it keeps.',
+  },
   manyCommand: { zh: (count: number) => `运行了 ${count} 个命令`, en: (count: number) => `Ran ${count} commands` },
   manyWeb: { zh: (count: number) => `查看了 ${count} 个网页`, en: (count: number) => `Looked at ${count} pages` },
   manyFile: { zh: (count: number) => `处理了 ${count} 个文件`, en: (count: number) => `Worked on ${count} files` },
