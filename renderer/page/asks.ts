@@ -45,8 +45,13 @@ export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
 
 /** Each thing once, for who looks at all chats: what only says that something waits is left out beside what asks for it. */
 export function withoutEchoes(list: readonly Ask[]): readonly Ask[] {
-  const asking = new Set(list.filter(canBeDecided).map(({ chat }) => chat));
-  return list.filter(ask => canBeDecided(ask) || ask.chat === null || !asking.has(ask.chat));
+  const told = new Set(list.filter(canBeDecided).map(({ chat }) => chat));
+  return list.filter(ask => {
+    if (canBeDecided(ask) || ask.chat === null) return true;
+    const isNews = !told.has(ask.chat);
+    told.add(ask.chat);
+    return isNews;
+  });
 }
 
 /** Whether a chat other than the open one waits, for the way to the list of chats. */

@@ -1,4 +1,5 @@
 /** Long tasks of agents: those that go on, and those that are over. */
+import type { AssistantAgentTaskPause } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CloseIcon, TasksIcon } from '../design/icons.tsx';
 import { Refused } from '../page/Answered.tsx';
@@ -7,20 +8,22 @@ import { openView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
-import { useLanguage, useWords } from '../words/useWords.ts';
+import { type Text, useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
 import { taskList } from './stores.ts';
-import type { ListedTask } from './taskList.ts';
+import { isEnded, type ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 
 const useAbout = () => {
   const t = useWords(tasksWords);
+  const say = useText();
   const language = useLanguage();
   const figure = (value: number) => value.toLocaleString(language === 'zh' ? 'zh-CN' : 'en');
-  return ({ currentStep, plan, budget, isStuck }: ListedTask) => {
+  return ({ currentStep, plan, budget, isStuck, view }: ListedTask) => {
     const { currentStep: at, totalSteps: of } = { currentStep: 0, totalSteps: 0, ...plan };
     return [
       isStuck && t.stuck,
+      view?.pause && say(pauseWords(view.pause)),
       at && of && t.stepOf(at, of),
       currentStep,
       budget && budget.limitCredits > 0 && t.credits(figure(budget.spentCredits), figure(budget.limitCredits)),
@@ -28,6 +31,17 @@ const useAbout = () => {
       .filter(Boolean)
       .join(' · ');
   };
+};
+
+/** What it waits for, in Core's own words where it has any. */
+export const pauseWords = ({ reason, detail }: AssistantAgentTaskPause) =>
+  detail ?? (Object.hasOwn(PAUSES, reason) ? PAUSES[reason]! : tasksWords.paused);
+const PAUSES: Readonly<Record<string, Text>> = {
+  executor_offline: tasksWords.waitsForComputer,
+  runner_restarted: tasksWords.waitsForComputer,
+  clarification_required: tasksWords.waitsForAnswer,
+  user_input: tasksWords.waitsForAnswer,
+  approval_required: tasksWords.waitsForAnswer,
 };
 
 interface TaskProps {
@@ -71,7 +85,7 @@ export function RunningTask({ task, title }: TaskProps) {
   );
 }
 
-function EndedTask({ task, title }: TaskProps) {
+function EndedTask({ task, title, isNew }: TaskProps & { isNew: boolean }) {
   const t = useWords(tasksWords);
   const { taskId, conversationId, conversationTitle, group, state, continuable, updatedAt } = task;
   const language = useLanguage();
@@ -80,10 +94,13 @@ function EndedTask({ task, title }: TaskProps) {
   const end = isDone ? t.done : state === 'cancelled' ? t.stopped : t.failed;
   const at = updatedAt && new Date(updatedAt).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
   return (
-    <li>
+    <li data-new={isNew || undefined}>
       {isDone ? <CheckIcon /> : <CloseIcon />}
       <div>
-        <p>{title || conversationTitle || t.untitled}</p>
+        <p>
+          {title || conversationTitle || t.untitled}
+          {isNew && <span className="Unseen"> · {t.isNew}</span>}
+        </p>
         <small>{[end, at].filter(Boolean).join(' · ')}</small>
         <Refused refusal={goingOn.refusal}>{t.notGoingOn}</Refused>
       </div>
@@ -103,16 +120,32 @@ function EndedTask({ task, title }: TaskProps) {
 export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefined }) {
   const t = useWords(tasksWords);
   const tasks = useStore(taskList, held => held.tasks);
+  const reminders = useStore(taskList, held => held.reminders);
   const hasMore = useStore(taskList, held => held.nextCursor !== null);
   const loading = useAction(taskList.loadMore);
-  const ended = tasks.filter(({ group }) => group === 'completed' || group === 'failed');
+  const seeing = useAction(api.notifications.markAllRead);
+  const ended = tasks.filter(isEnded);
   if (ended.length === 0) return null;
+  const unread = reminders.filter(one => !one.read);
   return (
     <section>
-      <h2>{t.finished}</h2>
+      <div className="TasksPage-head">
+        <h2>{t.finished}</h2>
+        {unread.length > 0 && (
+          <Button size="small" kind="quiet" busy={seeing.isBusy} onClick={() => void seeing.run()}>
+            {t.seeAll}
+          </Button>
+        )}
+      </div>
+      <Refused refusal={seeing.refusal}>{t.notSeen}</Refused>
       <ul className="TasksPage-list">
         {ended.map(task => (
-          <EndedTask key={task.taskId} task={task} title={titleOf(task.conversationId)} />
+          <EndedTask
+            key={task.taskId}
+            task={task}
+            title={titleOf(task.conversationId)}
+            isNew={unread.some(one => one.taskId === task.taskId || one.runId === task.runId)}
+          />
         ))}
       </ul>
       {hasMore && (
@@ -120,6 +153,7 @@ export function EndedTasks({ titleOf }: { titleOf(id: string): string | undefine
           {t.showMore}
         </Button>
       )}
+      <Refused refusal={loading.refusal}>{t.noMore}</Refused>
     </section>
   );
 }

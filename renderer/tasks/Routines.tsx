@@ -25,7 +25,7 @@ export function Routines() {
   if (!answer && refusal?.status === 404) return null;
   return (
     <section>
-      <div className="Routines-head">
+      <div className="TasksPage-head">
         <h2>{t.routines}</h2>
         <Button size="small" onClick={() => setOpen('new')}>
           {t.add}

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react';
 import { type BriefedStep, buildAgentTaskResumeBriefing } from '../../core-adapter/tasks/longTaskSummary.ts';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
@@ -11,6 +12,7 @@ import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import { goOnWith } from './goOnWith.ts';
+import { pauseWords } from './LongTasks.tsx';
 import { taskList } from './stores.ts';
 import './TasksPage.css';
 import './TaskView.css';
@@ -33,14 +35,22 @@ function Task({ taskId, runId, chat }: Ref) {
   const task = useAnswer(async () => {
     const agentTask = await api.agentTasks.load(chat, runId);
     return agentTask ? { agentTask } : api.agentTasks.lookupTask(taskId);
-    // Each change that the list hears of is read here as well.
-  }, `${taskId} ${listed?.state} ${listed?.stepCount} ${listed?.currentStep}`);
+  }, taskId);
+  // Of one that this window follows, each change is heard.
+  const news = listed?.view ? listed.state : listed?.updatedAt;
+  const { again } = task;
+  const known = useRef(news);
+  useEffect(() => {
+    if (known.current !== news) again();
+    known.current = news;
+  }, [news, again]);
   const stopping = useAction(() => api.run.cancel(runId, 'user_stop'));
   const goingOn = useAction(() => goOnWith(taskId, chat, t.goOnWith));
   return (
     <div className="TaskView">
       <Answered of={task} lines={6}>
-        {({ agentTask }) => {
+        {({ agentTask: read }) => {
+          const agentTask = listed?.view && listed.view.lastOrder > read.lastOrder ? listed.view : read;
           const told = buildAgentTaskResumeBriefing(agentTask, { now: Date.now(), language });
           const { stepsDone, stepsTotal, openQuestion, summary, completed, didNotWork, deadline } = told;
           const detailOf = ({ stepKey, reflection }: BriefedStep) => {
@@ -61,7 +71,7 @@ function Task({ taskId, runId, chat }: Ref) {
                   .join(' · ')}
               </p>
               {summary && <p>{summary}</p>}
-              {openQuestion && <p>{openQuestion}</p>}
+              {openQuestion ? <p>{openQuestion}</p> : agentTask.pause && <p>{say(pauseWords(agentTask.pause))}</p>}
               <div className="TaskView-actions">
                 {isGoing && (
                   <Button size="small" busy={stopping.isBusy} onClick={() => void stopping.run().then(taskList.load)}>

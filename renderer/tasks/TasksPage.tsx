@@ -1,7 +1,9 @@
 import { useEffect } from 'react';
 import { Button } from '../design/Button.tsx';
 import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
+import { Answered } from '../page/Answered.tsx';
 import { AskChoices } from '../page/AskChoices.tsx';
+import { useAction } from '../page/answers.ts';
 import { asks, now, withoutEchoes } from '../page/asks.ts';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
@@ -36,11 +38,22 @@ export default function TasksPage() {
   const isShown = (id: string) =>
     waiting.some(({ chat }) => chat === id) || working.some(({ conversationId }) => conversationId === id);
   const answering = [...running].filter(id => !isShown(id));
+  const { isLoaded, isThere, failure } = useStore(taskList, held => held);
   const isIdle = waiting.length + beside.length + answering.length + tasks.length === 0;
+  // Nothing is said to be over before Core has told so; one that keeps no list has nothing to tell.
+  const isKnown = !isThere || !isIdle || (isLoaded && !failure);
+  const loading = useAction(taskList.load);
   useEffect(() => void taskList.load(), []);
   return (
     <PlacePage title={t.tasks}>
-      {isIdle && <p className="TasksPage-none">{t.none}</p>}
+      <Answered
+        of={{
+          ...{ answer: isKnown || null, refusal: isThere ? failure : null },
+          ...{ isAsking: loading.isBusy, again: () => void loading.run() },
+        }}
+      >
+        {() => isIdle && <p className="TasksPage-none">{t.none}</p>}
+      </Answered>
       {waiting.length > 0 && (
         <section>
           <h2>{t.yourTurn}</h2>
@@ -70,13 +83,23 @@ export default function TasksPage() {
                 </Button>
               </li>
             ))}
-            {beside.map(({ id, chat, words }) => (
+            {beside.map(({ id, chat, words, view, stop }) => (
               <li key={id}>
                 <ChatIcon />
                 <div>
                   <p>{say(words)}</p>
                   <small>{titleOfChat(chat)}</small>
                 </div>
+                {view && (
+                  <Button size="small" kind="quiet" onClick={() => openView(...view)}>
+                    {t.details}
+                  </Button>
+                )}
+                {stop && (
+                  <Button size="small" kind="quiet" onClick={stop}>
+                    {t.stop}
+                  </Button>
+                )}
                 <Button size="small" onClick={() => route.openChat(chat)}>
                   {t.lookAtIt}
                 </Button>

@@ -40,7 +40,29 @@ api.on('notifications:updated', ({ items }) => void (items.length > 0 && crossCh
 // A run waits for the person, or no longer does.
 api.on('chat:turnLive', ({ waitingUser }) => void (waitingUser !== undefined && crossChat.load()));
 taskList.start();
+
+/** The chat in front of the person, who sees what its reminders are about. */
+const chatInSight = () => {
+  const { route: shown } = route.get();
+  return shown.page === 'chat' && document.hasFocus() ? shown.conversationId : null;
+};
+/** One that could not be marked is tried again when the person comes back. */
+const tried = new Set<string>();
+function seeReminders() {
+  const chat = chatInSight();
+  for (const { id, conversationId, read } of taskList.get().reminders) {
+    if (read || chat === null || conversationId !== chat || tried.has(id)) continue;
+    tried.add(id);
+    void ask(api.notifications.markRead(id));
+  }
+}
+function comeBack() {
+  tried.clear();
+  seeReminders();
+}
+taskList.subscribe(seeReminders);
 addEventListener('focus', () => {
+  comeBack();
   void taskList.load();
   void crossChat.load();
 });
@@ -68,6 +90,7 @@ function look() {
   subtasks.view(chat);
 }
 route.subscribe(look);
+route.subscribe(comeBack);
 session.onIdentity(() => {
   messages.reset();
   taskAsks.reset();

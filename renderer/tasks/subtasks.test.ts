@@ -67,16 +67,17 @@ test('the subtasks of the open chat say whether they took in what was added, and
   assert.deepEqual(words(), []);
 });
 
-test('another chat takes the lines away, a lost line keeps them, and a service without them is not asked again', async () => {
+test('they go on behind another chat, a lost line keeps them, and a service without them is not asked again', async () => {
   const { clock, subtasks, words, refuse, asked } = opened();
   subtasks.view('c');
   await settle();
+  subtasks.view(null);
   refuse(503);
   await clock.advance(10_000);
   assert.equal(words().length, 2);
-  subtasks.view('other');
-  assert.deepEqual(words(), []);
   refuse(404, { ok: false, error: { code: 'conversation_not_found' } });
+  await clock.advance(30_000);
+  assert.deepEqual(words(), []);
   subtasks.view('new');
   await settle();
   refuse(404, { ok: false });

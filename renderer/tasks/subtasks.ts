@@ -1,4 +1,4 @@
-/** The subtasks that work beside the open chat: each is a line on its field until it is done. */
+/** The subtasks that work beside a chat: each is a line on its field until it is done, whatever the person looks at. */
 import {
   type AssistantSubtaskDetail,
   type AssistantSubtaskScopeRow,
@@ -22,6 +22,7 @@ import { subtaskWords } from './subtaskWords.ts';
 
 /** Core tells of changes only while a run of the chat goes on. */
 const LOOK_EVERY_MS = 10_000;
+const LOOK_BEHIND_MS = 30_000;
 const SOON_MS = 300;
 export const SUBTASK = 'subtask';
 
@@ -45,19 +46,36 @@ function stateOf({ subagent }: Subtask, changes: readonly AssistantSubtaskScopeR
   return change ? subtaskWords[change.state] : null;
 }
 
+interface Followed {
+  going: readonly Subtask[];
+  turn: number;
+  cancel: Cancel | null;
+}
+
 export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
   const store = createStore<{ going: readonly Subtask[] }>({ going: [] });
-  const lines = new Set<string>();
+  /** The open chat, and others whose subtasks go on. */
+  const chats = new Map<string, Followed>();
   /** Read again when their revision has changed. */
   const details = new Map<string, AssistantSubtaskDetail>();
-  let chat: string | null = null;
-  let turn = 0;
+  let open: string | null = null;
   let isOffered = true;
-  let cancel: Cancel | null = null;
 
-  function lookAfter(ms: number) {
-    cancel?.();
-    cancel = clock.after(ms, () => void look());
+  function followed(chat: string): Followed {
+    const held = chats.get(chat) ?? { going: [], turn: 0, cancel: null };
+    chats.set(chat, held);
+    return held;
+  }
+  function lookAfter(chat: string, ms: number) {
+    const held = followed(chat);
+    held.cancel?.();
+    held.cancel = clock.after(ms, () => void look(chat));
+  }
+  function leave(chat: string) {
+    const held = followed(chat);
+    held.cancel?.();
+    show(chat, held, []);
+    chats.delete(chat);
   }
 
   async function readDetail(taskId: string): Promise<AssistantSubtaskDetail | null> {
@@ -68,82 +86,87 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     return read;
   }
 
-  async function stop(of: string, task: Subtask) {
+  async function stop(chat: string, task: Subtask) {
     const { taskId } = task;
     const path = orchestratorSubtaskStopPath(taskId);
     // It may have changed since it was last read.
     const { revision } = (await readDetail(taskId)) ?? task.subagent;
-    if (path === null || revision === null) return notStopped(of, task);
+    if (path === null || revision === null) return notStopped(chat, task);
     const body = { expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
     const answer = await ask(api.orchestrator.request(path, { method: 'POST', body }));
-    if (isRefusal(answer)) notStopped(of, task);
-    if (of === chat) await look();
+    if (isRefusal(answer)) notStopped(chat, task);
+    if (chats.has(chat)) await look(chat);
   }
 
-  function show(of: string, going: readonly Subtask[]) {
+  function show(chat: string, held: Followed, going: readonly Subtask[]) {
     const ids = new Set(going.map(({ taskId }) => taskId));
-    for (const id of lines) if (!ids.has(id)) drop(id);
-    store.set({ going });
+    for (const { taskId } of held.going) {
+      if (ids.has(taskId)) continue;
+      now.drop(`subtask:${taskId}`);
+      details.delete(taskId);
+    }
+    held.going = going;
+    store.set({ going: [...chats.values()].flatMap(one => one.going) });
     for (const task of going) {
       const { taskId, title } = task;
       const state = stateOf(task, details.get(taskId)?.scopeRows ?? []);
-      lines.add(taskId);
       now.put({
-        ...{ id: `subtask:${taskId}`, chat: of, stop: () => void stop(of, task) },
-        view: [SUBTASK, { taskId, title, chat: of }],
+        ...{ id: `subtask:${taskId}`, chat, stop: () => void stop(chat, task) },
+        view: [SUBTASK, { taskId, title, chat }],
         words: state ? { zh: `${title} · ${state.zh}`, en: `${title} · ${state.en}` } : title,
       });
     }
   }
-  function drop(taskId: string) {
-    now.drop(`subtask:${taskId}`);
-    lines.delete(taskId);
-    details.delete(taskId);
-  }
 
-  async function look(): Promise<void> {
-    cancel?.();
-    const [mine, of] = [++turn, chat];
-    if (of === null || !isOffered) return;
-    const answer: IpcAnswer = await ask(api.core.backgroundTasksList(of));
-    if (mine !== turn) return;
-    if (!answer.success) {
-      // A conversation that Core doesn't know yet is another matter.
-      isOffered = answer.status !== 404 || coreErrorCode(answer.payload) !== null;
-      if (lines.size > 0 && isOffered) lookAfter(LOOK_EVERY_MS);
+  async function look(chat: string): Promise<void> {
+    if (!isOffered) return;
+    const held = followed(chat);
+    held.cancel?.();
+    const mine = ++held.turn;
+    const isOutdated = () => chats.get(chat) !== held || mine !== held.turn;
+    const again = () => lookAfter(chat, chat === open ? LOOK_EVERY_MS : LOOK_BEHIND_MS);
+    const answer: IpcAnswer = await ask(api.core.backgroundTasksList(chat));
+    if (isOutdated()) return;
+    const read = answer.success ? readConversationBackgroundTasksResponse(answer.payload, chat) : null;
+    if (!read) {
+      const isMissing = answer.status === 404;
+      isOffered = !isMissing || coreErrorCode(answer.payload) !== null;
+      // A conversation that Core doesn't know yet, or no longer, has none.
+      if (isMissing) leave(chat);
+      else if (held.going.length > 0) again();
       return;
     }
-    const { tasks = [], continuousItems = [] } = readConversationBackgroundTasksResponse(answer.payload, of) ?? {};
+    const { tasks, continuousItems } = read;
     if (continuousItems.length > 0) goals(continuousItems);
     const going = tasks.filter(
       (task): task is Subtask => 'subagent' in task && (task.status === 'running' || task.status === 'waiting'),
     );
     const changed = going.filter(({ taskId, subagent }) => details.get(taskId)?.revision !== subagent.revision);
     await Promise.all(changed.map(({ taskId }) => readDetail(taskId)));
-    if (mine !== turn) return;
-    show(of, going);
+    if (isOutdated()) return;
+    show(chat, held, going);
     const hasGoal = continuousItems.some(
       one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
     );
-    if (going.length > 0 || hasGoal) lookAfter(LOOK_EVERY_MS);
+    if (going.length > 0 || (hasGoal && chat === open)) again();
+    else if (chat !== open) leave(chat);
   }
 
-  api.on('chat:backgroundTasks', ({ sessionId }) => {
-    if (sessionId === chat) lookAfter(SOON_MS);
-  });
+  api.on('chat:backgroundTasks', ({ sessionId }) => lookAfter(sessionId, SOON_MS));
 
   return {
     ...{ get: store.get, subscribe: store.subscribe },
     /** The person looks at another chat, or at none. */
     view(next: string | null) {
-      for (const id of [...lines]) drop(id);
-      chat = next;
-      void look();
+      open = next;
+      for (const [chat, { going }] of chats) if (chat !== next && going.length === 0) leave(chat);
+      if (next !== null) void look(next);
     },
     /** Somebody else is here. */
     reset() {
       isOffered = true;
-      this.view(null);
+      for (const chat of [...chats.keys()]) leave(chat);
+      open = null;
     },
   };
 }

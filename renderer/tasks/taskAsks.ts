@@ -5,6 +5,7 @@ import { reviewDigestOf } from '../page/reviewDigest.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import type { ListedTask } from './taskList.ts';
+import { tasksWords } from './tasksWords.ts';
 import { taskWords } from './taskWords.ts';
 
 export interface TaskAsksOptions {
@@ -15,6 +16,7 @@ export interface TaskAsksOptions {
 }
 
 const MORE_CREDITS = 50;
+const figures = ([spent, limit]: readonly [number, number]) => [String(spent), String(limit)] as const;
 
 export const sendTo = (title: string) => ({ zh: taskWords.sendTo.zh(title), en: taskWords.sendTo.en(title) });
 export function choicesOf(
@@ -45,18 +47,32 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     return answer;
   };
 
-  function budgetAsk(
-    { conversationId: chat, runId }: ListedTask,
-    least = MORE_CREDITS,
-  ): Pick<Ask, 'question' | 'choices'> {
+  function budgetAsk(task: ListedTask, least = MORE_CREDITS): Pick<Ask, 'question' | 'about' | 'choices'> {
+    const { conversationId: chat, runId, budget, remainingExtensionCredits: left } = task;
+    // Core may leave less than that, or nothing.
+    const credits = Math.min(least, Math.floor(left ?? least));
+    async function extend() {
+      const answer = await ask(agentTasks.extendBudget(chat, runId, credits));
+      const wanted = 'minimumExtensionCredits' in answer ? answer.minimumExtensionCredits : undefined;
+      if (wanted !== undefined && wanted > credits) put({ ...task, remainingExtensionCredits: null }, wanted);
+      return told(answer);
+    }
+    const spent = budget && budget.limitCredits > 0 && ([budget.spentCredits, budget.limitCredits] as const);
     return {
       question: taskWords.budgetUsed,
+      ...(spent && {
+        about: { zh: tasksWords.credits.zh(...figures(spent)), en: tasksWords.credits.en(...figures(spent)) },
+      }),
       choices: [
-        {
-          verb: { zh: taskWords.addCredits.zh(least), en: taskWords.addCredits.en(least) },
-          kind: 'primary',
-          run: async () => told(await ask(agentTasks.extendBudget(chat, runId, least))),
-        },
+        ...(credits > 0
+          ? [
+              {
+                verb: { zh: taskWords.addCredits.zh(credits), en: taskWords.addCredits.en(credits) },
+                kind: 'primary' as const,
+                run: extend,
+              },
+            ]
+          : []),
         {
           verb: taskWords.stopTask,
           kind: 'danger',
@@ -87,9 +103,24 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     };
   }
 
+  function put(task: ListedTask, least?: number) {
+    const { taskId, conversationId, updatedAt, pendingConfirmation: pending, group } = task;
+    const card =
+      group === 'budget_paused'
+        ? { ...budgetAsk(task, least), isWhole: true }
+        : pending
+          ? {
+              ...stepAsk(taskId, pending, reviewDigestOf(core, { kind: 'agent_tool_call', id: pending.toolCallId })),
+              isWhole: true,
+            }
+          : // What it asks is told in its chat alone.
+            { question: taskWords.needsYou, choices: [] };
+    asks.put({ id: `task:${taskId}`, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0, ...card });
+  }
+
   return {
     show(tasks: readonly ListedTask[]): void {
-      const waiting = tasks.filter(one => one.group === 'budget_paused' || one.pendingConfirmation);
+      const waiting = tasks.filter(one => one.group === 'budget_paused' || one.group === 'awaiting_confirmation');
       const ids = new Set(waiting.map(one => `task:${one.taskId}`));
       for (const id of shown.keys()) {
         if (ids.has(id)) continue;
@@ -97,16 +128,12 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
         asks.drop(id);
       }
       for (const task of waiting) {
-        const { taskId, conversationId, updatedAt, pendingConfirmation: pending } = task;
-        const id = `task:${taskId}`;
-        const made = pending?.toolCallId ?? 'budget';
+        const id = `task:${task.taskId}`;
+        const made = task.group === 'budget_paused' ? 'budget' : (task.pendingConfirmation?.toolCallId ?? 'step');
         // A card that is being read stays as it is.
         if (shown.get(id) === made) continue;
         shown.set(id, made);
-        const card = pending
-          ? stepAsk(taskId, pending, reviewDigestOf(core, { kind: 'agent_tool_call', id: pending.toolCallId }))
-          : budgetAsk(task);
-        asks.put({ id, chat: conversationId, isWhole: true, since: Date.parse(updatedAt ?? '') || 0, ...card });
+        put(task);
       }
     },
     reset: () => shown.clear(),

@@ -53,3 +53,67 @@ test('a task that has ended stays so whatever an older answer says, and a silent
   tell('active');
   assert.equal(list.get().tasks[0]?.group, 'completed');
 });
+
+test('what goes on is listed behind any number of ended tasks, older ones stay, and nobody is called silent unasked', async () => {
+  const clock = new TestClock();
+  const id = (at: number) => `agent_run_${String(at).padStart(32, '0')}`;
+  const all = Array.from({ length: 60 }, (_, at) => ({
+    ...{ ...sent(at === 59 ? 'active' : 'succeeded', new Date(clock.now()).toISOString()), taskId: id(at) },
+  }));
+  let isVisible = true;
+  const raised: string[] = [];
+  const { api, emit, asked } = createFakeApi({
+    'agentTasks:list': async ({ groups, limit = 100, cursor = '0' } = {}) => {
+      const from = Number(cursor);
+      const of = all.filter(one => !groups || (groups[0] === 'running' && one.state === 'active'));
+      const nextCursor = of.length > from + limit ? String(from + limit) : null;
+      const read = parseAgentTaskListResponse({ agentTasks: of.slice(from, from + limit), nextCursor })!;
+      return { success: true as const, available: true as const, ...read };
+    },
+    'notifications:raiseLocal': ({ kind }) => raised.push(kind) > 0,
+    'notifications:getState': () => ({ coreAvailable: true, unread: 0, items: [] }),
+  });
+  const list = createTaskList({ api, isSignedIn: () => true, isVisible: () => isVisible, clock });
+  list.start();
+  await list.load();
+  const running = () => list.get().tasks.filter(one => one.group === 'running').length;
+  assert.deepEqual([list.get().tasks.length, running()], [21, 1]);
+  await list.loadMore();
+  await list.load();
+  assert.deepEqual([list.get().tasks.length, list.get().nextCursor], [41, '40']);
+
+  isVisible = false;
+  asked.length = 0;
+  await clock.advance(200_000);
+  assert.equal(asked.length, 0);
+  all[59]!.updatedAt = new Date(clock.now() + 700_000).toISOString();
+  await clock.advance(700_000);
+  emit('chat:agentTask', { sessionId: 'd', runId: 's', agentTask: emptyView('s', id(99)) });
+  assert.deepEqual(raised, []);
+  await clock.advance(1_200_000);
+  assert.deepEqual(raised, ['stalled']);
+});
+
+test('a budget is extended by what Core leaves and takes', async () => {
+  const { api, asked } = createFakeApi({
+    'agentTasks:extendBudget': () => ({ success: false, code: 'too_small', status: 400, minimumExtensionCredits: 80 }),
+  });
+  const cards = new Map<string, Ask>();
+  const asks = { put: (ask: Ask) => void cards.set(ask.id, ask), drop: (id: string) => void cards.delete(id) };
+  const questions = createTaskAsks({ api, asks, decided() {} });
+  const verbs = () => cards.get(`task:${taskId}`)!.choices.map(({ verb }) => typeof verb === 'object' && verb.en);
+  const show = (remainingExtensionCredits: number) => {
+    const task = { ...sent('awaiting_budget_confirmation', ''), remainingExtensionCredits };
+    questions.reset();
+    questions.show(
+      parseAgentTaskListResponse({ agentTasks: [task] })!.tasks.map(one => ({ ...one, isStuck: false, view: null })),
+    );
+  };
+  show(20);
+  assert.deepEqual(verbs(), ['Add 20 credits', 'Stop the task']);
+  show(0);
+  assert.deepEqual(verbs(), ['Stop the task']);
+  show(500);
+  await cards.get(`task:${taskId}`)!.choices[0]!.run();
+  assert.deepEqual([asked.at(-1)?.at(-1), verbs()], [50, ['Add 80 credits', 'Stop the task']]);
+});

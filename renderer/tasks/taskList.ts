@@ -1,5 +1,9 @@
 /** The person's long tasks, in all chats and from all their devices: what Core lists, and what has come since. */
+
+import type { AssistantAgentTaskView } from '../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
 import type {
+  AgentTaskList,
+  AgentTaskListGroup,
   AgentTaskListItem,
   LongTaskEscalation,
   TaskNotificationItem,
@@ -7,15 +11,18 @@ import type {
 import { agentTaskListGroup } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import { classifyLongTaskBudgetState, LONG_TASK_STALE_AFTER_MS } from '../../core-adapter/tasks/longTaskHealth.ts';
 import { detectRepeatedAgentSteps } from '../../core-adapter/tasks/longTaskLoops.ts';
+import { BoundedMap } from '../../shared/boundedMap.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import type { AgentTaskUpdate } from '../../window-contract/requests/agentTasks.ts';
-import { ask, type Refusal } from '../state/bridge.ts';
+import type { AgentTaskListQuery, AgentTaskUpdate } from '../../window-contract/requests/agentTasks.ts';
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
 export interface ListedTask extends AgentTaskListItem {
   /** Nothing was heard of it for a while, or it does the same again and again. */
   isStuck: boolean;
+  /** As this window last heard of it; null for one that is followed elsewhere. */
+  view: AssistantAgentTaskView | null;
 }
 export interface TaskList {
   tasks: readonly ListedTask[];
@@ -33,7 +40,14 @@ const EMPTY: TaskList = {
 /** Several facts come at once; the list is read after the last of them. */
 const SOON_MS = 700;
 const LOOK_EVERY_MS = 30_000;
+/** Nobody looks, but a task that is stuck is worth a reminder. */
+const LOOK_HIDDEN_MS = 300_000;
 const PAGE = 20;
+const MOST = 100;
+const HEARD_OF = 500;
+/** What goes on is listed however many have ended since. */
+const OPEN: readonly AgentTaskListGroup[] = ['running', 'awaiting_confirmation', 'budget_paused'];
+export const isEnded = ({ group }: Pick<AgentTaskListItem, 'group'>) => !OPEN.includes(group);
 
 export interface TaskListOptions {
   api: Pick<WindowApi, 'on' | 'agentTasks' | 'notifications'>;
@@ -47,20 +61,24 @@ export type TaskListStore = ReturnType<typeof createTaskList>;
 export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock }: TaskListOptions) {
   const store = createStore<TaskList>(EMPTY);
   /** The newest views of tasks that this window has heard of, and when. */
-  const live = new Map<string, { update: AgentTaskUpdate; at: number }>();
+  const live = new BoundedMap<string, { update: AgentTaskUpdate; at: number }>(HEARD_OF);
   const escalated = new Set<string>();
   let identity = 0;
   let asked = 0;
+  let askedAt = 0;
+  /** What Core says of a task is as old as this. */
+  let readAt = 0;
+  /** Older pages were asked for: they stay. */
+  let hasOlder = false;
   let cancelSoon: Cancel | null = null;
 
   /** What Core lists, with what has come since: a task that has ended never opens again. */
-  function withLive(task: AgentTaskListItem, readAt: number): AgentTaskListItem {
+  function withLive(task: AgentTaskListItem, since: number): AgentTaskListItem {
     const held = live.get(task.taskId);
-    if (!held || held.at < readAt) return task;
+    if (!held || held.at < since) return task;
     const { state, budget, plan, steps, stepCount, continuable } = held.update.agentTask;
     const group = agentTaskListGroup(state);
-    const isOver = task.group === 'completed' || task.group === 'failed';
-    if (isOver && group !== task.group) return task;
+    if (isEnded(task) && group !== task.group) return task;
     const running = steps.findLast(step => step.lifecycle === 'running');
     return {
       ...{ ...task, state, group, budget: budget ?? task.budget, plan: plan ?? task.plan },
@@ -72,10 +90,11 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
 
   function judged(task: AgentTaskListItem): ListedTask {
     const held = live.get(task.taskId);
+    const view = held?.update.agentTask ?? null;
     const heardAt = Math.max(Date.parse(task.updatedAt ?? '') || 0, held?.at ?? 0);
-    const isSilent = heardAt > 0 && clock.now() - heardAt > LONG_TASK_STALE_AFTER_MS;
-    const repeats = held ? detectRepeatedAgentSteps(held.update.agentTask.steps) !== null : false;
-    return { ...task, isStuck: task.group === 'running' && (isSilent || repeats) };
+    const isSilent = heardAt > 0 && readAt - heardAt > LONG_TASK_STALE_AFTER_MS;
+    const repeats = view !== null && detectRepeatedAgentSteps(view.steps) !== null;
+    return { ...task, view, isStuck: task.group === 'running' && !view?.pause && (isSilent || repeats) };
   }
 
   /** The main process reminds the person, who may look at something else. */
@@ -101,27 +120,49 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     store.set(held => ({ ...held, ...more, tasks: listed }));
   }
 
-  async function load(cursor?: string): Promise<void> {
+  async function read(query: AgentTaskListQuery): Promise<AgentTaskList | Refusal> {
+    const answer = await ask(api.agentTasks.list(query));
+    if ('tasks' in answer) return answer;
+    if ('available' in answer && !answer.available) store.set(held => ({ ...held, isThere: false }));
+    return answer;
+  }
+  const isRead = (answer: AgentTaskList | Refusal): answer is AgentTaskList => 'tasks' in answer;
+
+  async function load(): Promise<void> {
     if (!isSignedIn()) return;
     const [by, mine, at] = [identity, ++asked, clock.now()];
-    const answer = await ask(api.agentTasks.list({ limit: PAGE, ...(cursor !== undefined && { cursor }) }));
+    askedAt = at;
+    const newest = await read({ limit: PAGE });
     if (by !== identity || mine !== asked) return;
-    if (!('tasks' in answer)) {
-      const isThere = !('available' in answer) || answer.available;
-      const { code, status, error } = answer;
-      const failure = {
-        success: false as const,
-        ...(code && { code }),
-        ...(status && { status }),
-        ...(error && { error }),
-      };
-      return store.set(held => ({ ...held, isThere, failure, isLoaded: true }));
+    if (!isRead(newest)) return store.set(held => ({ ...held, failure: newest, isLoaded: true }));
+    const isWhole = newest.nextCursor === null;
+    const further = isWhole ? [] : await Promise.all(OPEN.map(group => read({ groups: [group], limit: MOST })));
+    if (by !== identity || mine !== asked) return;
+    const failure = further.find(one => !isRead(one)) as Refusal | undefined;
+    if (failure) return store.set(held => ({ ...held, failure, isLoaded: true }));
+    readAt = at;
+    const listed = new Map<string, AgentTaskListItem>();
+    for (const task of [newest, ...further.filter(isRead)].flatMap(one => one.tasks)) {
+      if (!listed.has(task.taskId)) listed.set(task.taskId, withLive(task, at));
     }
-    const { tasks, nextCursor } = answer;
-    const read = new Set(tasks.map(one => one.taskId));
-    const before = cursor === undefined ? [] : store.get().tasks.filter(one => !read.has(one.taskId));
-    const all = [...before, ...tasks.map(task => withLive(task, at))];
-    show(all, { nextCursor, isThere: true, failure: null, isLoaded: true });
+    const { tasks, nextCursor } = store.get();
+    const older = hasOlder && !isWhole ? tasks.filter(one => isEnded(one) && !listed.has(one.taskId)) : [];
+    const next = hasOlder && !isWhole ? nextCursor : newest.nextCursor;
+    show([...listed.values(), ...older], { nextCursor: next, isThere: true, failure: null, isLoaded: true });
+  }
+  async function loadMore(): Promise<Refusal | null> {
+    const { nextCursor: cursor } = store.get();
+    if (cursor === null) return null;
+    const by = identity;
+    const answer = await read({ limit: PAGE, cursor });
+    if (by !== identity) return null;
+    if (!isRead(answer)) return answer;
+    hasOlder = true;
+    const { tasks } = store.get();
+    const known = new Set(tasks.map(one => one.taskId));
+    const older = answer.tasks.filter(one => !known.has(one.taskId)).map(one => withLive(one, 0));
+    show([...tasks, ...older], { nextCursor: answer.nextCursor });
+    return null;
   }
   function loadSoon() {
     cancelSoon?.();
@@ -141,19 +182,27 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
     if (before !== state) loadSoon();
   }
 
+  /** Those from before this page was there. */
+  async function remember() {
+    const by = identity;
+    const answer = await ask(api.notifications.getState());
+    if (by !== identity || isRefusal(answer)) return;
+    store.set(held => (held.reminders.length > 0 ? held : { ...held, reminders: answer.items }));
+  }
+
   return {
     get: store.get,
     subscribe: store.subscribe,
-    load: () => load(),
-    loadMore: () => load(store.get().nextCursor ?? undefined),
+    load,
+    loadMore,
     start(): () => void {
       let cancelLook: Cancel;
       const look = () => {
         cancelLook = clock.after(LOOK_EVERY_MS, () => {
           look();
-          if (!isVisible()) return;
-          const { tasks, isThere } = store.get();
-          if (isThere && tasks.some(({ group }) => group !== 'completed' && group !== 'failed')) void load();
+          if (!isVisible() && clock.now() - askedAt < LOOK_HIDDEN_MS) return;
+          const { tasks, isThere, failure } = store.get();
+          if (isThere && (failure || tasks.some(one => !isEnded(one)))) void load();
         });
       };
       look();
@@ -177,8 +226,10 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
       cancelSoon?.();
       live.clear();
       escalated.clear();
+      hasOlder = false;
       store.set(EMPTY);
       void load();
+      void remember();
     },
   };
 }

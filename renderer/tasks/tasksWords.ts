@@ -6,6 +6,9 @@ export const tasksWords = {
   none: { zh: '没有等你处理的事，也没有正在进行的事。', en: 'Nothing is waiting for you, and nothing is running.' },
   finished: { zh: '已结束', en: 'Finished' },
   untitled: { zh: '一项任务', en: 'A task' },
+  paused: { zh: '已暂停', en: 'Paused' },
+  waitsForComputer: { zh: '等待电脑上线', en: 'Waits for a computer to come online' },
+  waitsForAnswer: { zh: '等你回答', en: 'Waits for your answer' },
   stuck: { zh: '似乎卡住了', en: 'Seems to be stuck' },
   stepOf: {
     zh: (done: number, of: number) => `第 ${done} 步，共 ${of} 步`,
@@ -23,6 +26,10 @@ export const tasksWords = {
   done: { zh: '已完成', en: 'Done' },
   stopped: { zh: '已停止', en: 'Stopped' },
   failed: { zh: '未完成', en: 'Not finished' },
+  seeAll: { zh: '全部标为已看', en: 'Mark all as seen' },
+  notSeen: { zh: '没能标为已看。请重试。', en: 'They could not be marked. Try again.' },
+  noMore: { zh: '没能读取更多。请重试。', en: 'No more could be loaded. Try again.' },
+  isNew: { zh: '新', en: 'New' },
   showMore: { zh: '显示更多', en: 'Show more' },
   details: { zh: '详情', en: 'Details' },
   stepsDone: {

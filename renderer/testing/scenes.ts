@@ -14,6 +14,7 @@ import { projectScenes } from './scenes/projects.ts';
 import { runnerScenes } from './scenes/runner.ts';
 import { settingsScenes } from './scenes/settings.ts';
 import { signInScenes } from './scenes/signIn.ts';
+import { taskScenes } from './scenes/tasks.ts';
 import { terminalScenes } from './scenes/terminal.ts';
 
 /** `click` and `hover` take a CSS selector. */
@@ -70,6 +71,7 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...projectScenes,
   ...settingsScenes,
   ...connectorScenes,
+  ...taskScenes,
   ...terminalScenes,
   ...desktopScenes,
   ...browserScenes,

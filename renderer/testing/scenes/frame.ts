@@ -116,7 +116,6 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     steps: [{ answer: ['conversation:list', { success: false, error: 'fetch failed' }] }, { online: false }],
   },
   'pane-site': { kept: pane('site', 'recipe') },
-  tasks: { kept: { 'place.lena': { route: { page: 'place', id: 'tasks', at: null }, conversationId: 'c0' } } },
   'pane-notes': { kept: pane('recipe', 'site') },
   settings: {
     kept: { 'place.lena': { route: { page: 'settings', tab: 'general' }, conversationId: null } },

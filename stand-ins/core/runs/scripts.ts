@@ -9,7 +9,7 @@ import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
-import { budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
+import { away, budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { binary } from './binaryScript.ts';
@@ -83,6 +83,11 @@ export const SCRIPTS = {
     zh: '卡住',
     about: { en: 'a task that fails in the same way again and again', zh: '反复以同样方式失败的任务' },
     script: stuck,
+  },
+  away: {
+    zh: '离线',
+    about: { en: 'a task that waits for a computer which is switched off', zh: '等待一台关机电脑的任务' },
+    script: away,
   },
   relay: {
     zh: '转告',

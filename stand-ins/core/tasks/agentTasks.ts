@@ -16,6 +16,12 @@ const STATES: Readonly<Record<string, string>> = {
   'agent.task.budget_extended': 'active',
   'agent.step.started': 'active',
 };
+const GROUPS: Readonly<Record<string, string>> = {
+  active: 'running',
+  awaiting_confirmation: 'awaiting_confirmation',
+  awaiting_budget_confirmation: 'budget_paused',
+  succeeded: 'completed',
+};
 const LIFECYCLES: Readonly<Record<string, AssistantAgentStepLifecycle>> = {
   'agent.step.started': 'running',
   'agent.step.completed': 'succeeded',
@@ -128,7 +134,9 @@ export function agentTaskHandlers(core: Core) {
     list({ account: { userId }, values }) {
       const from = Number(values.cursor ?? 0);
       const limit = Number(values.limit ?? 50);
-      const all = tasksOf(userId).map(task => listed(task, userId));
+      const all = tasksOf(userId)
+        .filter(({ state }) => !values.group || (GROUPS[state] ?? 'failed') === values.group)
+        .map(task => listed(task, userId));
       const nextCursor = all.length > from + limit ? String(from + limit) : null;
       return ok({ agentTasks: all.slice(from, from + limit), nextCursor });
     },

@@ -46,6 +46,19 @@ export const stuck: Script = function* (turn) {
   yield* reply('…');
 };
 
+/** The computer that a step needs is switched off for a while. */
+export const away: Script = function* (turn) {
+  const { fact, attempt, say } = taskOf(turn);
+  yield* opening(turn);
+  yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 2 });
+  yield* attempt(1, 1, null);
+  yield fact('agent.task.paused', 'waiting', { reason: 'executor_offline' });
+  yield { pauseMs: 30_000 };
+  yield* attempt(2, 1, null);
+  yield fact('agent.task.finished', 'completed', { state: 'succeeded' });
+  yield* reply(say('The computer came back, and the list is written.', '电脑重新上线，清单已写好。'));
+};
+
 export const decision: Script = function* (turn) {
   const { fact, attempt, say } = taskOf(turn);
   yield* opening(turn);

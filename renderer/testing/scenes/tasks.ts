@@ -1,0 +1,100 @@
+import { emptyView } from '../../../core-adapter/run-step-facts/agent-task/agentTaskState.ts';
+import { parseAgentTaskListResponse } from '../../../core-adapter/tasks/agentTaskContracts.ts';
+import type { Language } from '../../state/settings.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
+import type { Scene } from '../scenes.ts';
+
+const idOf = (at: number) => `agent_run_${String(at).padStart(32, '0')}`;
+const HOUR = 3_600_000;
+const ago = (hours: number) => new Date(Date.now() - hours * HOUR).toISOString();
+
+function listed(language: Language) {
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  const of = (at: number, state: string, more: object = {}) => ({
+    ...{ taskId: idOf(at), parentRunId: `r${at}`, conversationId: `c${at}`, state, updatedAt: ago(at / 10), ...more },
+  });
+  const step = { stepKey: 'execute.2', toolCallId: `agent_tool_call_${'1'.repeat(32)}`, tool: 'chat.send' };
+  const agentTasks = [
+    of(0, 'awaiting_budget_confirmation', { budget: { limitCredits: 20, spentCredits: 20 } }),
+    of(1, 'awaiting_confirmation', {
+      pendingConfirmation: {
+        ...{ ...step, kind: 'cross_chat_send', action: 'send', mode: 'message', rememberable: true },
+        preview: say('Can we move the dinner to eight?', '晚饭能改到八点吗？'),
+        target: { conversationId: 'c9', title: say('Garden plan', '花园计划') },
+      },
+    }),
+    of(2, 'awaiting_confirmation'),
+    of(3, 'active', {
+      ...{ currentStep: say('Compare what each one leaves out', '比较各自不包含的内容') },
+      ...{ budget: { limitCredits: 200, spentCredits: 64 } },
+      plan: { plannedSteps: 5, completedSteps: 2, remainingSteps: 3, currentStep: 3, totalSteps: 5 },
+    }),
+    of(5, 'active'),
+    of(6, 'active', { updatedAt: ago(1) }),
+    of(7, 'succeeded'),
+    of(8, 'failed', { continuable: true }),
+    of(10, 'cancelled'),
+  ];
+  return { success: true as const, available: true as const, ...parseAgentTaskListResponse({ agentTasks })! };
+}
+
+const reminder = {
+  ...{ id: 'n1', category: 'run_completed' as const, title: '', body: '', read: false, createdAt: Date.now() },
+  ...{ conversationId: 'c7', runId: 'r7', taskId: idOf(7), source: 'core' as const },
+};
+
+/** Its computer has gone away after a step that did not work. */
+function waiting(language: Language) {
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  const step = (ordinal: number, title: string, more: object) => ({
+    ...{ stepKey: `execute.${ordinal}`, kind: 'execute' as const, ordinal, attempt: 1, title },
+    ...{ lifecycle: 'succeeded' as const, durationMs: 900, costMicroUsd: 0, failureCode: null, ...more },
+  });
+  return {
+    ...emptyView('r5', idOf(5)),
+    steps: [
+      step(1, say('Read the letter', '阅读来信'), {}),
+      step(2, say('Ask the thermostat', '读取温控器'), {
+        ...{ lifecycle: 'failed', attempt: 2, failureCode: 'device_offline' },
+        failureDetail: { en: 'The computer in the study did not answer.', zh: '书房的电脑没有响应。' },
+      }),
+    ],
+    stepCount: 4,
+    pause: { reason: 'executor_offline', clarification: null, detail: null },
+  };
+}
+
+const answers = (language: Language): FakeAnswers => ({
+  'agentTasks:list': () => listed(language),
+  'agentTasks:load': () => waiting(language),
+  'notifications:getState': () => ({ coreAvailable: true, unread: 1, items: [reminder] }),
+  'notifications:raiseLocal': () => true,
+  'notifications:rearmLocal': () => true,
+});
+const kept = { 'place.lena': { route: { page: 'place', id: 'tasks', at: null }, conversationId: 'c0' } };
+const told: [string, unknown] = ['chat:agentTask', { sessionId: 'c5', runId: 'r5', agentTask: waiting('en') }];
+
+export const taskScenes: Readonly<Record<string, Scene>> = {
+  tasks: { kept, answers, steps: [{ wait: 300 }, { emit: told }, { wait: 700 }] },
+  'tasks-details': {
+    ...{ kept, answers },
+    steps: [
+      { wait: 300 },
+      { emit: told },
+      { click: '.TasksPage-list > li:not([data-whole]) .Button[data-kind="quiet"]' },
+    ],
+  },
+  'tasks-ended': {
+    kept,
+    answers(language) {
+      const all = listed(language);
+      const tasks = all.tasks.filter(({ group }) => group === 'completed' || group === 'failed');
+      return { ...answers(language), 'agentTasks:list': () => ({ ...all, tasks }) };
+    },
+  },
+  'tasks-none': { kept, answers: () => ({ 'agentTasks:list': () => ({ ...listed('en'), tasks: [] }) }) },
+  'tasks-failed': {
+    kept,
+    answers: () => ({ 'agentTasks:list': () => ({ success: false, available: true, code: 'network', status: 0 }) }),
+  },
+};
