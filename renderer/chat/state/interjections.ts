@@ -3,6 +3,7 @@ import {
   orchestratorInterjectionsPath,
   orchestratorInterjectPath,
 } from '../../../core-adapter/tasks/orchestratorRoutes.ts';
+import { pause, systemClock } from '../../../shared/clock.ts';
 import { readable, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { now } from '../../page/asks.ts';
@@ -26,18 +27,34 @@ const readAdded = record({
   interjections: readable(record({ clientMessageId: text(512), state: text(64) })),
 }); // assumed
 
-/** What came too late for the answer is in the message field again. */
-async function giveBack(conversationId: string, messages: readonly Added[]) {
-  // The answer may end before Core has said that it took one.
-  await Promise.all(messages.map(one => one.isTaken));
-  for (const { id } of messages) now.drop(`added:${id}`);
+const TRIES = 3;
+const AGAIN_MS = 2_000;
+
+/** What became of each, as far as Core tells; null while it can't be asked. */
+async function statesIn(conversationId: string): Promise<ReadonlyMap<string, string> | null> {
   const path = orchestratorInterjectionsPath(conversationId);
-  const answer = path === null ? null : await ask(api.orchestrator.request(path));
-  const told = answer && !isRefusal(answer) ? readAdded(answer.payload) : null;
-  const late = messages.filter(({ id }) =>
-    told?.interjections.some(one => one.clientMessageId === id && one.state === 'pending'),
-  );
-  if (late.length === 0) return;
+  if (path === null) return new Map();
+  for (let tries = 1; ; tries++) {
+    const answer = await ask(api.orchestrator.request(path));
+    const told = isRefusal(answer) ? null : readAdded(answer.payload);
+    if (told) return new Map(told.interjections.map(one => [one.clientMessageId, one.state]));
+    if (isRefusal(answer) && answer.status === 404) return new Map();
+    if (tries === TRIES) return null;
+    await pause(systemClock, AGAIN_MS);
+  }
+}
+
+/** What came too late for the answer is in the message field again, and so is what nobody can tell of. */
+async function giveBack(conversationId: string, messages: readonly Added[]) {
+  const by = identity;
+  // The answer may end before Core has said that it took one. What it did not take is in the field still.
+  const areTaken = await Promise.all(messages.map(one => one.isTaken));
+  const taken = messages.filter((_, at) => areTaken[at]);
+  for (const { id } of messages) now.drop(`added:${id}`);
+  if (taken.length === 0) return;
+  const states = await statesIn(conversationId);
+  const late = taken.filter(({ id }) => !states || states.get(id) === 'pending');
+  if (late.length === 0 || by !== identity) return;
   const written = drafts.textOf(conversationId);
   drafts.write(conversationId, [...late.map(one => one.text), written].filter(Boolean).join('\n'));
 }
@@ -48,7 +65,11 @@ function settle(conversationId: string) {
   if (messages) void giveBack(conversationId, messages);
 }
 api.on('runtime:run', ({ sessionId, run }) => void (run.pending || settle(sessionId)));
-session.onIdentity(() => added.clear());
+let identity = 0;
+session.onIdentity(() => {
+  identity++;
+  added.clear();
+});
 
 /** False where Core does not take it: then it waits for the end of the answer, like any message. */
 export async function addToAnswer(conversationId: string, said: string): Promise<boolean> {
@@ -58,7 +79,12 @@ export async function addToAnswer(conversationId: string, said: string): Promise
   if (last.key !== key) Object.assign(last, { key, id: crypto.randomUUID() });
   const clientMessageId = last.id;
   const asked = ask(api.orchestrator.request(path, { method: 'POST', body: { text: said, clientMessageId } }));
-  const isTaken = asked.then(answer => !isRefusal(answer));
+  const isTaken = asked.then(async answer => {
+    if (!isRefusal(answer)) return true;
+    // Core may have it though its answer was lost: then it must not be sent a second time.
+    const isUnclear = !answer.status || answer.status >= 500;
+    return isUnclear && ((await statesIn(conversationId))?.has(clientMessageId) ?? false);
+  });
   const others = (added.get(conversationId) ?? []).filter(({ id }) => id !== clientMessageId);
   added.set(conversationId, [...others, { id: clientMessageId, text: said, isTaken }]);
   if (!(await isTaken)) return false;
