@@ -81,6 +81,10 @@ test('the same again and again is a loop, whatever the time says', () => {
     detectRepeatedAgentSteps([...failed, step('retry', { attempt: 6, lifecycle: 'running' })])?.key,
     'retry',
   );
+  for (const more of [{ failureCode: 'agent_task_step_continued' }, { continuedStretch: 6, lifecycle: 'running' }]) {
+    const long = step('long', { attempt: 6, lifecycle: 'interrupted', ...more });
+    assert.equal(detectRepeatedAgentSteps([long]), null, 'it only takes long');
+  }
 });
 
 test('a task that nobody hears of is stuck, and one that waits is not', () => {

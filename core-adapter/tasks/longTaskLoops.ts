@@ -1,6 +1,6 @@
 /** Whether a run or a task does the same again and again. */
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
-import type { AssistantAgentTaskStep } from '../run-step-facts/agent-task/agentTaskState.ts';
+import { type AssistantAgentTaskStep, CONTINUED } from '../run-step-facts/agent-task/agentTaskState.ts';
 
 export const LONG_TASK_LOOP_WINDOW = 12;
 export const LONG_TASK_LOOP_THRESHOLD = 4;
@@ -81,7 +81,11 @@ export interface AgentStepLoop {
 }
 type Looked = Pick<AssistantAgentTaskStep, 'stepKey' | 'ordinal' | 'title' | 'lifecycle' | 'failureCode'> & {
   attempt?: number;
+  continuedStretch?: number;
 };
+/** A long step takes several stretches of rounds: the next one goes on where the last one ended, and fails at nothing. */
+const goesOn = ({ lifecycle, failureCode, continuedStretch }: Looked) =>
+  lifecycle === 'carried' || failureCode === CONTINUED || (continuedStretch !== undefined && failureCode === null);
 
 export const inStepOrder = <Step extends { ordinal: number; attempt?: number }>(steps: readonly Step[]): Step[] =>
   steps.toSorted((a, b) => a.ordinal - b.ordinal || (a.attempt ?? 1) - (b.attempt ?? 1));
@@ -90,8 +94,9 @@ export function detectRepeatedAgentSteps(steps: readonly Looked[], options: Loop
   const { window, threshold } = bounds(options);
   const ordered = inStepOrder(steps);
   const found: AgentStepLoop[] = [];
-  for (const { stepKey, title, lifecycle, attempt = 1 } of ordered) {
-    if (lifecycle !== 'succeeded' && attempt >= threshold) {
+  for (const step of ordered) {
+    const { stepKey, title, lifecycle, attempt = 1 } = step;
+    if (lifecycle !== 'succeeded' && attempt >= threshold && !goesOn(step)) {
       found.push({ key: stepKey, title: title || stepKey, count: attempt, window });
     }
   }
