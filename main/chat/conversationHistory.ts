@@ -83,11 +83,13 @@ export function createConversationHistory(options: ConversationHistoryOptions) {
     updates.startOver();
     const body = await page(conversation, path, token);
     updates.startOver();
+    // One that ended while nobody followed it is told as well: a page may still show it at work.
+    const before = conversation.state?.pendingRunIds ?? [];
     const state = relay.reduceAssistantRunFacts(conversation, { type: 'hydrateResponse', body });
     const { autoTitle, pendingRunIds, runs } = state;
     if (autoTitle) send('conversation:autoTitle', { sessionId, autoTitle });
     tellCursor(sessionId, state);
-    for (const runId of pendingRunIds) updates.run(runId);
+    for (const runId of new Set([...before, ...pendingRunIds])) updates.run(runId);
     updates.flush();
     const streams = pendingRunIds.map(runId =>
       relay.reconnectCanonicalAssistantRun(conversation, runId, runs.get(runId)?.clientMessageId ?? '', token),

@@ -121,7 +121,7 @@ test('runs that go on are told and followed again when their conversation is ope
 });
 
 test('a page that contradicts what is held changes nothing, and a stream that Core refuses leaves the history', async t => {
-  const { core, chat, handlers, heard, log } = await startTestChat(t);
+  const { core, chat, handlers, heard, on, log } = await startTestChat(t);
   core.runs.pace(0);
   core.steer(runRoutes.stream, { status: 403, body: { ok: false, error: { code: 'no_stream' } } });
   const { runId = '' } = await handlers['chat:send'](null, 'Hello', 'c', [], {});
@@ -134,4 +134,8 @@ test('a page that contradicts what is held changes nothing, and a stream that Co
   assert.equal(chat.held.find('c')?.state, before);
   // The history does not wait for the streams that it picks up.
   await t.waitFor(() => assert.ok(log.lines.some(line => line.startsWith('warn: Assistant Run reconnect paused:'))));
+  // It ends while nobody follows it, and a page that still shows it at work hears of that.
+  core.runs.play(runId);
+  await handlers['conversation:loadMessages'](null, 'c');
+  assert.equal(on('runtime:run').at(-1)?.run.pending, false);
 });
