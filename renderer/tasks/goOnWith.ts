@@ -1,15 +1,21 @@
 import { api, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 
+/** The message of each task that is taken up: asked again after a lost answer, it is the same one. */
+const asked = new Map<string, string>();
+
 /** Takes up a long task again, in its own chat. */
 export async function goOnWith(taskId: string, chat: string, words: string) {
   // It may have been taken up elsewhere.
   const held = await api.agentTasks.lookupTask(taskId);
   if (!held.success) return held;
   if (!held.agentTask.continuable) return { success: false as const, code: 'agent_task_not_continuable' };
-  const options = { clientMessageId: crypto.randomUUID(), agentTaskReference: { taskId } }; // assumed
+  const clientMessageId = asked.get(taskId) ?? crypto.randomUUID();
+  asked.set(taskId, clientMessageId);
+  const options = { clientMessageId, agentTaskReference: { taskId } }; // assumed
   const sent = await api.chat.send(words, chat, [], options);
   if (isRefusal(sent)) return sent;
+  asked.delete(taskId);
   route.openChat(chat);
   return sent;
 }

@@ -64,6 +64,63 @@ function waiting(language: Language) {
   };
 }
 
+const hex = '1'.repeat(32);
+const beside = (kind: string, ref: object) => ({
+  'place.lena': { route: { page: 'chat', conversationId: 'c0' }, conversationId: 'c0' },
+  'pane.lena': [['c0', { tabs: [{ id: kind, kind, ref }], shown: 0, isOpen: true, wish: 440 }]],
+});
+
+/** Two rounds are over, and the next one needs a computer that is switched off. */
+function goal(language: Language) {
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  const round = (iteration: number, did: string) => ({
+    ...{ iteration, runId: `r${iteration}`, state: 'closed', origin: 'schedule', placement: 'core' },
+    progress: {
+      ...{ type: 'continuous_task.progress.v1', iteration, runId: `r${iteration}`, source: 'model', did: [did] },
+      ...{ remaining: [], next: { kind: 'continue' }, criteria: [], evidence: [], changed: true },
+    },
+  });
+  const criterion = (key: string, text: string, kind: string, status: string) => ({
+    ...{ key, text, check: { kind }, status, evidence: null },
+  });
+  const items = [
+    criterion('offers', say('Three offers are compared', '已比较三份报价'), 'record', 'met'),
+    criterion('letter', say('The letter is on this computer', '信件已存到这台电脑'), 'file', 'open'),
+    criterion('like', say('You like the letter', '你满意这封信'), 'manual', 'open'),
+  ];
+  const task = {
+    ...{ type: 'continuous_task.v1', taskId: `ctask_${hex}`, conversationId: 'c0', status: 'waiting' },
+    goal: { text: say('Find a cheaper insurance and write the letter', '找一份更便宜的保险并写好信'), messageRef: 'm' },
+    criteria: { source: 'user', state: 'confirmed', items, revision: 1, confirmationsShown: 1 },
+    waiting: { kind: 'executor_offline', detail: {}, since: ago(1) },
+    ...{ iteration: { current: 3, unchangedStreak: 0 }, placement: 'device', revision: 4, updatedAt: ago(1) },
+    ...{
+      budget: { limitMicroUsd: 900_000, spentMicroUsd: 410_000, noticeSent: false },
+      endedReason: null,
+      endedAt: null,
+    },
+  };
+  const iterations = [
+    round(1, say('Asked for five offers', '索取了五份报价')),
+    round(2, say('Compared three of them', '比较了其中三份')),
+  ];
+  const said = {
+    ...{ interjectionId: `ctint_${hex}`, clientMessageId: 'm2', text: say('Dental care matters', '要包含牙科') },
+    ...{ delivery: 'next_iteration', runId: 'r2', state: 'consumed', createdAt: ago(2) },
+  };
+  return { success: true as const, payload: { ok: true, task, iterations, interjections: [said] } };
+}
+
+function supervisor(path: string, language: Language) {
+  const say = (en: string, zh: string) => (language === 'zh' ? zh : en);
+  const steps = [say('Looked for sources', '查找来源'), say('Read three pages', '阅读了三个网页')];
+  const report = say('The **9:12** is the best: no changes.', '最合适的是 **9:12** 那一班：不用换乘。');
+  const payload = path.includes('/peek')
+    ? { ok: true, peek: path.endsWith('steps') ? { steps } : { report } }
+    : { ok: true, wakes: [{ summary: say('The weather report came in', '天气预报已更新'), createdAt: ago(1) }] };
+  return { success: true as const, payload };
+}
+
 const answers = (language: Language): FakeAnswers => ({
   'agentTasks:list': () => listed(language),
   'agentTasks:load': () => waiting(language),
@@ -91,6 +148,14 @@ export const taskScenes: Readonly<Record<string, Scene>> = {
       const tasks = all.tasks.filter(({ group }) => group === 'completed' || group === 'failed');
       return { ...answers(language), 'agentTasks:list': () => ({ ...all, tasks }) };
     },
+  },
+  'task-goal': {
+    kept: beside('goal', { taskId: `ctask_${hex}`, title: 'Insurance' }),
+    answers: language => ({ 'core:continuousTaskGet': () => goal(language) }),
+  },
+  'task-subtask': {
+    kept: beside('subtask', { taskId: `stask_${hex}`, title: 'Compare the trains', chat: 'c0' }),
+    answers: language => ({ 'orchestrator:request': path => supervisor(path, language) }),
   },
   'tasks-none': { kept, answers: () => ({ 'agentTasks:list': () => ({ ...listed('en'), tasks: [] }) }) },
   'tasks-failed': {
