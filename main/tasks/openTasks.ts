@@ -54,11 +54,14 @@ export function openTasks(options: TasksOptions) {
   const notificationsEnabled = () => settings.get('notificationsEnabled') !== false;
   const isForeground = () => windowActivityOf(window()) === 'focused';
 
+  /** Another number: the conversation of a notice belongs to somebody else. */
+  let owner = 0;
   const queue = openDeviceQueue({
     ...{ ...options, store: options.chatStore, notificationsEnabled, isForeground, log },
     emit: send,
     notify({ conversationId, ...words }) {
-      void notifications.show(words, () => send('deviceQueue:open', { conversationId }));
+      const by = owner;
+      void notifications.show(words, () => void (by === owner && send('deviceQueue:open', { conversationId })));
     },
   });
 
@@ -84,6 +87,7 @@ export function openTasks(options: TasksOptions) {
     },
     observeRunEvent: bridges.observeRunEvent,
     ownerChanged(): void {
+      owner++;
       bridges.clearOwner();
       // Whoever signs in is known once this is over.
       queueMicrotask(() => {

@@ -27,24 +27,32 @@ async function startDesk(t: TestContext, of: Partial<TaskBridgesOptions> = {}) {
   const { fetchJson } = createHubRequests({ log, bases, circuit: new RateLimitCircuit(log.warn, systemClock) });
   const told: AgentTaskUpdate[] = [];
   const shown: string[] = [];
+  const clicks: (() => void)[] = [];
+  const activated: unknown[] = [];
   const window = { isForeground: false };
   bridges = createDesktopTaskBridges({
     bffRequest: createUserRequests({ fetchJson, userToken: () => account.token, bases }).bffUserJsonRequest,
     runFacts: chat.agentTaskRunFacts,
     sendGatedApproval: forward,
-    send: (channel, payload) => void (channel === 'chat:agentTask' && told.push(payload as AgentTaskUpdate)),
+    send(channel, payload) {
+      if (channel === 'chat:agentTask') told.push(payload as AgentTaskUpdate);
+      if (channel === 'notifications:activate') activated.push(payload);
+    },
     notificationsEnabled: () => true,
     language: () => 'en',
     isForeground: () => window.isForeground,
     windowActivity: () => 'hidden',
     isSignedIn: () => true,
-    showSystemNotification: async ({ title }) => void shown.push(title),
+    async showSystemNotification({ title }, onClick) {
+      shown.push(title);
+      clicks.push(onClick);
+    },
     log,
     ...of,
   });
   const say = (text: string, id = 'c') => hub.handlers['chat:send'](null, text, id, [], {});
   const states = () => [...new Set(told.map(one => one.agentTask.state))];
-  return { ...hub, bridges, told, shown, window, say, states };
+  return { ...hub, bridges, told, shown, clicks, activated, window, say, states };
 }
 async function until(holds: () => unknown) {
   const late = AbortSignal.timeout(15_000);
@@ -73,6 +81,11 @@ test('a task is followed to its question, gets more budget, and reminds once of 
   await notifications.poll({ force: true });
   assert.deepEqual(desk.shown, ['A task has used up its budget', 'A task has ended']);
   assert.equal((await agentTasks.extendBudget('c', runId, 50)).success, false);
+
+  desk.clicks[0]!();
+  desk.bridges.clearOwner();
+  desk.clicks[1]!();
+  assert.equal(desk.activated.length, 1, 'it leads the next person nowhere');
 });
 
 test('an answer that was asked for before a newer fact never takes a task back', async t => {

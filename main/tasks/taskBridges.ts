@@ -68,14 +68,17 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     publish: update => send('chat:agentTask', update),
   });
 
+  /** Another number: what was shown before belongs to somebody else. */
+  let owner = 0;
   async function remind({ id, category, conversationId, runId, taskId, ...item }: TaskNotificationItem) {
     const of = (words: string, otherwise: Bilingual) =>
       (item.source === 'core' && words.trim()) || otherwise[language()] || otherwise.en;
+    const by = owner;
     const words = { title: cut(of(item.title, TITLES[category]), 200), body: cut(of(item.body, BODY), 400) };
     try {
-      await options.showSystemNotification(words, () =>
-        send('notifications:activate', { id, category, conversationId, runId, taskId }),
-      );
+      await options.showSystemNotification(words, () => {
+        if (by === owner) send('notifications:activate', { id, category, conversationId, runId, taskId });
+      });
     } catch (error) {
       log.warn(`Task reminder notification failed: ${messageOf(error)}`);
     }
@@ -170,6 +173,7 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     wake: () => scheduler.wake(),
     /** What belonged to one person is never shown to the next. */
     clearOwner(): void {
+      owner++;
       agentTasks.clear();
       notifications.clear();
       scheduler.resetBackoff();
