@@ -48,6 +48,9 @@ test('a task that has ended stays so whatever an older answer says, and a silent
   tell('succeeded');
   await before;
   assert.deepEqual([list.get().tasks[0]?.group, cards.size], ['completed', 0]);
+  await clock.advance(1_000);
+  await list.load();
+  assert.equal(list.get().tasks[0]?.group, 'completed', 'also when Core’s list is late');
   listed = sent('succeeded', new Date(clock.now()).toISOString());
   await list.load();
   tell('active');

@@ -75,9 +75,12 @@ export function createTaskList({ api, isSignedIn, isVisible, clock = systemClock
   /** What Core lists, with what has come since: a task that has ended never opens again. */
   function withLive(task: AgentTaskListItem, since: number): AgentTaskListItem {
     const held = live.get(task.taskId);
-    if (!held || held.at < since) return task;
+    if (!held) return task;
     const { state, budget, plan, steps, stepCount, continuable } = held.update.agentTask;
     const group = agentTaskListGroup(state);
+    // Core's list may lag behind its own facts.
+    const isLate = isEnded({ group }) && !isEnded(task);
+    if (held.at < since && !isLate) return task;
     if (isEnded(task) && group !== task.group) return task;
     const running = steps.findLast(step => step.lifecycle === 'running');
     return {
