@@ -23,10 +23,11 @@ function Subtask({ taskId, chat }: { taskId: string; chat: string }) {
   const t = useWords(subtaskWords);
   const language = useLanguage();
   const going = useStore(subtasks, held => held.going.find(one => one.taskId === taskId));
+  const isKnown = useStore(subtasks, held => held.read.has(chat));
   const look = useAnswer(() => lookAtSubtask(taskId, chat), `${taskId} ${going?.subagent.revision}`);
   return (
     <div className="TaskView">
-      <p className="TaskView-state">{going ? t.working : t.ended}</p>
+      {isKnown && <p className="TaskView-state">{going ? t.working : t.ended}</p>}
       <Answered of={look} lines={5}>
         {({ steps, report, changes, wakes }) => (
           <>

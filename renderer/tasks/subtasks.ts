@@ -53,7 +53,8 @@ interface Followed {
 }
 
 export function createSubtasks({ api, now, notStopped, goals, clock = systemClock }: SubtasksOptions) {
-  const store = createStore<{ going: readonly Subtask[] }>({ going: [] });
+  /** `read`: the chats of which Core has told. */
+  const store = createStore<{ going: readonly Subtask[]; read: ReadonlySet<string> }>({ going: [], read: new Set() });
   /** The open chat, and others whose subtasks go on. */
   const chats = new Map<string, Followed>();
   /** Read again when their revision has changed. */
@@ -106,7 +107,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
       details.delete(taskId);
     }
     held.going = going;
-    store.set({ going: [...chats.values()].flatMap(one => one.going) });
+    store.set(({ read }) => ({ going: [...chats.values()].flatMap(one => one.going), read }));
     for (const task of going) {
       const { taskId, title } = task;
       const state = stateOf(task, details.get(taskId)?.scopeRows ?? []);
@@ -144,6 +145,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     const changed = going.filter(({ taskId, subagent }) => details.get(taskId)?.revision !== subagent.revision);
     await Promise.all(changed.map(({ taskId }) => readDetail(taskId)));
     if (isOutdated()) return;
+    store.set(before => ({ ...before, read: new Set(before.read).add(chat) }));
     show(chat, held, going);
     const hasGoal = continuousItems.some(
       one => isRecord(one) && isActiveContinuousTaskStatus(own(one, 'continuousStatus')),
@@ -166,6 +168,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     reset() {
       isOffered = true;
       for (const chat of [...chats.keys()]) leave(chat);
+      store.set({ going: [], read: new Set() });
       open = null;
     },
   };

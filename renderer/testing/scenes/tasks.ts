@@ -155,7 +155,10 @@ export const taskScenes: Readonly<Record<string, Scene>> = {
   },
   'task-subtask': {
     kept: beside('subtask', { taskId: `stask_${hex}`, title: 'Compare the trains', chat: 'c0' }),
-    answers: language => ({ 'orchestrator:request': path => supervisor(path, language) }),
+    answers: language => ({
+      'core:backgroundTasksList': id => ({ success: true, payload: { ok: true, conversationId: id, tasks: [] } }),
+      'orchestrator:request': path => supervisor(path, language),
+    }),
   },
   'tasks-none': { kept, answers: () => ({ 'agentTasks:list': () => ({ ...listed('en'), tasks: [] }) }) },
   'tasks-failed': {
