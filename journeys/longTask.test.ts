@@ -61,6 +61,19 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.click({ role: 'textbox', name: 'Message' });
   await page.press('Control+a');
   await page.press('Backspace');
+  desk.core.runs.pace(1);
+  await say(page, '/away');
+  await page.waitForText('Read the notes');
+  await page.click('.SideRow');
+  await page.waitForText('Waits for a computer to come online');
+  desk.core.runs.pace(200);
+  desk.core.runs.play(desk.core.runs.of(desk.core.people.user.userId)[0]!.run.runId);
+  await page.waitFor(() => document.querySelectorAll('.TasksPage-list > [data-new]').length > 0);
+  await page.click(button('Mark all as seen'));
+  await page.waitFor(() => document.querySelector('.TasksPage-list > [data-new]') === null);
+  await page.press('Escape');
+  assert.match(await wholeAnswer(page), /came back/);
+
   await say(page, '/stuck');
   await page.waitForText('Working on it');
   await page.click('.SideRow');

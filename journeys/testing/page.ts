@@ -61,7 +61,13 @@ export class Page {
         const answer = await this.evaluate(condition, ...args).catch((error: unknown) => void (last = error));
         return answer || undefined;
       },
-      () => `The page did not come to: ${condition}${last ? `\n${last}` : ''}`,
+      async () => {
+        // biome-ignore lint/performance/useDomNodeTextContent: a person does not see hidden text.
+        const shown = await this.evaluate(() => (document.querySelector('main') ?? document.body)?.innerText).catch(
+          String,
+        );
+        return `The page did not come to: ${condition}${last ? `\n${last}` : ''}\nIt shows:\n${shown}`;
+      },
     ) as Promise<NonNullable<Awaited<Result>>>;
   }
 
