@@ -55,8 +55,6 @@ test('files go along with a message, and are found in the conversation again', a
   await page.waitForText('Report.pdf');
   await page.click({ role: 'button', name: 'Download “Report.pdf”' });
   await page.click({ role: 'button', name: 'Show in folder' });
-  const [shown] = await application.electron.calls('shell.showItemInFolder');
-  assert.ok(report.equals(readFileSync(String(shown?.args[0]))));
 
   await page.evaluate(() => {
     const dataTransfer = new DataTransfer();
@@ -68,6 +66,8 @@ test('files go along with a message, and are found in the conversation again', a
   });
   await page.waitForText('plants.txt');
   assert.equal(await page.evaluate(() => document.querySelector('[data-drop]')), null, 'nothing is dragged any more');
+  const [shown] = await application.electron.calls('shell.showItemInFolder');
+  assert.ok(report.equals(readFileSync(String(shown?.args[0]))));
 });
 
 test('a file whose line breaks is sent up again, and a folder comes with what fits of it', async () => {
@@ -98,11 +98,11 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   await page.click({ role: 'button', name: '3 of 4 files fit' });
   await page.waitForText('engine.obj');
   await page.click({ role: 'button', name: 'Show in folder' });
-  assert.equal((await electron.calls('shell.showItemInFolder')).length, 1);
   await page.press('Escape');
   // It goes by itself once the file is there.
   await say(page, 'Where does the table fit?');
   await page.waitForText('and attached 5 files');
+  assert.equal((await electron.calls('shell.showItemInFolder')).length, 1);
 });
 
 test('a video goes up in parts, and is shown with its length once Core has looked into it', async () => {

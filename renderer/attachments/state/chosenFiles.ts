@@ -93,6 +93,9 @@ const NOTHING_FITS: FileTrouble = { code: 'folder_empty' };
 const FOLDER_TYPE = 'inode/directory';
 const typeOf = (mimeType: string) =>
   mimeType === FOLDER_TYPE ? 'folder' : mimeType.startsWith('image/') ? 'image' : 'file';
+/** Whether its chip says to add it again. */
+const isAsked = ({ state, trouble }: ChosenFile) =>
+  state === 'lost' || (state === 'failed' && trouble?.code === 'unreadable');
 const isFolded = ({ state }: ChosenFile) => state === 'unfit';
 const goesAlong = ({ state, message }: ChosenFile) => state !== 'unfit' && message === undefined;
 
@@ -227,9 +230,9 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     );
   }
 
-  /** Without the lost ones that are added again now: read it where it is needed, since others may come meanwhile. */
+  /** Without those that have to be added again, and are now: read it where it is needed, since others may come meanwhile. */
   function standing(chat: string, isAgain: (lost: ChosenFile) => boolean): () => ChosenFile[] {
-    const lost = all(chat).filter(file => file.state === 'lost' && file.message === undefined && isAgain(file));
+    const lost = all(chat).filter(file => isAsked(file) && file.message === undefined && isAgain(file));
     const gone = new Set(lost.map(({ id }) => id));
     return () => all(chat).filter(({ id }) => !gone.has(id));
   }
