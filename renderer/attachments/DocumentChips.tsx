@@ -2,6 +2,8 @@ import { lazy, useEffect } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, DeviceIcon, FileIcon } from '../design/icons.tsx';
 import { openView } from '../page/openView.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, handlingWords, sizeText, troubleText } from './attachmentWords.ts';
@@ -63,6 +65,20 @@ export function DocumentChips({ chat }: { chat: string }) {
   );
 }
 
+/** Before somebody looks for a document in vain: why none can be added. */
+function NotReadable({ chat }: { chat: string }) {
+  const t = useWords(attachmentWords);
+  const { answer, again } = useAnswer(() => api.deviceLocal.availability(chat), chat);
+  const isMissing = answer?.strictLocal === true && !answer.available;
+  useEffect(() => (isMissing ? api.localRunner.onStatus(again) : undefined), [isMissing, again]);
+  if (!isMissing) return null;
+  return (
+    <p className="HandlingNote" role="status">
+      {answer.core === 'on' ? t.notReadableHere : t.notReadableThere}
+    </p>
+  );
+}
+
 const CloudParseNotes = lazy(async () => ({ default: (await import('./CloudParse.tsx')).CloudParseNotes }));
 
 /** Under the field: where what is added here goes. */
@@ -80,6 +96,7 @@ export function HandlingNote({ chat }: { chat: string }) {
           {say(words)}
         </p>
       )}
+      {noticeKey === 'strict_local' && <NotReadable chat={chat} />}
       {isForAll && <CloudParseNotes chat={chat} />}
     </>
   );

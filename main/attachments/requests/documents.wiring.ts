@@ -60,7 +60,8 @@ export function openDesktopDocuments(hub: DocumentsHub) {
     start(): void {
       hub.onSessionEnded(reason => documents.revokeAll(reason));
       hub.onConversationDeleted(id => void documents.revokeConversation(id));
-      hub.onRunnerStatus(() => void (documents.pendingRevocationCount > 0 && documents.retryPendingRevocations()));
+      // Whether it reads documents is asked anew, too.
+      hub.onRunnerStatus(() => void documents.retryPendingRevocations());
     },
   };
 }

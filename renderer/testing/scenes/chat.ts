@@ -107,6 +107,9 @@ const LOCAL: FakeAnswers = {
       ...{ attachmentParsing: 'device', contentToCloudModel: 'no', noticeKey: 'strict_local', notice: null },
     },
   }),
+  'deviceLocal:availability': () => ({
+    ...{ available: false, strictLocal: true, core: 'on', runner: 'unavailable', deviceRegistered: true },
+  }),
   'deviceLocal:list': () =>
     ['Lease.pdf', 'Costs of the last three years, with all receipts.xlsx'].map(displayName => ({
       ...{ key: displayName, displayName, format: 'pdf', byteLength: 84_000, expiresAt: '2999-01-01T00:00:00Z' },
