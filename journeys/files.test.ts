@@ -99,9 +99,13 @@ test('a file whose line breaks is sent up again, and a folder comes with what fi
   await page.waitForText('engine.obj');
   await page.click({ role: 'button', name: 'Show in folder' });
   await page.press('Escape');
+  await electron.fillClipboard({ 'text/plain': join(folder, 'first.txt') });
+  await page.click('textarea');
+  await page.press('Control+V');
+  await page.waitFor(() => document.querySelector('.FileChip-origin')?.textContent === ' · ~/Offers');
   // It goes by itself once the file is there.
   await say(page, 'Where does the table fit?');
-  await page.waitForText('and attached 5 files');
+  await page.waitForText('and attached 6 files');
   assert.equal((await electron.calls('shell.showItemInFolder')).length, 1);
 });
 

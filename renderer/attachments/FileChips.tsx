@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, FileIcon, FolderIcon, ImageIcon, ReloadIcon } from '../design/icons.tsx';
 import { Spinner } from '../design/Spinner.tsx';
+import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
@@ -87,7 +88,7 @@ const LEGACY_OFFICE = /^application\/(?:msword|vnd\.ms-(?:excel|powerpoint))$/;
 function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
   const t = useWords(attachmentWords);
   const about = useAbout(file);
-  const { id, state, many, trouble } = file;
+  const { id, state, many, trouble, origin } = file;
   const name = many ? t.several(many) : file.name;
   const canRetry = state === 'failed' && trouble?.code !== 'unreadable';
   return (
@@ -99,8 +100,22 @@ function FileChip({ chat, file }: { chat: string; file: ChosenFile }) {
         <b title={name}>{name}</b>
         <small role={trouble ? 'alert' : undefined}>
           {file.place ? <PlaceDetails name={name} words={about} path={file.place.path} /> : about}
+          {origin && (
+            <span className="FileChip-origin" title={origin.shown}>
+              {` · ${origin.shown.replace(/[/\\][^/\\]*$/, '') || '/'}`}
+            </span>
+          )}
         </small>
       </span>
+      {origin && (
+        <IconButton
+          size="small"
+          side="top"
+          icon={FolderIcon}
+          label={t.show}
+          onClick={() => void ask(api.attachment.reveal({ path: origin.path }))}
+        />
+      )}
       {canRetry && (
         <IconButton
           size="small"

@@ -27,6 +27,14 @@ export const attachmentWords = {
   notFound: { zh: '没有找到', en: 'Nothing found' },
   noText: { zh: '其中没有可读取的文字。', en: 'No text can be read in it.' },
   onlyBeginning: { zh: '这里只显示开头部分。', en: 'Only its beginning is shown here.' },
+  notReadableHere: {
+    zh: '这台电脑暂时无法读取文档，请稍后再添加。',
+    en: 'This computer can’t read documents right now. Add them a little later.',
+  },
+  notReadableThere: {
+    zh: 'VeskBrell 服务暂时无法使用留在这台电脑上的文档。',
+    en: 'The service can’t work with documents that stay here right now.',
+  },
   localDocument: { zh: '文档', en: 'Document' },
   notAdded: { zh: '未添加', en: 'Not added' },
   remove: { zh: (name: string) => `移除“${name}”`, en: (name: string) => `Remove “${name}”` },

@@ -45,6 +45,13 @@ export interface AddedFolder {
   list(unfit: ReadonlyMap<File, FileTrouble>): File;
 }
 
+/** Where a pasted file lies: the person sees it before it is sent. */
+export interface Origin {
+  path: string;
+  /** As a person knows it. */
+  shown: string;
+}
+
 const readKept = record({
   id: text(),
   name: text(undefined, 0),
@@ -68,6 +75,7 @@ export interface ChosenFile extends KeptFile {
   readonly trouble?: FileTrouble;
   /** Of a folder in which the run itself works: nothing of it is sent. */
   readonly place?: { path: string; entryCount: number };
+  readonly origin?: Origin;
   /** Stands for so many that don't fit for the same reason. */
   readonly many?: number;
 }
@@ -260,7 +268,12 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
     },
 
     /** Of a folder only those that fit are shown: its chip says how many. */
-    async add(chat: string, files: readonly File[], of?: AddedFolder): Promise<void> {
+    async add(
+      chat: string,
+      files: readonly File[],
+      of?: AddedFolder,
+      origins: ReadonlyMap<File, Origin> = new Map(),
+    ): Promise<void> {
       if (files.length === 0) return;
       const by = identity;
       const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
@@ -291,7 +304,12 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const unfit = fitted.filter(({ chosen }) => isFolded(chosen));
       const told = unfit.slice(0, unfit.length > TOLD_ONE_BY_ONE + 1 ? TOLD_ONE_BY_ONE : unfit.length);
       const rest = unfit.slice(told.length);
-      const added = fitted.filter(({ chosen }) => !isFolded(chosen));
+      const added = fitted
+        .filter(({ chosen }) => !isFolded(chosen))
+        .map(({ file, chosen }) => {
+          const origin = origins.get(file);
+          return { file, chosen: origin ? { ...chosen, origin } : chosen };
+        });
       const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
       for (const { file, chosen } of added) contents.set(chosen.id, file);
       // What did not fit the last time has been read by now.

@@ -147,8 +147,8 @@ export async function addDroppedFolder(chat: string, folder: File): Promise<void
   if (!wasCancelled(answer)) chosenFiles.addFolder(chat, { name: folder.name, trouble: troubleOf(answer) });
 }
 
-const fileOf = ({ name, mimeType, bytes }: Extract<PastedItem, { kind: 'file' }>) =>
-  bytes ? [new File([bytes as Uint8Array<ArrayBuffer>], name, { type: mimeType })] : [];
+const fileOf = ({ name, mimeType, bytes, path, shown }: Extract<PastedItem, { kind: 'file' }>) =>
+  bytes ? [[new File([bytes as Uint8Array<ArrayBuffer>], name, { type: mimeType }), { path, shown }] as const] : [];
 
 /** False when the clipboard names no file that can come along: then its text is what was meant. */
 export async function addPastedPaths(chat: string): Promise<boolean> {
@@ -156,8 +156,8 @@ export async function addPastedPaths(chat: string): Promise<boolean> {
   const answer = await ask(api.attachment.pastedPaths({ maxBytes: Number.MAX_SAFE_INTEGER }));
   if (!isTheirs()) return true;
   if (isRefusal(answer) || answer.items.length === 0) return false;
-  const files = answer.items.flatMap(item => (item.kind === 'file' ? fileOf(item) : []));
-  await chosenFiles.add(chat, files);
+  const files = new Map(answer.items.flatMap(item => (item.kind === 'file' ? fileOf(item) : [])));
+  await chosenFiles.add(chat, [...files.keys()], undefined, files);
   for (const item of answer.items) {
     if (item.kind === 'folder') await addShownFolder(chat, item);
     else if (item.tooLarge) {
