@@ -3,9 +3,12 @@ import { test } from 'node:test';
 import { conversationRoutes } from '../core-contracts/conversations/routes.ts';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { nodeIdOf } from '../stand-ins/core/runner/agentRuns.ts';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import type { Page } from './testing/page.ts';
-import { isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const questionsIn = (page: Page) =>
   page.evaluate(() => [...document.querySelectorAll('article.Question')].map(one => one.textContent ?? ''));
@@ -54,5 +57,16 @@ test('what is written on the phone runs on this computer, once, also after a kil
   assert.deepEqual(
     messages.filter(({ role }) => role === 'user').map(({ content }) => content),
     ['Hello', 'From the train', 'With a late Core', 'Just before the crash'],
+  );
+
+  // Where nothing may be started from elsewhere it waits in sight, also before a page that loads later.
+  await after.page.waitFor(async () => (await veskBrell.localRunner.getStatus()).lifecycle === 'running');
+  await after.page.evaluate(() => veskBrell.localRunner.setRemoteSettings({ allowRemoteTaskStart: false }));
+  write('Not by itself');
+  await after.page.waitForText('Not by itself');
+  await after.page.evaluate(() => location.reload());
+  await decide(after.page, 'Send here');
+  await after.page.waitFor(() =>
+    [...document.querySelectorAll('article.Question')].at(-1)?.textContent?.includes('Not by itself'),
   );
 });

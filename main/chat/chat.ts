@@ -1,6 +1,7 @@
 /** Chats as one piece of the hub: their runs, messages and conversations, and what the pages read beside them. */
 import { accountIdOf } from '../../core-adapter/account/userRecord.ts';
 import type { Fetch } from '../../core-adapter/core-access/clientContractFetch.ts';
+import { coreActivity } from '../../core-adapter/core-access/coreActivity.ts';
 import { productContextBindingKey } from '../../core-adapter/core-access/productContext.ts';
 import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { AssistantRunInFlightRegistry } from '../../core-adapter/run-stream/inFlightRuns.ts';
@@ -34,6 +35,7 @@ import { createDurableRunIpcHandlers, type DurableRunAuthority } from './durable
 import { createHeldConversations } from './heldConversations.ts';
 import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
+import { createRunStarts } from './runStarts.ts';
 import { createRunStreamRelay } from './runStreamRelay.ts';
 import { createUnsent } from './unsent.ts';
 import { createWindowBridges } from './windowBridges.ts';
@@ -52,6 +54,9 @@ export interface ChatOptions {
   inConversation<T>(sessionId: string, work: () => T): T;
   /** Kept while a run that began behind a hidden window needs this computer. */
   hiddenStart: RunStartWhileHidden;
+  /** Hidden or minimised. */
+  windowHidden?(): boolean;
+  activity?: Pick<typeof coreActivity, 'note'>;
   signer: Pick<CoreDeviceSigner, 'chatOrigin'>;
   uploadedAttachments: Pick<UploadedAttachmentLedger, 'has'>;
   sendGatedApproval: SendGatedApproval;
@@ -82,6 +87,7 @@ export function openChat(options: ChatOptions) {
   const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
   const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
+  const { windowHidden = () => false, activity = coreActivity } = options;
   const userToken = session.token;
   const attachments = openAttachments({
     ...{ bffBaseUrl: bases.bff, fetchJson, userToken, clock, store: options.store },
@@ -118,8 +124,9 @@ export function openChat(options: ChatOptions) {
     ...{ held, relay, askBff, attempts, userToken, ownerKeys, clock, log: log.hub },
     ...(options.onRunStop && { onStop: options.onRunStop }),
   });
+  const started = createRunStarts({ held, hiddenStart, windowHidden, activity });
   const sending = createChatSend({
-    ...{ held, relay, cancel, attempts, unsent, askBff, scopes, userToken, nudgeDeviceQueue, clock },
+    ...{ started, held, relay, cancel, attempts, unsent, askBff, scopes, userToken, nudgeDeviceQueue, clock },
     prepareAttachments,
     attestOrigin: (body, newlyRegisteredRefs) =>
       withChatOriginAttestation({
@@ -157,6 +164,8 @@ export function openChat(options: ChatOptions) {
   return {
     held,
     hiddenStart,
+    started,
+    activity,
     cancel,
     sending,
     unsent,

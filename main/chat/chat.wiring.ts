@@ -6,13 +6,13 @@ import { mainWindow } from '../shared/processWide.wiring.ts';
 import { type ChatOptions, openChat } from './chat.ts';
 import { chatHandlers } from './chatHandlers.ts';
 
-export function openDesktopChat(hub: Omit<ChatOptions, 'bases' | 'fetchJson' | 'log'>) {
+export function openDesktopChat(hub: Omit<ChatOptions, 'bases' | 'fetchJson' | 'windowHidden' | 'log'>) {
   const chat = openChat({
     ...hub,
     bases: CORE_REQUEST_BASES,
     fetchJson,
+    windowHidden: () => windowActivityOf(mainWindow()) === 'hidden',
     log: { hub: logger.of('ipc'), durableRun: logger.of('durable-run') },
   });
-  const handlers = chatHandlers(chat, { windowHidden: () => windowActivityOf(mainWindow()) === 'hidden' });
-  return { ...chat, handlers };
+  return { ...chat, handlers: chatHandlers(chat) };
 }

@@ -2,16 +2,14 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
-import { chatHandlers } from './chatHandlers.ts';
 import { startTestChat } from './testing/testChat.ts';
 
 test('this computer is kept ready for what was sent from the hidden window, until that is over', async t => {
   const hiddenStart = new RunStartWhileHidden();
-  const hub = await startTestChat(t, { hiddenStart });
-  hub.core.runs.pace(2_000);
   let hidden = true;
-  const handlers = chatHandlers(hub.chat, { windowHidden: () => hidden, activity: { note() {} } });
-  const send = (sessionId: string) => handlers['chat:send'](null, 'Hello', sessionId, [], {});
+  const hub = await startTestChat(t, { hiddenStart, windowHidden: () => hidden });
+  hub.core.runs.pace(2_000);
+  const send = (sessionId: string) => hub.handlers['chat:send'](null, 'Hello', sessionId, [], {});
   const over = (runId: string | undefined) => hub.heard('chat:terminal', one => one.runId === runId);
 
   hub.core.steer(runRoutes.create, { status: 400, body: { ok: false, error: { code: 'no' } }, times: 1 });

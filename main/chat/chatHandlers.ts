@@ -1,24 +1,17 @@
 /** The window's requests about chats, by channel. */
-import { coreActivity } from '../../core-adapter/core-access/coreActivity.ts';
-import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import type { Chat } from './chat.ts';
 import { handleReplayDurableRun } from './durableRuns.ts';
 import { chatCancelSource } from './runCancel.ts';
-
-export interface ChatHandlersOptions {
-  /** Hidden or minimised. */
-  windowHidden(): boolean;
-  activity?: Pick<typeof coreActivity, 'note'>;
-}
 
 const conversationId = (value: unknown): string => {
   if (typeof value !== 'string' || value.trim() === '') throw new Error('sessionId is required.');
   return value.trim();
 };
 
-export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity }: ChatHandlersOptions) {
-  const { held, hiddenStart, cancel, sending, durableRuns, runRequests, conversations, history } = chat;
+export function chatHandlers(chat: Chat) {
+  const { held, hiddenStart, started, activity, cancel, sending, durableRuns, runRequests, conversations, history } =
+    chat;
   const { runReads, bridges, commandBus, artifactConditions, convertedDocuments } = chat;
 
   /** Whoever is signed in when the answer comes must be the one who asked. */
@@ -27,26 +20,6 @@ export function chatHandlers(chat: Chat, { windowHidden, activity = coreActivity
     const answer = await work();
     identity.throwIfAborted();
     return answer;
-  }
-
-  /** A run that begins behind a hidden window may need this computer all the same. */
-  async function started(start: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
-    const hidden = windowHidden();
-    hiddenStart.noteStart(hidden);
-    activity.note();
-    if (!hidden) return start();
-    let runId: string | undefined;
-    try {
-      const answer = await start();
-      if (answer.success) runId = answer.runId;
-      return answer;
-    } finally {
-      if (runId === undefined) hiddenStart.noteFailedStart();
-      else {
-        hiddenStart.noteRunId(runId);
-        hiddenStart.noteRunStatus(runId, held.ofRun(runId)?.state?.runs.get(runId)?.status);
-      }
-    }
   }
 
   /** A stop has to reach this computer's own work quickly: now, and once Core has taken it. */

@@ -13,6 +13,7 @@ import {
 } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { BoundedMap } from '../../shared/boundedMap.ts';
 import { type Clock, pause } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
@@ -40,16 +41,18 @@ import {
   RunCreateHttpError,
   settleRunCreateFailure,
 } from './runCreateBody.ts';
+import type { Started } from './runStarts.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
 import { failed, stoppedAnswer, UNREACHABLE, unclearAnswer } from './sendAnswers.ts';
 import type { Unsent, UnsentMessage } from './unsent.ts';
 
 export interface ChatSendOptions {
+  started: Started;
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
   cancel: RunCancel;
   attempts: AssistantRunInFlightRegistry;
-  unsent: Pick<Unsent, 'keep' | 'messages'>;
+  unsent: Pick<Unsent, 'keep' | 'letGo' | 'messages'>;
   askBff: AskBff;
   scopes: ConversationScopes;
   userToken(): string;
@@ -107,13 +110,18 @@ export function createChatSend(options: ChatSendOptions) {
   const { sendFailures = logSendFailure } = options;
   const activeChatRequests = new Map<string, AbortController>();
   /** Messages on their way, by id. */
-  const underWay = new Map<string, Promise<ChatSendAnswer>>();
+  const underWay = new Map<string, { answer: Promise<ChatSendAnswer>; isAwaited: boolean }>();
+  /** The newest that became runs without a page: one that asks too late gets their answer. */
+  const delivered = new BoundedMap<string, ChatSendAnswer>(50);
 
   /** A page that was loaded anew asks for a message again that is still on its way: it gets the same answer. */
   function once(clientMessageId: unknown, send: () => Promise<ChatSendAnswer>): Promise<ChatSendAnswer> {
     if (typeof clientMessageId !== 'string') return send();
     const known = underWay.get(clientMessageId);
-    if (known) return known;
+    if (known) {
+      known.isAwaited = true;
+      return known.answer;
+    }
     const answer = (async () => {
       try {
         return await send();
@@ -121,7 +129,7 @@ export function createChatSend(options: ChatSendOptions) {
         underWay.delete(clientMessageId);
       }
     })();
-    underWay.set(clientMessageId, answer);
+    underWay.set(clientMessageId, { answer, isAwaited: false });
     return answer;
   }
 
@@ -132,12 +140,19 @@ export function createChatSend(options: ChatSendOptions) {
     choices?: unknown,
   ): Promise<ChatSendAnswer> => {
     const conversationId = typeof sessionId === 'string' ? sessionId.trim() : '';
-    return once(isRecord(choices) && own(choices, 'clientMessageId'), () =>
+    const id = isRecord(choices) && own(choices, 'clientMessageId');
+    const answer = typeof id === 'string' && !underWay.has(id) && answerOfDelivered(id);
+    if (answer) return Promise.resolve(answer);
+    return once(id, () =>
       options.inConversation(conversationId, () =>
         handleChatSendInContext(message, conversationId, attachments, choices),
       ),
     );
   };
+
+  /** Of what no page sends. */
+  const begin = (sessionId: string, send: () => Promise<ChatSendAnswer>) =>
+    options.started(() => options.inConversation(sessionId, send));
 
   /** Sends what was on its way when the last process ended, in each conversation one after another. */
   function resumeUnsent(): void {
@@ -148,9 +163,7 @@ export function createChatSend(options: ChatSendOptions) {
       const before = last.get(sessionId);
       const answer = once(clientMessageId, async () => {
         await before;
-        return options.inConversation(sessionId, () =>
-          handleChatSendInContext(text, sessionId, attachments, choices, left),
-        );
+        return begin(sessionId, () => handleChatSendInContext(text, sessionId, attachments, choices, left));
       });
       last.set(
         sessionId,
@@ -163,11 +176,28 @@ export function createChatSend(options: ChatSendOptions) {
   const isBusy = (sessionId: string): boolean =>
     activeChatRequests.has(sessionId) || (held.find(sessionId)?.state?.pendingRunIds.length ?? 0) > 0;
 
+  /** What became of a message from elsewhere. One that did not go is the page's from now on: the text is in its field. */
+  function answerOfDelivered(id: string): ChatSendAnswer | undefined {
+    const refused = options.unsent.messages().find(one => one.clientMessageId === id && one.refusal);
+    if (!refused) return delivered.get(id);
+    options.unsent.letGo(id);
+    return { ...refused.refusal, success: false };
+  }
+
   /**
    * Sends a message that the caller keeps until this answers. It takes the place of no other: while the conversation is
-   * busy it waits, and whoever asks for the same message meanwhile gets the same answer.
+   * busy it waits, and whoever asks for the same message meanwhile gets the same answer: then `isAwaited`.
    */
-  const deliver = (message: UnsentMessage): Promise<ChatSendAnswer> =>
+  async function deliver(message: UnsentMessage): Promise<{ answer: ChatSendAnswer; isAwaited: boolean }> {
+    const { clientMessageId: id } = message;
+    const sent = deliverOnce(message);
+    const held = underWay.get(id);
+    const answer = await sent;
+    if (answer.success) delivered.set(id, answer);
+    return { answer, isAwaited: held?.isAwaited === true };
+  }
+
+  const deliverOnce = (message: UnsentMessage): Promise<ChatSendAnswer> =>
     once(message.clientMessageId, async () => {
       const { sessionId, text, attachments, choices } = message;
       const { ended } = held.of(sessionId);
@@ -175,7 +205,7 @@ export function createChatSend(options: ChatSendOptions) {
       for (;;) {
         while (isBusy(sessionId) && !ended.aborted) await pause(clock, LOOK_AGAIN_MS, ended);
         if (ended.aborted) return stoppedAnswer(ended);
-        const answer = await options.inConversation(sessionId, () =>
+        const answer = await begin(sessionId, () =>
           handleChatSendInContext(text, sessionId, attachments, choices, message),
         );
         if (answer.success || !TAKEN.has(answer.errorCode) || !(await wait())) return answer;

@@ -19,6 +19,8 @@ const readMessage = record({
   assistantMessageId: text(),
   // Of a message that the person sent elsewhere: only its own sender knows when it may go.
   origin: ifReads(text(64)),
+  // Why such a message did not go, until its chat is opened: then the text comes back to the field.
+  refusal: ifReads(object),
 });
 export type UnsentMessage = Read<typeof readMessage>;
 
@@ -67,6 +69,9 @@ export function createUnsent({ store, account, clock }: UnsentOptions) {
 
   const messagesOf = (of: string) => readMessages(store.get(`messages.${of}`)) ?? [];
   const without = (of: string, id: string) => messagesOf(of).filter(one => one.clientMessageId !== id);
+  const letGo = (clientMessageId: string, of = account()): void => {
+    if (!isClosed) write(`messages.${of}`, without(of, clientMessageId));
+  };
 
   return {
     account,
@@ -86,10 +91,9 @@ export function createUnsent({ store, account, clock }: UnsentOptions) {
       const { clientMessageId: id } = message;
       if (message.attachments.some(holdsBytes)) return () => {};
       write(`messages.${of}`, [...without(of, id), message]);
-      return () => {
-        if (!isClosed) write(`messages.${of}`, without(of, id));
-      };
+      return () => letGo(id, of);
     },
+    letGo,
     /** Those of whoever is signed in, the oldest first. */
     messages: (): UnsentMessage[] => (account() === '' ? [] : messagesOf(account())),
 

@@ -5,11 +5,14 @@ import { RateLimitCircuit } from '../../core-adapter/core-access/rateLimitCircui
 import { conversationRoutes } from '../../core-contracts/conversations/routes.ts';
 import { deviceBffRoutes } from '../../core-contracts/device-node/routes.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
+import { remoteControlRoutes } from '../../core-contracts/tasks/remoteControl.ts';
 import { systemClock } from '../../shared/clock.ts';
 import { recordingLog } from '../../shared/log.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
 import { startTestChat } from '../chat/testing/testChat.ts';
+import { deviceNodeIdForDeviceId } from '../device-node/keys/coreDeviceSignatures.ts';
+import { RunStartWhileHidden } from '../device-node/polling/devicePollPause.ts';
 import { createHubRequests } from '../shared/core-requests/fetchJson.ts';
 import { openDeviceQueue } from './deviceQueue.ts';
 
@@ -31,7 +34,7 @@ async function startDesk(t: TestContext, of: Partial<Parameters<typeof startTest
     nodeId: () => nodeId,
     userToken: () => account.token,
     deviceId: () => 'b'.repeat(64),
-    signer: { remoteControlThread: () => null },
+    signer: { remoteControlThread: () => ({}) as never },
     emit: (channel: string, payload: object) => void told.push([channel, payload]),
     notify: ({ body }) => void notices.push(body),
     notificationsEnabled: () => true,
@@ -65,8 +68,10 @@ async function until(holds: () => unknown) {
   }
 }
 
-test('messages from the phone become runs here, in order and once', async t => {
-  const desk = await startDesk(t);
+test('messages from the phone become runs here, in order and once, also behind a hidden window', async t => {
+  const hiddenStart = new RunStartWhileHidden();
+  const noted = t.mock.method(hiddenStart, 'noteStart');
+  const desk = await startDesk(t, { hiddenStart, windowHidden: () => true });
   desk.queue.start();
   phone(desk, 'One');
   phone(desk, 'Two');
@@ -75,6 +80,48 @@ test('messages from the phone become runs here, in order and once', async t => {
   await until(() => desk.told.some(([, payload]) => 'sent' in payload));
   assert.deepEqual(desk.notices, ['The message from your iPhone is now running on this computer']);
   assert.deepEqual(desk.chat.unsent.messages(), []);
+  assert.deepEqual(
+    noted.mock.calls.map(call => call.arguments),
+    [[true], [true]],
+  );
+});
+
+test('what Core refuses comes back to the field of its chat, once', async t => {
+  const desk = await startDesk(t);
+  const refusal = { ok: false, error: { code: 'credits_used_up', message: 'No credits.' } };
+  desk.core.steer(runRoutes.create, { status: 402, body: refusal, times: 1 });
+  phone(desk, 'Too dear');
+  desk.queue.start();
+  await until(() => desk.notices.length > 0);
+  assert.deepEqual(desk.notices, ['A message from your iPhone could not be sent on this computer']);
+  const read = () => desk.handlers['conversation:loadMessages'](null, desk.conversationId);
+  const [left] = await read();
+  assert.deepEqual([left?.status, left?.content], ['unsent', 'Too dear']);
+  const options = { clientMessageId: left?.id };
+  const answer = await desk.handlers['chat:send'](null, 'Too dear', desk.conversationId, [], options);
+  assert.deepEqual([answer.success, answer.errorCode], [false, 'credits_used_up']);
+  assert.deepEqual(await read(), []);
+  assert.equal(desk.core.requests(runRoutes.create).length, 1);
+});
+
+test('a conversation that is opened to other devices sends all that waits in it, and no more', async t => {
+  const desk = await startDesk(t);
+  const { conversationId } = desk;
+  desk.mayStart.value = false;
+  for (const words of ['One', 'Two', 'Three']) phone(desk, words);
+  desk.queue.start();
+  await until(() => desk.notices.length > 0);
+  const thread = {
+    ...{ conversationId, nodeId: deviceNodeIdForDeviceId('b'.repeat(64)), enabled: true, deviceSwitch: true },
+    ...{ effective: true, generation: 1, changedAt: null },
+  };
+  desk.core.steer(remoteControlRoutes.change, { body: { ok: true, thread }, times: 1 });
+  assert.equal((await desk.queue.handlers['remoteControl:setThread'](null, conversationId, true)).ok, true);
+  await until(async () => (await questions(desk)).length === 3);
+  assert.deepEqual(await questions(desk), ['One', 'Two', 'Three']);
+  phone(desk, 'Four');
+  await until(() => desk.queue.handlers['deviceQueue:waiting']().conversations[0]?.auto === false);
+  assert.equal((await questions(desk)).length, 3);
 });
 
 test('nothing is taken while others may not start work here, and it is said once', async t => {

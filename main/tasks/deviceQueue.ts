@@ -45,7 +45,7 @@ export interface DeviceQueueOptions
 const AUTO_SEND_KEPT_MS = 60_000;
 
 export function openDeviceQueue(options: DeviceQueueOptions) {
-  const { chat, userToken, emit, clock = systemClock } = options;
+  const { chat, userToken, clock = systemClock } = options;
   const { ownerKey } = chat;
   const isSignedIn = () => userToken() !== '';
   let isQuitting = false;
@@ -84,7 +84,8 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
     const owner = ownerKey();
     const listed = await queue.list(conversationId);
     if (!listed.ok || listed.items.length === 0 || ownerKey() !== owner) return;
-    emit('deviceQueue:releasable', { conversationId, queueIds: listed.items.map(({ queueId }) => queueId) });
+    const queueIds = listed.items.map(({ queueId }) => queueId);
+    loop.letGo(conversationId, queueIds);
   }
   const threads = createRemoteControlThreadBridge({
     ...options,
@@ -119,6 +120,7 @@ export function openDeviceQueue(options: DeviceQueueOptions) {
         loop.nudge();
         return answer;
       },
+      'deviceQueue:waiting': () => loop.waiting(),
       'deviceQueue:viewing': (_event: unknown, conversationId: string | null) => loop.setViewing(conversationId),
       'remoteControl:getThread': (_event: unknown, conversationId: string | null) => threads.get(conversationId),
       'remoteControl:setThread': (_event: unknown, conversationId: string | null, enabled: unknown) =>

@@ -23,18 +23,21 @@ const note = record({ queueId: like(ID_FORMS.queueId), conversationId: text(128)
 type Note = Read<typeof note>;
 const readNotes = readable(note);
 
+/** Of chats that nobody opens. */
+const MAX_REFUSED = 50;
+
 export interface DeviceQueueClaimsOptions {
   /** Of the chats. */
   store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
   queue: DeviceQueueRequests;
-  unsent: Pick<Unsent, 'keep' | 'messages' | 'account'>;
-  deliver(message: UnsentMessage): Promise<ChatSendAnswer>;
+  unsent: Pick<Unsent, 'keep' | 'letGo' | 'messages' | 'account'>;
+  deliver(message: UnsentMessage): Promise<{ answer: ChatSendAnswer; isAwaited: boolean }>;
   /** Of the conversation: where its folder is bound here, the run works there. Rejects when Core can't be asked. */
   projectOf(conversationId: string): Promise<string | null>;
   ownerKey(): string;
   isQuitting(): boolean;
-  /** What became of a message that had been claimed. */
-  told(how: 'running' | 'failed', conversationId: string, origin: DeviceQueueOrigin): void;
+  /** A message that had been claimed did not go. Of a lost one even the text is gone, and no chat can show it. */
+  told(how: 'failed' | 'lost', conversationId: string, origin: DeviceQueueOrigin): void;
   log: Pick<Log, 'info' | 'warn'>;
 }
 
@@ -51,8 +54,9 @@ export type DeviceQueueClaims = ReturnType<typeof createDeviceQueueClaims>;
 
 export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
   const { store, queue, unsent, deliver, projectOf, ownerKey, isQuitting, told, log } = options;
-  /** Claims that are being made, and messages that are being sent, by id. */
-  const underWay = new Set<string>();
+  /** By the ids of the queue; a message that had no id of its own is sent under the same one. */
+  const claiming = new Set<string>();
+  const beingSent = new Set<string>();
 
   const notesOf = (account: string): Note[] => readNotes(store.get(`claims.${account}`)) ?? [];
   function write(account: string, notes: readonly Note[]) {
@@ -65,27 +69,37 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       notesOf(account).filter(one => one.queueId !== queueId),
     );
 
+  function keepRefused(message: UnsentMessage, account: string) {
+    unsent.keep(message, account);
+    const refused = unsent.messages().filter(one => one.refusal);
+    for (const { clientMessageId } of refused.slice(0, -MAX_REFUSED)) unsent.letGo(clientMessageId, account);
+  }
+
   /** Sends what is on the disk already. */
   async function send(message: UnsentMessage, account: string): Promise<boolean> {
     const { clientMessageId: id, sessionId } = message;
     const owner = ownerKey();
-    underWay.add(id);
+    beingSent.add(id);
     const letGo = unsent.keep(message, account);
     try {
-      const answer = await deliver(message).catch((): ChatSendAnswer => ({ success: false }));
+      const { answer, isAwaited } = await deliver(message).catch(() => ({
+        ...{ answer: { success: false } as ChatSendAnswer, isAwaited: false },
+      }));
       // It goes when this person is here again, or when the application is.
       const isLeft = !answer.success && (ownerKey() !== owner || isQuitting());
       if (isLeft) return false;
-      letGo();
+      const code = answer.errorCode ?? 'device_queue_send_failed';
+      // Nobody but this computer has the text: it comes back to the field of its chat, which a waiting page does at once.
+      if (answer.success || isAwaited || code === 'conversation_ended') letGo();
+      else keepRefused({ ...message, refusal: { ...answer, errorCode: code } }, account);
       if (!answer.success) {
-        const code = answer.errorCode ?? 'device_queue_send_failed';
         log.warn(`Device queue: the claimed message was not sent (${code}).`);
         // Whoever stopped it knows.
         if (code !== 'stopped') told('failed', sessionId, originOf(message.origin));
       }
       return answer.success;
     } finally {
-      underWay.delete(id);
+      beingSent.delete(id);
     }
   }
 
@@ -96,8 +110,8 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
   ): Promise<ClaimedMessage | DeviceQueueFailure> {
     const [owner, account] = [ownerKey(), unsent.account()];
     const gone = { ok: false, status: 0, code: 'remote_control_auth_changed' } as const;
-    if (account === '' || underWay.has(queueId)) return { ...gone, code: 'session_queue_not_claimable' };
-    underWay.add(queueId);
+    if (account === '' || claiming.has(queueId)) return { ...gone, status: 409, code: 'conversation_busy' };
+    claiming.add(queueId);
     try {
       const projectId = await projectOf(conversationId);
       if (ownerKey() !== owner || isQuitting()) return gone;
@@ -110,7 +124,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
         if (isClear) {
           forget(account, queueId);
           // The first claim had taken the text, and its answer never came.
-          if (isRepeated) told('failed', conversationId, origin);
+          if (isRepeated) told('lost', conversationId, origin);
         }
         return answer;
       }
@@ -135,7 +149,7 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
     } catch {
       return { ok: false, status: 0, code: 'device_queue_request_failed' };
     } finally {
-      underWay.delete(queueId);
+      claiming.delete(queueId);
     }
   }
 
@@ -147,20 +161,20 @@ export function createDeviceQueueClaims(options: DeviceQueueClaimsOptions) {
       const [owner, account] = [ownerKey(), unsent.account()];
       if (account === '') return;
       for (const message of unsent.messages()) {
-        const { origin, clientMessageId: id } = message;
-        if (origin !== undefined && !underWay.has(id)) void send(message, account);
+        const { origin, refusal, clientMessageId: id } = message;
+        if (origin !== undefined && !refusal && !beingSent.has(id)) void send(message, account);
       }
       for (const { queueId, conversationId, origin } of notesOf(account)) {
-        if (underWay.has(queueId)) continue;
+        if (claiming.has(queueId)) continue;
         const answer = await queue.list(conversationId);
-        if (ownerKey() !== owner || underWay.has(queueId)) return;
+        if (ownerKey() !== owner || claiming.has(queueId)) return;
         // One that is still there is claimed again.
         const isGone = answer.ok
           ? !answer.items.some(one => one.queueId === queueId)
           : answer.status === 404 && answer.code !== 'device_queue_unavailable';
         if (!isGone) continue;
         forget(account, queueId);
-        told('failed', conversationId, originOf(origin));
+        told('lost', conversationId, originOf(origin));
       }
     },
   };

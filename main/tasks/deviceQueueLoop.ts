@@ -54,12 +54,16 @@ const SEEN = 1_000;
 const QUICK_MS = 1_000;
 const QUICK_ANSWERS = 3;
 const REFUSED_CLAIMS: ReadonlySet<string> = new Set(['session_queue_not_claimable', 'session_queue_not_found']);
+type Waiting = DeviceQueueSummary['conversations'];
 
 /** What belongs to one person in one place. */
 const newState = () => ({
   seen: new BoundedMap<string, true>(SEEN),
   handedOff: new BoundedMap<string, number>(SEEN),
   sentSince: new Set<string>(),
+  /** Messages of conversations that the person has opened to their other devices: they go, whatever holds for others. */
+  letGo: new BoundedMap<string, true>(SEEN),
+  waiting: [] as Waiting,
   unavailable: null as Deadline | null,
   /** Of the long poll. */
   generation: null as string | null,
@@ -98,7 +102,8 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
   const currentOwner = () => (isSignedIn() ? ownerKey() : null);
 
   function notify(kind: QueueNotice, conversationId: string, origin: DeviceQueueOrigin, count = 1) {
-    const isSeen = conversationId === viewing && options.isForeground();
+    // The chat shows all but what is lost.
+    const isSeen = kind !== 'lost' && conversationId === viewing && options.isForeground();
     if (isSeen || !options.notificationsEnabled()) return;
     try {
       const body = queueNotice(kind, origin, count, options.language());
@@ -111,9 +116,9 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
   function resetFor(next: string | null) {
     owner = next;
     if (next !== revokedOwner) revokedOwner = null;
+    if (state.waiting.length > 0) options.emit('deviceQueue:summary', { conversations: [] });
     state = newState();
     readNow = true;
-    if (lastSummary !== '' && lastSummary !== '[]') options.emit('deviceQueue:summary', { conversations: [] });
     lastSummary = '';
   }
 
@@ -199,7 +204,9 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
         const claimed = await claims.claim(conversationId, queueId, originSurface);
         if (!claimed.ok) {
           isHeldUp = !REFUSED_CLAIMS.has(claimed.code);
-          if (isHeldUp) log.warn(`Device queue claim failed (${claimed.code}).`);
+          // The window is about to send it.
+          const isTheirs = claimed.code === 'conversation_busy';
+          if (isHeldUp && !isTheirs) log.warn(`Device queue claim failed (${claimed.code}).`);
           return;
         }
         state.handedOff.delete(queueId);
@@ -250,22 +257,27 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
       beActive();
       isAllowed = (await options.autoSendAllowed().catch(() => null)) === true;
     }
-    const summary: DeviceQueueSummary['conversations'] = [];
+    const summary: Waiting = [];
+    const ids: string[] = [];
     for (const conversationId of conversations) {
       const listed = await queue.list(conversationId);
       if (currentOwner() !== asker || !isRunning) return;
       if (!listed.ok || listed.items.length === 0) continue;
       const { items } = listed;
-      summary.push({ conversationId, count: items.length, auto: isAllowed });
+      const going = isAllowed ? items : items.filter(({ queueId }) => state.letGo.has(queueId));
+      summary.push({ conversationId, count: items.length, auto: going.length > 0 });
+      ids.push(...items.map(({ queueId }) => queueId));
       const fresh = items.filter(({ queueId }) => !state.seen.has(queueId));
       for (const { queueId } of fresh) state.seen.set(queueId, true);
-      if (!isAllowed) {
+      if (going.length === 0) {
         if (fresh.length > 0) notify('waiting', conversationId, fresh[0]!.originSurface, fresh.length);
-      } else if (conversationId !== viewing || !handOff(conversationId, items)) {
-        release(conversationId, items, new Set(fresh.map(({ queueId }) => queueId)));
+      } else if (conversationId !== viewing || !handOff(conversationId, going)) {
+        release(conversationId, going, new Set(fresh.map(({ queueId }) => queueId)));
       }
     }
-    const text = JSON.stringify(summary);
+    state.waiting = summary;
+    // One may have come while another went.
+    const text = JSON.stringify([summary, ids]);
     const sent = [...state.sentSince];
     if (text === lastSummary && sent.length === 0) return;
     lastSummary = text;
@@ -322,6 +334,17 @@ export function createDeviceQueueLoop(options: DeviceQueueLoopOptions) {
     tick,
     nudge,
     notify,
+    /** For a page that has heard of none of it. */
+    waiting: (): DeviceQueueSummary => ({ conversations: owner === currentOwner() ? state.waiting : [] }),
+    /** The person lets this conversation be steered from elsewhere, and with that what waits in it. */
+    letGo(conversationId: string, queueIds: string[]): void {
+      for (const id of queueIds) {
+        state.letGo.set(id, true);
+        state.handedOff.set(id, clock.now());
+      }
+      options.emit('deviceQueue:releasable', { conversationId, queueIds });
+      nudge();
+    },
     setViewing(conversationId: string | null): void {
       if (viewing === conversationId) return;
       viewing = conversationId;

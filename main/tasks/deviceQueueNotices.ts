@@ -2,7 +2,8 @@
 import type { DeviceQueueOrigin } from '../../core-adapter/tasks/deviceQueue.ts';
 import type { Bilingual } from '../../shared/bilingual.ts';
 
-export type QueueNotice = 'running' | 'failed' | 'waiting';
+/** `lost`: it failed, and nobody has its text any more. */
+export type QueueNotice = 'running' | 'failed' | 'lost' | 'waiting';
 
 const NAMES: Readonly<Record<NonNullable<DeviceQueueOrigin> | 'other', Bilingual>> = {
   ios: { en: 'your iPhone', zh: 'iPhone' },
@@ -22,9 +23,9 @@ export function queueNotice(
   if (language === 'zh') {
     const from = `来自${/^[A-Za-z]/.test(name) ? ' ' : ''}${name}`;
     if (kind === 'running') return `${from} 的消息已在这台电脑上运行`;
-    return kind === 'failed' ? `${from} 的 1 条消息没能在这台电脑上发出` : `${from}：${count} 条消息等你发送`;
+    return kind !== 'waiting' ? `${from} 的 1 条消息没能在这台电脑上发出` : `${from}：${count} 条消息等你发送`;
   }
   if (kind === 'running') return `The message from ${name} is now running on this computer`;
-  if (kind === 'failed') return `A message from ${name} could not be sent on this computer`;
+  if (kind !== 'waiting') return `A message from ${name} could not be sent on this computer`;
   return `From ${name}: ${count} ${count === 1 ? 'message' : 'messages'} waiting for you to send`;
 }

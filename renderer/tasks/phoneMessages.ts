@@ -83,6 +83,12 @@ export function createPhoneMessages({ api, asks, now, show, reload }: PhoneMessa
   }
 
   return {
+    /** What has been waiting since before this page. */
+    async load(): Promise<void> {
+      const before = turn;
+      const answer = await ask(deviceQueue.waiting());
+      if ('conversations' in answer && before === turn) await showWaiting(answer);
+    },
     showWaiting,
     release,
     /** Somebody else is signed in, or nobody. */

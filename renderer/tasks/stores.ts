@@ -99,4 +99,5 @@ session.onIdentity(() => {
   subtasks.reset();
   viewing = undefined;
   look();
+  if (session.get().phase === 'signedIn') void messages.load();
 });

@@ -44,6 +44,8 @@ export const deviceQueueRequests = {
     DeviceQueueAnswer<{ item: SessionDeviceQueuedMessageV1 }>
   >()(id, id),
   'deviceQueue:delete': request<[conversationId: string, queueId: string], DeviceQueueAnswer<unknown>>()(id, id),
+  /** For a page that loads: the events tell only what changes. */
+  'deviceQueue:waiting': request<[], DeviceQueueSummary>()(),
   'deviceQueue:viewing': request<[conversationId: string | null], void>()(nullable(text(512))),
   'remoteControl:getThread': request<[conversationId: string], RemoteControlThreadAnswer>()(id),
   'remoteControl:setThread': request<[conversationId: string, enabled: boolean], RemoteControlThreadAnswer>()(
@@ -54,10 +56,11 @@ export const deviceQueueRequests = {
 
 type Plain = PlainGroup<'deviceQueue', typeof deviceQueueRequests>;
 
-export const deviceQueueGroup = ({ list, claim, delete: remove, viewing }: Plain, hear: Hear) => ({
+export const deviceQueueGroup = ({ list, claim, delete: remove, waiting, viewing }: Plain, hear: Hear) => ({
   list,
   claim,
   remove,
+  waiting,
   setViewing: viewing,
   onReleasable: (callback: (payload: DeviceQueueReleasable) => void): Unsubscribe =>
     hear('deviceQueue:releasable', payload => callback(payload as DeviceQueueReleasable)),

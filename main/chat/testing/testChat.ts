@@ -51,6 +51,7 @@ export async function startTestChat(
     },
     inConversation: (_sessionId, work) => work(),
     hiddenStart: new RunStartWhileHidden(),
+    activity: { note() {} },
     signer: { chatOrigin: () => null },
     uploadedAttachments: { has: () => false },
     sendGatedApproval: () => Promise.reject(new Error('No approval was expected.')),
@@ -79,7 +80,7 @@ export async function startTestChat(
     desktop,
     signIn,
     told,
-    handlers: chatHandlers(chat, { windowHidden: () => false, activity: { note() {} } }),
+    handlers: chatHandlers(chat),
     /** What the window was told on a channel. */
     on: <Channel extends keyof EventPayloads>(channel: Channel) =>
       told.filter(one => one.channel === channel).map(one => one.payload as EventPayloads[Channel]),
