@@ -122,7 +122,8 @@ export function createPlacementListSummarySource(
       const rows = isRecord(data) ? own(data, 'conversations') : null;
       if (!Array.isArray(rows)) return { ok: false, code: 'device_queue_response_invalid', status };
       const isHere = (value: unknown) =>
-        value === undefined || (isRecord(value) && own(value, 'kind') === 'device' && own(value, 'nodeId') === nodeId);
+        (value ?? null) === null ||
+        (isRecord(value) && own(value, 'kind') === 'device' && own(value, 'nodeId') === nodeId);
       const placed = where(record({ conversationId, live: record({ state: is('queued_on_device') }) }), () => true);
       return {
         ok,

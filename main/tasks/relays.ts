@@ -97,12 +97,13 @@ export function createRelays(options: RelaysOptions) {
 
   const saysOk = ({ ok, data }: JsonAnswer) => ok && own(recordIn(data), 'ok') === true;
   const ofBff = { base: 'bff', isDone: saysOk } as const;
-  let shared: { key: string; at: number; answer: Promise<ContinuityStatusAnswer> } | null = null;
+  /** `at` is null until the answer is there. */
+  let shared: { key: string; at: number | null; answer: Promise<ContinuityStatusAnswer> } | null = null;
 
   function continuityStatus(): Promise<ContinuityStatusAnswer> {
     const key = createHash('sha256').update(userToken()).digest('hex').slice(0, 16);
-    const age = shared?.key === key ? clock.now() - shared.at : -1;
-    if (shared && age >= 0 && age < CONTINUITY_STATUS_SHARE_MS) return shared.answer;
+    const age = clock.now() - (shared?.at ?? clock.now());
+    if (shared?.key === key && age >= 0 && age < CONTINUITY_STATUS_SHARE_MS) return shared.answer;
     const failed = 'Unable to load continuity status';
     const asked = {
       ...ofBff,
@@ -111,7 +112,7 @@ export function createRelays(options: RelaysOptions) {
       path: continuityRoutes.status.path(),
     };
     const answer = relay(asked, (status): ContinuityStatusAnswer => ({ success: true, status }));
-    const mine = { key, at: clock.now(), answer };
+    const mine = { key, at: null, answer };
     shared = mine;
     void answer.then(({ success }) => {
       // The time counts from the answer, and a failure is asked for again.

@@ -15,6 +15,7 @@ const handoff = record({
   id: from(['id', 'handoffId'], text(512)),
   title: ifReads(text(1_000)),
   conversationId: ifReads(text(512)),
+  originDeviceId: ifReads(text(512)),
 }); // assumed
 type Handoff = Read<typeof handoff>;
 const readHandoffs = record({ handoffs: readable(handoff) }); // assumed
@@ -22,12 +23,15 @@ const readHandoffs = record({ handoffs: readable(handoff) }); // assumed
 export function HandedOver() {
   const t = useWords(routineWords);
   const { answer, again } = useAnswer(() => part(api.continuity.getStatus(), ({ status }) => readHandoffs(status)));
-  if (!answer || answer.handoffs.length === 0) return null;
+  const here = useAnswer(() => api.identity.get()).answer;
+  // What was left here is for the others.
+  const handoffs = here ? (answer?.handoffs ?? []).filter(one => one.originDeviceId !== here.deviceId) : [];
+  if (handoffs.length === 0) return null;
   return (
     <section>
       <h2>{t.handedOver}</h2>
       <ul className="TasksPage-list">
-        {answer.handoffs.map(one => (
+        {handoffs.map(one => (
           <HandoffRow key={one.id} of={one} onTaken={again} />
         ))}
       </ul>

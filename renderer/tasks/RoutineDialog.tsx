@@ -25,7 +25,8 @@ export function weekdays(language: string): string[] {
 
 /** As a field for date and time wants it: in the time of this place. */
 const localTime = (iso: string | undefined) => {
-  const at = new Date(iso ?? Date.now() + DAY_MS);
+  const given = new Date(iso ?? '');
+  const at = Number.isNaN(given.getTime()) ? new Date(Date.now() + DAY_MS) : given;
   return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 };
 
@@ -56,10 +57,13 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
     }[recurrence];
     // A Core that replaces the routine loses nothing: all of it goes along.
     const { enabled = true, notify = { inApp: true } } = routine ?? {};
-    const draft = { name, prompt, enabled, notify, schedule: { recurrence, ...when } };
+    // Where nobody described it, the prompt does.
+    const own = routine?.description !== routine?.prompt && routine?.description;
+    const draft = { name, prompt, description: own || prompt, enabled, notify, schedule: { recurrence, ...when } };
     return routine ? api.routines.update(routine.id, draft) : api.routines.create(draft);
   });
-  const isWhole = name.trim() !== '' && prompt.trim() !== '' && (recurrence !== 'once' || fireAt !== '');
+  const time = { every_day: timeOfDay, weekly: timeOfDay, once: fireAt, custom_cron: cronExpression }[recurrence];
+  const isWhole = [name, prompt, time].every(one => one.trim() !== '');
   return (
     <FormDialog
       className="RoutineDialog"

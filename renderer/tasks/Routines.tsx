@@ -58,6 +58,9 @@ export function Routines() {
   );
 }
 
+/** How a run of Core ends that brought nothing. */
+const NOT_DONE: ReadonlySet<string> = new Set(['failed', 'error', 'timed_out', 'cancelled']); // assumed
+
 interface RowProps {
   routine: Routine;
   onEdit(): void;
@@ -68,16 +71,20 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
   const t = useWords(routineWords);
   const common = useWords(commonWords);
   const language = useLanguage();
-  const { id, name, enabled, nextRunAt, schedule } = routine;
+  const { id, name, enabled, nextRunAt, lastRunAt, lastRunStatus, schedule } = routine;
   const switching = useAction((on: boolean) => api.routines.update(id, { enabled: on }));
   const running = useAction(() => api.routines.runNow(id));
   const removing = useAction(() => api.routines.remove(id));
   const { recurrence, weekday, timeOfDay, cronExpression } = schedule;
   const day = recurrence === 'weekly' && weekday !== undefined ? weekdays(language)[weekday] : null;
-  const date = new Date(nextRunAt ?? '');
-  const next = Number.isNaN(date.getTime())
-    ? nextRunAt
-    : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  const shown = (at: string | undefined) => {
+    const date = new Date(at ?? '');
+    return Number.isNaN(date.getTime())
+      ? at
+      : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  };
+  const [next, last] = [shown(nextRunAt), shown(lastRunAt)];
+  const lastWords = NOT_DONE.has(lastRunStatus ?? '') ? t.lastNotDone : t.last;
   const when = [t[recurrence], day, timeOfDay ?? cronExpression].filter(Boolean).join(', ');
   async function remove() {
     const isSure = await api.dialog.confirmChoice({
@@ -91,7 +98,9 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
       <ClockIcon />
       <div>
         <p>{name}</p>
-        <small>{[when, enabled ? next && t.next(next) : t.paused].filter(Boolean).join(' · ')}</small>
+        <small>
+          {[when, enabled ? next && t.next(next) : t.paused, last && lastWords(last)].filter(Boolean).join(' · ')}
+        </small>
         <Refused refusal={switching.refusal ?? running.refusal ?? removing.refusal}>{t.notDone}</Refused>
       </div>
       <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(onChanged)}>

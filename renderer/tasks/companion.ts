@@ -1,11 +1,16 @@
 /** Sends what is written in the message field to a companion in one of the person's browsers, and follows it. */
 import type { BrowserCompanion, BrowserDispatch } from '../../core-adapter/tasks/browserDispatch.ts';
 import { systemClock } from '../../shared/clock.ts';
+import { readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { drafts } from '../chat/state/stores.ts';
 import { now } from '../page/asks.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { session } from '../state/stores.ts';
+import { kept } from '../state/kept.ts';
+import { createKeptByConversation } from '../state/keptByConversation.ts';
+import { accountName, session } from '../state/stores.ts';
+import { keepLooking } from './lookAgain.ts';
 import { phoneWords } from './phoneWords.ts';
 import { say } from './say.ts';
 
@@ -19,22 +24,39 @@ async function find(): Promise<void> {
   const answer = await ask(api.browser.listAgents());
   if (!isRefusal(answer) && identity === session.get().identity) companions.set({ list: answer.devices });
 }
-session.onIdentity(({ phase }) => {
-  companions.set({ list: [] });
-  if (phase === 'signedIn') void find();
+session.onIdentity(() => companions.set({ list: [] }));
+keepLooking(find);
+
+/** What companions were sent, until its end has been told: also by a page that loads later. */
+const followed = createKeptByConversation({
+  ...{ name: 'dispatches', read: readable(record({ id: text(512), label: text(1_000) })) },
+  ...{ kept, clock: systemClock },
+});
+session.onIdentity(() => {
+  followed.enter(accountName(session.get()));
+  for (const [chat, list] of followed.get()) for (const { id, label } of list) follow(chat, id, label);
 });
 
-function follow(chat: string, { id }: BrowserDispatch, label: string, identity: unknown) {
+function follow(chat: string, id: string, label: string) {
+  const { identity } = session.get();
   const line = `dispatch:${id}`;
-  now.put({ id: line, chat, words: { zh: `${label} 正在处理`, en: `${label} is working on it` } });
+  const works = { zh: `${label} 正在处理`, en: `${label} is working on it` };
+  const waits = { zh: `${label} 在浏览器里等你`, en: `${label} waits for you in the browser` };
+  now.put({ id: line, chat, words: works });
   const look = () =>
     systemClock.after(LOOK_EVERY_MS, async () => {
       if (identity !== session.get().identity) return;
       const answer = await ask(api.browser.getDispatch(id));
       if (identity !== session.get().identity) return;
       // The network may be away for a while; a dispatch that Core does not know is over.
-      if (isRefusal(answer) ? answer.status !== 404 : !OVER.has(answer.dispatch.status)) return void look();
+      if (isRefusal(answer) ? answer.status !== 404 : !OVER.has(answer.dispatch.status)) {
+        if (!isRefusal(answer))
+          now.put({ id: line, chat, words: answer.dispatch.status === 'waiting' ? waits : works });
+        return void look();
+      }
       now.drop(line);
+      const left = (followed.of(chat) ?? []).filter(one => one.id !== id);
+      followed.set(chat, left.length > 0 ? left : undefined);
       const isDone = !isRefusal(answer) && answer.dispatch.status === 'completed';
       say(
         chat,
@@ -63,5 +85,7 @@ export async function sendToCompanion(chat: string): Promise<void> {
   if (identity !== session.get().identity) return;
   if (isRefusal(answer)) return say(chat, id, phoneWords.companionFailed, answer.error);
   if (drafts.textOf(chat).trim() === instruction) drafts.write(chat, '');
-  follow(chat, answer.dispatch, target.label, identity);
+  const { dispatch } = answer;
+  followed.set(chat, [...(followed.of(chat) ?? []), { id: dispatch.id, label: target.label }]);
+  follow(chat, dispatch.id, target.label);
 }

@@ -2,17 +2,18 @@
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { conversations, session } from '../state/stores.ts';
+import { keepLooking } from './lookAgain.ts';
 import { routineWords } from './routineWords.ts';
 import { say } from './say.ts';
 
 /** Whether Core offers it. */
 export const handovers = createStore({ isThere: false });
 
-session.onIdentity(async ({ phase, identity }) => {
-  handovers.set({ isThere: false });
-  if (phase !== 'signedIn') return;
+session.onIdentity(() => handovers.set({ isThere: false }));
+keepLooking(async () => {
+  const { identity } = session.get();
   const answer = await ask(api.continuity.getStatus());
-  if (identity === session.get().identity) handovers.set({ isThere: !isRefusal(answer) });
+  if (identity === session.get().identity && !isRefusal(answer)) handovers.set({ isThere: true });
 });
 
 export async function handOver(conversationId: string): Promise<void> {

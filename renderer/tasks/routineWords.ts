@@ -18,6 +18,8 @@ export const routineWords = {
   runNow: { zh: '立即运行', en: 'Run now' },
   started: { zh: '已开始', en: 'Started' },
   next: { zh: (at: string) => `下次：${at}`, en: (at: string) => `Next: ${at}` },
+  last: { zh: (at: string) => `上次：${at}`, en: (at: string) => `Last: ${at}` },
+  lastNotDone: { zh: (at: string) => `上次没能完成：${at}`, en: (at: string) => `Last time it failed: ${at}` },
   paused: { zh: '已暂停', en: 'Paused' },
   isOn: { zh: (name: string) => `运行“${name}”`, en: (name: string) => `Run “${name}”` },
   notSaved: { zh: '没能保存。请重试。', en: 'This could not be saved. Try again.' },

@@ -65,6 +65,8 @@ addEventListener('focus', () => {
   comeBack();
   void taskList.load();
   void crossChat.load();
+  // A start from another device may have opened it.
+  if (viewing) void readThread(viewing);
 });
 api.on('notifications:activate', ({ id, conversationId }) => {
   void ask(api.notifications.markRead(id));

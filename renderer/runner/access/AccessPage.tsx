@@ -58,14 +58,16 @@ function Run({ run: { folder, conversationId, calls } }: { run: AppAccessRun }) 
   );
 }
 
-function Call({ call: { tool, target, at, outcome } }: { call: AppAccessCall }) {
+function Call({ call: { tool, target, at, outcome, resultCode, viaRelay } }: { call: AppAccessCall }) {
+  const t = useWords(accessWords);
   const outcomes = useWords(outcomeWords);
   const language = useLanguage();
+  const isOdd = outcome === 'failed' || outcome === 'interrupted';
   const when = at === null ? null : whenOf(new Date(at).toISOString(), language);
   return (
     <CardRow
       label={ASSISTANT_RUN_APP_TOOL_STEP_TITLES[tool][language]}
-      about={[when, target].filter(Boolean).join(' · ')}
+      about={[when, viaRelay && t.relayed, target, isOdd && resultCode].filter(Boolean).join(' · ')}
     >
       {outcomes[outcome]}
     </CardRow>

@@ -6,6 +6,7 @@ export const accessWords = {
   },
   none: { zh: '还没有。', en: 'Nothing yet.' },
   elsewhere: { zh: '其他任务', en: 'Another task' },
+  relayed: { zh: '从其他设备发起', en: 'From another device' },
   notLocal: {
     zh: '本机执行器没有运行，因此缺少这台电脑上的记录。',
     en: 'The Local Runner isn’t running, so what it did on this computer is missing.',
