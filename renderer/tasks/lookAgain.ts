@@ -15,5 +15,5 @@ export function keepLooking(look: () => Promise<unknown>): void {
   }
   session.onIdentity(() => again(0));
   addEventListener('focus', () => again(AT_MOST_EVERY_MS));
-  connection.onChanged(() => again(0));
+  connection.onChanged(isOnline => void (isOnline && again(0)));
 }
