@@ -127,7 +127,7 @@ function askAgain(chatId: string, { runId }: ChatMessage) {
   const { messages, runs } = chats.of(chatId);
   const questionId = runs.get(runId ?? '')?.run?.clientMessageId;
   const question = messages.findLast(one => one.role === 'user' && (one.runId === runId || one.id === questionId));
-  if (question?.content) void sending.send(chatId, question.content);
+  if (question?.content) void sending.say(chatId, question.content);
   // The button goes away, and would take the focus along.
   focusComposer();
 }
@@ -137,7 +137,7 @@ const FollowUps = ({ chatId, message: { followUps = [] } }: Pick<ReplyProps, 'ch
   followUps.length > 0 && (
     <div className="Reply-followUps">
       {followUps.map(({ id, text }) => (
-        <Button key={id} size="small" onClick={() => void sending.send(chatId, text)}>
+        <Button key={id} size="small" onClick={() => void sending.say(chatId, text)}>
           {text}
         </Button>
       ))}

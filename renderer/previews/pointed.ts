@@ -27,7 +27,7 @@ export const pointing = createPointing({
   },
   placeOf: () => finishedPage.lies.get().at,
   chats,
-  send: (chat, text, more) => sending.send(chat, text, more),
+  send: (chat, text, more) => sending.say(chat, text, more),
   stop: chat => void sending.stop(chat),
   words() {
     const { language } = settings.get();

@@ -63,6 +63,18 @@ test('a refused text keeps its id as long as it stays as it was', async () => {
   assert.deepEqual([chats.of('c').problem, shown('c')], [null, ['Hello again']]);
 });
 
+test('what is being written stays when a button sends its words', async () => {
+  const { drafts, sending, sent } = ready([
+    { success: true, runId: 'r' },
+    { success: false, errorCode: 'core_busy' },
+  ]);
+  drafts.write('c', 'Half a thou');
+  await sending.say('c', 'Plan it');
+  assert.deepEqual([sent().length, drafts.textOf('c')], [1, 'Half a thou']);
+  await sending.say('c', 'Plan it');
+  assert.equal(drafts.textOf('c'), 'Plan it\n\nHalf a thou');
+});
+
 test('a new chat goes on in its conversation, with what was written meanwhile', async () => {
   const { promise, resolve } = Promise.withResolvers<ChatSendAnswer>();
   const { chats, drafts, sending, opened, sent, shown } = ready([promise]);

@@ -55,16 +55,19 @@ export function createSending(options: SendingOptions) {
     chats.take(conversationId, [{ id, clientMessageId: id, role: 'user', content, timestamp, ...brought }]);
   }
 
-  /** `more` goes into the request of the run, such as the action of a component that sends the message. */
-  async function send(conversationId: string | null, content: string, more: ChatSendOptions = {}): Promise<void> {
+  async function sendNew(
+    conversationId: string | null,
+    content: string,
+    { isTyped, more }: { isTyped: boolean; more: ChatSendOptions },
+  ): Promise<void> {
     const text = content.trim();
     let place = conversationId ?? NEW_CHAT;
-    const brings = (attachments?.count(place) ?? 0) > 0;
+    const brings = isTyped && (attachments?.count(place) ?? 0) > 0;
     if ((text === '' && !brings) || chats.of(place).isSending) return;
     const id = refused?.text === text ? refused.id : makeId();
     refused = null;
-    show(place, id, text, attachments?.shown(place));
-    drafts.send(place, { id, text: content });
+    show(place, id, text, brings ? attachments?.shown(place) : []);
+    drafts.send(place, { id, text: content }, isTyped ? '' : drafts.textOf(place));
     chats.change(place, () => ({ isSending: true, problem: null }));
 
     if (place === NEW_CHAT) {
@@ -147,7 +150,15 @@ export function createSending(options: SendingOptions) {
   }
 
   return {
-    send,
+    /** What stands in the field, with the files beside it. */
+    send: (conversationId: string | null, content: string) =>
+      sendNew(conversationId, content, { isTyped: true, more: {} }),
+    /**
+     * The words of a button: what is being written meanwhile stays in the field, with its files. `more` goes into the request
+     * of the run, such as the action of a component.
+     */
+    say: (conversationId: string, content: string, more: ChatSendOptions = {}) =>
+      sendNew(conversationId, content, { isTyped: false, more }),
     /** Shows a message that was on its way when the last page ended, and waits for what becomes of it. */
     async resume(conversationId: string, { id, text }: { id: string; text: string }): Promise<void> {
       await drafts.ready();

@@ -23,7 +23,7 @@ export function KernelChoices({ chatId, runId }: { chatId: string; runId: string
   return (
     <div className="Reply-followUps">
       {answers.map(answer => (
-        <Button key={answer} size="small" onClick={() => void sending.send(chatId, answer)}>
+        <Button key={answer} size="small" onClick={() => void sending.say(chatId, answer)}>
           {answer}
         </Button>
       ))}

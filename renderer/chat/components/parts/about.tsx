@@ -45,7 +45,7 @@ const useIsReady = (chat: string): boolean =>
 /** Sends words that the person has seen. */
 export function useSendWords() {
   const { chat } = useAbout();
-  return { isReady: useIsReady(chat), send: (words: string) => void sending.send(chat, words) };
+  return { isReady: useIsReady(chat), send: (words: string) => void sending.say(chat, words) };
 }
 
 export type FollowupValues = AssistantRunUiFollowup['values'];
@@ -62,7 +62,7 @@ export function useFollowup(actionIndex: number | undefined) {
       if (!action || !('template' in action)) return;
       const text = renderUiFollowupTextV11(action.template, values, formats);
       const uiFollowup = { sourceRunId: runId, componentId, actionIndex: actionIndex!, values };
-      if (text) void sending.send(chat, text, { uiFollowup });
+      if (text) void sending.say(chat, text, { uiFollowup });
     },
     [action, actionIndex, chat, runId, componentId],
   );
