@@ -73,17 +73,20 @@ test('a widget works in its frame, and what it asks for waits for the person', a
   );
 });
 
-test('a calculator is saved as a tool, which is listed below it', async () => {
+test('a calculator is saved as a tool, which lies on this computer', async () => {
   await using desk = await setUpDesk();
   const { core } = desk;
   core.runs.pace(1_000);
   await using application = await desk.start();
-  const { page } = application;
+  const { page, electron } = application;
   await signIn(page, core.people.user);
   await say(page, '/components calc');
   await wholeAnswer(page);
+  await electron.answerMessageBox('Use this folder');
   await page.click({ role: 'button', name: 'Save as a tool' });
   await page.waitForText('What it costs.html');
+  // It lands on this computer, where Core has said.
+  await page.waitForText('Saved to ');
 });
 
 test('data that a component only names come from Core, also after a failure', async () => {

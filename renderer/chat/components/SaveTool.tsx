@@ -41,8 +41,8 @@ export function SaveTool() {
   const make = async () => {
     setState('saving');
     const asked = { runId, componentId };
-    const identity = await ask(api.identity.get());
-    const deviceNodeId = isRefusal(identity) ? undefined : identity.deviceId;
+    const status = await ask(api.localRunner.getStatus());
+    const deviceNodeId = isRefusal(status) ? undefined : status.device?.nodeId;
     const body = uiComponentExportRequestBody({ values, deviceNodeId });
     const path = runRoutes.uiComponentExport.path(asked);
     const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body }));
