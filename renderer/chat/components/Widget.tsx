@@ -20,7 +20,7 @@ import { componentWords } from './parts/componentWords.ts';
 import { Fallback } from './parts/Fallback.tsx';
 import { SendNote } from './parts/SendNote.tsx';
 import { type Colours, useColours } from './parts/useColours.ts';
-import { loadWidgetState, saveWidgetState } from './parts/widgetStates.ts';
+import { createWidgetStates } from './parts/widgetStates.ts';
 import { widgetTheme } from './parts/widgetTheme.ts';
 
 const HEIGHT = 320;
@@ -100,15 +100,13 @@ function Frame({ address, height, title }: { address: string; height: number; ti
 
   useEffect(() => {
     let promptAt = Number.NEGATIVE_INFINITY;
+    const states = createWidgetStates(runId, componentId);
     const answer = (message: object) => frame.current?.contentWindow?.postMessage(message, '*');
     const hear = ({ source, data }: MessageEvent) => {
       if (!source || source !== frame.current?.contentWindow) return;
       const request = readUiSandboxStateMessage(data, componentId);
       if (request) {
-        const work =
-          request.type === 'state.load'
-            ? loadWidgetState(runId, componentId)
-            : saveWidgetState(runId, componentId, request.state);
+        const work = request.type === 'state.load' ? states.load() : states.save(request.state);
         void work.then(outcome => answer(uiSandboxStateResult(componentId, request.requestId, outcome)));
         return;
       }
