@@ -37,13 +37,19 @@ async function fetchText(path: string): Promise<string> {
   if (!ok) throw new Error(`The library can’t be had (${status}).`);
   return body;
 }
-const manifest = remembered(async path => uiLibsManifestIntegrity(await fetchText(path)));
+let manifest: Promise<ReadonlyMap<string, string>> | null = null;
 
-async function find(file: LibraryFile): Promise<{ path: string; integrity: string }> {
-  for (const [path, integrity] of await manifest(UI_LIBS_MANIFEST_PATH)) {
-    if (FILES[file].test(path)) return { path, integrity };
+/** A library by its digest. Core may have other versions by now: after a failure it is asked anew what there is. */
+async function withLibrary<T>(file: string, use: (path: string, integrity: string) => Promise<T>): Promise<T> {
+  const mine = (manifest ??= fetchText(UI_LIBS_MANIFEST_PATH).then(uiLibsManifestIntegrity));
+  try {
+    const found = [...(await mine)].find(([path]) => FILES[file as LibraryFile].test(path));
+    if (!found) throw new Error(`There is no library ${file}.`);
+    return await use(...found);
+  } catch (error) {
+    if (manifest === mine) manifest = null;
+    throw error;
   }
-  throw new Error(`There is no library ${file}.`);
 }
 
 const ALGORITHMS = { sha256: 'SHA-256', sha384: 'SHA-384', sha512: 'SHA-512' } as const;
@@ -58,21 +64,23 @@ async function isIntact(text: string, integrity: string): Promise<boolean> {
 }
 
 /** The text of a library that a worker runs. */
-export const libraryText = remembered(async name => {
-  const { path, integrity } = await find(name as LibraryFile);
-  const text = await fetchText(path);
-  if (!(await isIntact(text, integrity))) throw new Error(`The library ${name} is damaged.`);
-  return text;
-}) as (name: LibraryFile) => Promise<string>;
+export const libraryText = remembered(name =>
+  withLibrary(name, async (path, integrity) => {
+    const text = await fetchText(path);
+    if (!(await isIntact(text, integrity))) throw new Error(`The library ${name} is damaged.`);
+    return text;
+  }),
+) as (name: LibraryFile) => Promise<string>;
 
 /** Runs a library in the page. What it defines stands in `globalThis` then. */
-export const runLibrary = remembered(async name => {
-  const { path, integrity } = await find(name as LibraryFile);
-  const script = document.createElement('script');
-  const done = Promise.withResolvers<void>();
-  Object.assign(script, { src: uiLibsSchemeUrl(path), integrity, crossOrigin: 'anonymous' });
-  script.onload = () => done.resolve();
-  script.onerror = () => done.reject(new Error(`The library ${name} can’t be had.`));
-  document.head.append(script);
-  await done.promise.finally(() => script.remove());
-}) as (name: LibraryFile) => Promise<void>;
+export const runLibrary = remembered(name =>
+  withLibrary(name, async (path, integrity) => {
+    const script = document.createElement('script');
+    const done = Promise.withResolvers<void>();
+    Object.assign(script, { src: uiLibsSchemeUrl(path), integrity, crossOrigin: 'anonymous' });
+    script.onload = () => done.resolve();
+    script.onerror = () => done.reject(new Error(`The library ${name} can’t be had.`));
+    document.head.append(script);
+    await done.promise.finally(() => script.remove());
+  }),
+) as (name: LibraryFile) => Promise<void>;
