@@ -28,6 +28,8 @@ test('what stands in an answer can be used, and stays as it was left', async () 
   const { page } = after;
   await page.waitForText('1365.00 EUR');
   await page.waitForText('1 of 5 done');
+  const written = core.requests(runRoutes.uiComponentState).filter(({ method }) => method === 'PUT');
+  assert.equal(written.length, 1, 'a tick goes to Core once');
   // The button of the calculator sends its figures as the next message.
   await page.click({ role: 'button', name: 'Plan it like this' });
   await page.waitForText('Plan it for 3 people and 7 days, for 1365.00 EUR at most.');

@@ -30,45 +30,53 @@ async function write({ runId, componentId }: About, state: UiComponentStateValue
   return isRefusal(answer) ? null : (readUiComponentState(answer.payload, { runId, componentId })?.revision ?? null);
 }
 
+/** What is being written now, by component: it goes on while the component is out of sight, and takes along what is set. */
+const writing = new Map<string, { newest: Held }>();
+
+const keyOf = ({ runId, componentId, inside }: About) => `${runId} ${componentId}${inside}`;
+
+/** One write at a time; what was set meanwhile follows. */
+async function send(about: About, first: Held, setHeld: (held: Held) => void) {
+  const key = keyOf(about);
+  if (writing.has(key)) return;
+  const mine = { newest: first };
+  writing.set(key, mine);
+  for (let sent = first; sent.isOpen && sent.value; sent = mine.newest) {
+    const revision = await write(about, sent.value);
+    if (revision === null) break;
+    mine.newest = { value: mine.newest.value, revision, isOpen: mine.newest !== sent };
+    setHeld(mine.newest);
+  }
+  writing.delete(key);
+}
+
 /** The value, what sets it, and whether Core lacks it although it should have it. */
 export function useStored(stored: UiComponentState | undefined, isKept: boolean) {
   const about = useAbout();
   const [held, setHeld] = useSet<Held>('state', readHeld, NOTHING);
   const newest = useRef(held);
   newest.current = held;
-  const isWriting = useRef(false);
 
   const isOlder = isKept && !held.isOpen && (stored?.revision ?? 0) > held.revision;
   const current = isOlder ? stored!.state : held.value;
 
-  /** One write at a time; what was set meanwhile follows. */
-  const send = useCallback(async () => {
-    if (isWriting.current) return;
-    isWriting.current = true;
-    for (let sent = newest.current; sent.isOpen && sent.value; sent = newest.current) {
-      const revision = await write(about, sent.value);
-      if (revision === null) break;
-      const isSame = newest.current.value === sent.value;
-      newest.current = { value: newest.current.value, revision, isOpen: !isSame };
-      setHeld(newest.current);
-    }
-    isWriting.current = false;
-  }, [about, setHeld]);
-
   const set = useCallback(
-    (next: UiComponentStateValue) => {
-      newest.current = { value: next, revision: newest.current.revision, isOpen: isKept };
-      setHeld(newest.current);
-      if (isKept) void send();
+    (value: UiComponentStateValue) => {
+      const next = { value, revision: newest.current.revision, isOpen: isKept };
+      newest.current = next;
+      setHeld(next);
+      const running = writing.get(keyOf(about));
+      if (running) running.newest = next;
+      else if (isKept) void send(about, next, setHeld);
     },
-    [isKept, send, setHeld],
+    [about, isKept, setHeld],
   );
   // What could not be sent is sent when the component is seen again, or the network is back.
   useEffect(() => {
-    const retry = () => void send();
+    const retry = () => void send(about, newest.current, setHeld);
     retry();
     addEventListener('online', retry);
     return () => removeEventListener('online', retry);
-  }, [send]);
+  }, [about, setHeld]);
   return { current, set, isOpen: held.isOpen };
 }
