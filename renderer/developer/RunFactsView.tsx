@@ -16,6 +16,7 @@ import { useWords } from '../words/useWords.ts';
 import { developerWords } from './developerWords.ts';
 import { collectDiagnostics } from './diagnostics.ts';
 import { missingFactsOf } from './missingFacts.ts';
+import { replacedComponentsOf } from './replacedComponents.ts';
 import './RunFactsView.css';
 
 /** What the answers of a chat left, and what is wrong with it. Only for who develops this. */
@@ -67,6 +68,7 @@ function RunFacts({ runId, events }: { runId: string; events: Parameters<typeof 
       <Facts heading={t.missing}>
         {missingFactsOf(events).map(({ at, missing }) => `${at}: ${missing.map(({ field }) => field).join(', ')}`)}
       </Facts>
+      <Facts heading={t.components}>{replacedComponentsOf(events)}</Facts>
       <Facts heading={t.capabilities} end={t.notTriggered(rows.length - told.length)}>
         {told.map(
           ({ capability, state, facts }) => `${capability}: ${state === 'hit' ? facts.join(', ') : t.expected}`,

@@ -6,6 +6,7 @@ export const developerWords = {
   unread: { zh: '未能读取', en: 'Not read' },
   order: { zh: '顺序矛盾', en: 'Order that contradicts itself' },
   missing: { zh: '缺少的事实', en: 'Facts that are missing' },
+  components: { zh: '被替换或拒绝的组件', en: 'Components replaced or refused' },
   capabilities: { zh: '用到的能力', en: 'Capabilities used' },
   notTriggered: {
     zh: (count: number) => `另有 ${count} 项未触发`,
