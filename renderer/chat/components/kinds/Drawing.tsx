@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { UiMermaidSpec } from '../../../../core-adapter/ui-components/specs/mermaidSpec.ts';
 import type { UiSvgSpec } from '../../../../core-adapter/ui-components/specs/svgSpec.ts';
+import { Button } from '../../../design/Button.tsx';
 import { Skeleton } from '../../../design/Skeleton.tsx';
+import { commonWords } from '../../../words/common.ts';
 import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { drawDiagram } from '../parts/diagrams.ts';
@@ -33,8 +35,11 @@ export function SvgBody({ spec: { svg }, envelope }: BodyProps<UiSvgSpec>) {
 
 export function MermaidBody({ spec: { source }, envelope, fallback }: BodyProps<UiMermaidSpec>) {
   const t = useWords(componentWords);
+  const { retry } = useWords(commonWords);
   const colours = useColours();
   const [drawn, setDrawn] = useState<{ svg: string } | 'failed' | 'away' | null>(null);
+  const [tries, setTries] = useState(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try draws anew.
   useEffect(() => {
     let isHere = true;
     drawDiagram(source, colours).then(
@@ -44,13 +49,20 @@ export function MermaidBody({ spec: { source }, envelope, fallback }: BodyProps<
     return () => {
       isHere = false;
     };
-  }, [source, colours]);
+  }, [source, colours, tries]);
   if (drawn === null) return <Skeleton height={200} />;
   if (typeof drawn === 'object') return <Picture svg={drawn.svg} words={envelope?.fallbackText ?? ''} />;
   return (
     <>
       {fallback}
-      {drawn === 'away' && <p className="Component-note">{t.drawLater}</p>}
+      {drawn === 'away' && (
+        <p className="Component-note">
+          {t.drawLater}{' '}
+          <Button size="small" kind="quiet" onClick={() => setTries(tries + 1)}>
+            {retry}
+          </Button>
+        </p>
+      )}
     </>
   );
 }
