@@ -7,6 +7,7 @@ import {
   isRecord,
   type JsonRecord,
   list,
+  optional,
   type Read,
   type Reader,
   record,
@@ -72,8 +73,10 @@ const selected = record({
   rect: seenRect,
   viewport: record({ width: side, height: side, scrollX: offset, scrollY: offset }),
 });
-const tagName = either(is(''), like(/^[a-z][a-z0-9-]{0,63}$/));
-const role = either(is(''), like(/^[a-z]{1,32}$/));
+const named = record({
+  tagName: optional(either(is(''), like(/^[a-z][a-z0-9-]{0,63}$/))),
+  role: optional(either(is(''), like(/^[a-z]{1,32}$/))),
+});
 export type LiveSurfaceSelection = Read<typeof selected> & {
   tagName?: string;
   role?: string;
@@ -82,19 +85,15 @@ export type LiveSurfaceSelection = Read<typeof selected> & {
 
 export function parseLiveSurfaceSelection(value: unknown): LiveSurfaceSelection | null {
   const read = selected(value);
-  if (!read) return null;
-  const sent = value as JsonRecord;
+  const names = named(value);
+  if (!read || !names) return null;
+  const { tagName, role } = names;
   if (read.kind === 'region') {
-    if (read.selector || read.text || sent.tagName || sent.role) return null;
-    const covered = parseLiveSurfaceRegion(sent.region);
+    if (read.selector || read.text || tagName || role) return null;
+    const covered = parseLiveSurfaceRegion((value as JsonRecord).region);
     return { ...read, ...(covered && { region: covered }) };
   }
-  const [tag, part] = [sent.tagName ?? '', sent.role ?? ''].map(String);
-  const fits =
-    (sent.tagName === undefined || tagName(sent.tagName) !== undefined) &&
-    (sent.role === undefined || role(sent.role) !== undefined);
-  if (!read.selector || !fits) return null;
-  return { ...read, ...(tag && { tagName: tag }), ...(part && { role: part }) };
+  return read.selector ? { ...read, ...(tagName && { tagName }), ...(role && { role }) } : null;
 }
 
 /** The path to an element, as it stands in an edit. */
@@ -114,7 +113,7 @@ export const liveSurfaceEditCommand = (input: unknown): LiveSurfaceEditCommand |
 /** What goes to the page, under the number that the connection gives it. A cancelled edit has failed to the page. */
 export function liveSurfaceEditMessage(input: unknown, seq: number) {
   const read = liveSurfaceEditCommand(input);
-  if (!read) return null;
+  if (!read || count(seq) === undefined) return null;
   const { type, selector } = read;
   if (type === 'edit.preview') return { type, selector, html: read.html, seq };
   if (type !== 'edit.end') return { type, selector, seq };

@@ -11,6 +11,8 @@ const CHINESE: Readonly<Record<string, string>> = {
   assistant_attachment_too_large: '文件太大了。',
   assistant_attachment_not_found: '附件已经不在了，请重新添加。',
   assistant_conversation_forbidden: '这个对话属于另一个账号。',
+  ui_followup_invalid: '这个组件的消息没有被接受。',
+  ui_followup_off: '现在不能从组件发送消息。',
   ui_followup_source_not_found: '那个回答已经不在了。',
   ui_followup_component_not_found: '那个组件已经不在了。',
   ui_followup_action_not_found: '这个按钮已经不能用了。',
