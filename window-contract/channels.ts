@@ -33,7 +33,7 @@ import { speechEvents, speechRequests } from './requests/speech.ts';
 import { surfacePopoverEvents, surfacePopoverRequests } from './requests/surfacePopover.ts';
 import { taskRequests } from './requests/tasks.ts';
 import { terminalEvents, terminalGroup, terminalRequests } from './requests/terminal.ts';
-import { uiLibsRequests } from './requests/uiLibs.ts';
+import { uiLibsGroup, uiLibsRequests } from './requests/uiLibs.ts';
 import { updateRequests } from './requests/updates.ts';
 import { vaultEvents, vaultRequests } from './requests/vault.ts';
 import { viewRequests } from './requests/views.ts';
@@ -109,6 +109,7 @@ export const groups = {
   isolatedImage: isolatedImageGroup,
   isolatedMedia: isolatedMediaGroup,
   localTerminal: terminalGroup,
+  uiLibs: uiLibsGroup,
 };
 
 export type WindowChannels = typeof windowChannels;

@@ -1,3 +1,5 @@
+import { uiLibsSchemeUrl } from '../../core-contracts/ui-components/libraries.ts';
+import type { PlainGroup } from './group.ts';
 import { request, unread } from './request.ts';
 
 /** A file of Core's UI libraries. `status` is meant as in HTTP; the body is empty unless it is fine. */
@@ -10,3 +12,9 @@ export interface UiLibsFetchResult {
 export const uiLibsRequests = {
   'uiLibs:fetch': request<[path: string], UiLibsFetchResult>()(unread),
 };
+
+export const uiLibsGroup = (plain: PlainGroup<'uiLibs', typeof uiLibsRequests>) => ({
+  ...plain,
+  /** The address at which a library is run; null for what is no library's file. */
+  scriptUrl: uiLibsSchemeUrl,
+});
