@@ -3,7 +3,6 @@ import {
   digestsIn,
   UI_LIBS_MANIFEST_PATH,
   uiLibsManifestIntegrity,
-  uiLibsSchemeUrl,
 } from '../../../../core-contracts/ui-components/libraries.ts';
 import { api } from '../../../state/bridge.ts';
 
@@ -77,7 +76,7 @@ export const runLibrary = remembered(name =>
   withLibrary(name, async (path, integrity) => {
     const script = document.createElement('script');
     const done = Promise.withResolvers<void>();
-    Object.assign(script, { src: uiLibsSchemeUrl(path), integrity, crossOrigin: 'anonymous' });
+    Object.assign(script, { src: api.uiLibs.scriptUrl(path), integrity, crossOrigin: 'anonymous' });
     script.onload = () => done.resolve();
     script.onerror = () => done.reject(new Error(`The library ${name} can’t be had.`));
     document.head.append(script);
