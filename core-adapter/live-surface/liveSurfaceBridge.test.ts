@@ -35,6 +35,7 @@ test('what a page says was selected is read with care', () => {
     [{ ...region, region: hits(13) }, region],
     [{ ...region, text: 'Words' }, null],
     [{ ...region, tagName: 'p' }, null],
+    [{ ...region, tagName: null }, null],
   ] as const) {
     assert.deepEqual(parseLiveSurfaceSelection({ ...element, ...change }), read, JSON.stringify(change));
   }

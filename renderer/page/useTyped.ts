@@ -1,5 +1,5 @@
 /** What was typed, ticked or moved in the parts of answers, which are unmounted out of sight. */
-import { useCallback, useState } from 'react';
+import { useCallback, useMemo, useState } from 'react';
 import { systemClock } from '../../shared/clock.ts';
 import type { Reader } from '../../shared/reading/read.ts';
 import { any } from '../../shared/reading/values.ts';
@@ -23,5 +23,7 @@ export function useTyped<T>(runId: string, component: string, read: Reader<T>, i
   const held = useStore(typed, all => all.get(key));
   const [first] = useState(initial);
   const set = useCallback((next: T) => typed.set(key, next), [key]);
-  return [held === undefined ? first : (read(held) ?? first), set];
+  // The same object for as long as it is: what is worked out from it is not worked out anew.
+  const known = useMemo(() => (held === undefined ? undefined : read(held)), [held, read]);
+  return [known ?? first, set];
 }
