@@ -19,6 +19,8 @@ const task = {
 
 test('a continuous task reads whole or not at all', () => {
   assert.equal(readContinuousTask({ ...task, newer: 1 })?.criteria.items[0]?.checkKind, 'command');
+  const newer = { ...criterion, check: { kind: 'new_kind' }, status: 'doubted' };
+  assert.ok(readContinuousTask({ ...task, criteria: { ...task.criteria, items: [newer] } }));
   const { endedAt: _, ...withoutEnd } = task;
   const waiting = { kind: 'user', detail: {}, since: at };
   const refused: [name: string, task: object][] = [
@@ -75,6 +77,7 @@ test('agents’ tasks and subagents read into one record', () => {
     [{ subtaskStatus: 'waiting', waitingFor: 'budget' }, 'awaiting_budget_confirmation', 'budget_confirmation'],
     [{ subtaskStatus: 'stopped' }, 'cancelled', null],
     [{ waitingFor: 'moon' }, 'active', null],
+    [{ subtaskStatus: 'warming_up' }, 'active', null],
   ] as const;
   for (const [more, state, waitingFor] of states) {
     const read = readConversationBackgroundTask({ ...subagent, ...more });

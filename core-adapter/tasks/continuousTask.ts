@@ -2,21 +2,14 @@
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { BACKGROUND_TASK_STATUSES, BACKGROUND_TASK_TYPE } from '../../core-contracts/tasks/backgroundTask.ts';
 import {
-  CONTINUOUS_TASK_CHECK_KINDS,
   CONTINUOUS_TASK_CONTROL_ACTIONS,
   CONTINUOUS_TASK_CONTROL_EVENT_ID,
-  CONTINUOUS_TASK_CONTROL_OUTCOMES,
   CONTINUOUS_TASK_CRITERION_KEY,
-  CONTINUOUS_TASK_CRITERION_STATUSES,
   CONTINUOUS_TASK_END_REASONS,
-  CONTINUOUS_TASK_INTERJECT_DELIVERIES,
   CONTINUOUS_TASK_INTERJECTION_ID,
   CONTINUOUS_TASK_LIMITS,
-  CONTINUOUS_TASK_NEXT_KINDS,
-  CONTINUOUS_TASK_PROGRESS_SOURCES,
   CONTINUOUS_TASK_RECORD_ID,
   CONTINUOUS_TASK_STATUSES,
-  CONTINUOUS_TASK_VERIFIERS,
   CONTINUOUS_TASK_WAITING_KINDS,
 } from '../../core-contracts/tasks/continuousTask.ts';
 import {
@@ -41,24 +34,26 @@ const identifier = code(512);
 const taskId = like(ID_FORMS.continuousTaskId);
 const oneLine = (max: number): Reader<string> => where(text(max), value => !/[\u0000-\u001f\u007f]/.test(value));
 const word = like(/^[a-z_]{1,40}$/);
+/** A word of a list that only Core knows whole: one that it adds must not hide the goal from its owner. */
+const token = code(120);
 const revision = int(1);
 const placement = oneOf(['core', 'device']);
 const criterionKey = like(CONTINUOUS_TASK_CRITERION_KEY);
-const criterionStatus = oneOf(CONTINUOUS_TASK_CRITERION_STATUSES);
+const criterionStatus = token;
 const recordId = like(CONTINUOUS_TASK_RECORD_ID);
 
 const criterion = to(
   record({
     key: criterionKey,
     text: oneLine(500),
-    check: record({ kind: oneOf(CONTINUOUS_TASK_CHECK_KINDS) }),
+    check: record({ kind: token }),
     status: criterionStatus,
     evidence: orNone(
       record({
         recordIds: list(recordId),
         runId: nullable(identifier),
         verifiedAt: time,
-        verifier: oneOf(CONTINUOUS_TASK_VERIFIERS),
+        verifier: token,
       }),
     ),
   }),
@@ -112,10 +107,10 @@ const progress = to(
     type: is('continuous_task.progress.v1'),
     iteration: int(1),
     runId: identifier,
-    source: oneOf(CONTINUOUS_TASK_PROGRESS_SOURCES),
+    source: token,
     did: list(oneLine(200), limits.didLines),
     remaining: readable(criterionKey),
-    next: record({ kind: oneOf(CONTINUOUS_TASK_NEXT_KINDS) }),
+    next: record({ kind: token }),
     criteria: readable(record({ key: criterionKey, status: criterionStatus })),
     evidence: readable(record({ criterionKey: nullable(criterionKey), recordId })),
     changed: bool,
@@ -134,7 +129,7 @@ const iteration = record({
 });
 export type ContinuousTaskIteration = Read<typeof iteration>;
 
-const delivery = oneOf(CONTINUOUS_TASK_INTERJECT_DELIVERIES);
+const delivery = token;
 const interjection = record({
   interjectionId: like(CONTINUOUS_TASK_INTERJECTION_ID),
   clientMessageId: identifier,
@@ -196,7 +191,7 @@ const controlReceipt = to(
   record({
     ok: is(true),
     action: oneOf(CONTINUOUS_TASK_CONTROL_ACTIONS),
-    outcome: oneOf(CONTINUOUS_TASK_CONTROL_OUTCOMES),
+    outcome: token,
     eventId: like(CONTINUOUS_TASK_CONTROL_EVENT_ID),
     taskId,
     task,

@@ -11,7 +11,6 @@ import {
   BACKGROUND_TASK_STATUSES,
   BACKGROUND_TASK_TYPE,
   SUBTASK_REPORT_KINDS,
-  SUBTASK_STATUSES,
   SUBTASK_WAITING_KINDS,
 } from '../../core-contracts/tasks/backgroundTask.ts';
 import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
@@ -110,7 +109,8 @@ const subagent = to(
     taskId: subtaskId,
     kind: is('subagent'),
     ...shared,
-    subtaskStatus: oneOf(SUBTASK_STATUSES),
+    // What a newer Core adds goes on, for all that is known here.
+    subtaskStatus: safeCode,
     waitingFor: orNull(oneOf(SUBTASK_WAITING_KINDS)),
     suspectedStall: or(is(true), false),
     lastReportKind: orNull(oneOf(SUBTASK_REPORT_KINDS)),
