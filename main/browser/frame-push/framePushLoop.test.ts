@@ -23,6 +23,7 @@ function open() {
     tabs: ['a'],
     frame: null as ((of: Capture) => void) | null,
     isHeard: true,
+    starts: async () => true,
   };
   const loop = createFramePushLoop({
     ...{ clock, log },
@@ -35,7 +36,7 @@ function open() {
       async start(tabId, _of, onFrame) {
         done.push(`cast ${tabId}`);
         desk.frame = onFrame;
-        return true;
+        return desk.starts();
       },
       stop: async () => void done.push('stop'),
     },
@@ -79,6 +80,23 @@ test('pictures go out at the pace that was asked for, and only of tabs that are 
   desk.frame!(capture);
   await clock.advance(100_000);
   assert.deepEqual([pushes.length, done.at(-1)], [length, 'stop']);
+});
+
+test('a page that never shows itself keeps nobody from the other tabs', async () => {
+  const { clock, pushes, desk, loop, done } = open();
+  desk.starts = () => new Promise(() => {});
+  loop.setRemoteControl(true);
+  await clock.advance(0);
+  const close = { kind: 'tab.close', sessionId: SESSION, tabId: 'a' };
+  desk.next = async () => answer({ deliveries: [close] });
+  await clock.advance(1000);
+  assert.deepEqual(
+    [times(pushes), done],
+    [
+      [0, 1000],
+      ['cast a', 'close a'],
+    ],
+  );
 });
 
 test('Core that is away is asked less and less often, and hears then what was done', async () => {

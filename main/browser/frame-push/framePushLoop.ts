@@ -73,6 +73,7 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
   let watched = false;
   let maxFps = 0;
   let cast: { tabId: string } | null = null;
+  let isCasting = false;
   let lastPushAt = 0;
   let failures = 0;
   let lastReason: string | null = null;
@@ -123,11 +124,21 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
     if (!timer || due < timer.at) schedule(due - clock.now());
   }
 
+  /** Pushes go on meanwhile: a page that is slow to show itself must not keep the viewers from leaving it. */
   async function ensureScreencast(pushed: readonly PushedTab[]) {
+    if (isCasting) return;
+    isCasting = true;
+    await castActiveTab(pushed);
+    isCasting = false;
+  }
+
+  async function castActiveTab(pushed: readonly PushedTab[]) {
     const active = listed(pushed).find(tab => tab.active);
     if (!active || maxFps === 0) return stopScreencast();
     if (cast?.tabId === active.tabId) return;
+    const before = generation;
     await stopScreencast();
+    if (generation !== before || !watched) return;
     const mine = { tabId: active.tabId };
     cast = mine;
     const forget = () => void (cast === mine && (cast = null));
@@ -211,12 +222,11 @@ export function createFramePushLoop({ push, tabs, screencast, executor, clock, l
     }
     watched = answer.accepted && answer.reason !== 'no_viewer' && answer.viewers > 0;
     maxFps = watched ? answer.maxFps : 0;
-    if (!watched) await stopScreencast();
-    if (generation !== mine) return;
+    if (!watched) void stopScreencast();
     await deliver(answer.deliveries, mine);
     if (generation !== mine) return;
-    if (watched) await ensureScreencast(list);
-    if (generation === mine) schedule(watched ? timings.watchedMaxGapMs : answer.presenceSeconds * 1000);
+    if (watched) void ensureScreencast(list);
+    schedule(watched ? timings.watchedMaxGapMs : answer.presenceSeconds * 1000);
   }
 
   return {

@@ -17,8 +17,8 @@ import type { RemoteExecutor, Screencast } from './framePushLoop.ts';
 type Host = InAppBrowserHost['executor'];
 
 export const BROWSER_FRAME_PUSH_JPEG_QUALITY = 60;
-const SCREENCAST = 'screencast';
-let inputs = 0;
+/** Each hold has a name of its own: one that ends late must not end the next. */
+let holds = 0;
 
 export function browserFramePushTabsOf(host: Pick<Host, 'snapshot'>): PushedTab[] {
   const { tabs, activeTabId, groups } = host.snapshot();
@@ -61,7 +61,8 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
 
   return {
     async start(tabId, { maxFps }, onFrame, onEnd) {
-      const held = hold(host, debuggers, tabId, SCREENCAST);
+      const holder = `screencast-${++holds}`;
+      const held = hold(host, debuggers, tabId, holder);
       if (!held) return false;
       const { of, send } = held;
       const gap = 1000 / maxFps;
@@ -98,7 +99,7 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
       const stop = async () => {
         stopHearing();
         await send('Page.stopScreencast').catch(() => {});
-        debuggers.drop(tabId, SCREENCAST);
+        debuggers.drop(tabId, holder);
       };
       of.on('message', hear);
       of.on('detach', detached);
@@ -107,6 +108,8 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
         const { imagePx } = BROWSER_FRAME_PUSH_LIMITS;
         await send('Page.enable');
         const { width, height } = layoutViewport((await send('Page.getLayoutMetrics')) as never);
+        // Stopped before it began.
+        if (end !== stop) return false;
         await send('Page.startScreencast', {
           ...{ format: 'jpeg', quality: BROWSER_FRAME_PUSH_JPEG_QUALITY, everyNthFrame: 1 },
           ...{ maxWidth: Math.min(imagePx, width), maxHeight: Math.min(imagePx, height) },
@@ -130,7 +133,7 @@ export function createInAppBrowserScreencast({ host, debuggers, clock }: Screenc
 export function createInAppBrowserRemoteExecutor(host: Host, debuggers: TabDebuggers): RemoteExecutor {
   return {
     async input(tabId, events) {
-      const holder = `input-${++inputs}`;
+      const holder = `input-${++holds}`;
       const held = hold(host, debuggers, tabId, holder);
       if (!held) return false;
       const { send } = held;
