@@ -70,6 +70,10 @@ test('a person browses beside the chat, and is still signed in to a site after a
   await isIn(running.page);
   const shop = await running.pageAt('shop.example.com');
   assert.equal(await shop.evaluate(() => document.cookie), 'signed=in');
+  // What this computer itself serves belongs in the preview.
+  await running.page.type(`localhost:${port}/here`, { role: 'textbox', name: 'Address or search' });
+  await running.page.press('Enter');
+  await running.pageAt('/here');
 });
 
 test('the assistant books a crossing once it may, and lets the page go at the first press in it', async () => {
