@@ -110,3 +110,23 @@ test('a video that was refused goes on once from what Core has of it, and then b
   );
   assert.deepEqual(states(files), [['film.mp4', 'stored', undefined]]);
 });
+
+test('a video that a page has lost goes on from what Core has of it, once the same file is added again', async () => {
+  const { open, outcomes, uploads } = ready();
+  const film = (lastModified: number) => new File([new Uint8Array(9)], 'film.mp4', { lastModified });
+  const error = { code: 'attachment_upload_network', message: '', retryable: true };
+  outcomes.push({ success: false, error }, { success: false, error });
+  for (const written of [1, 1, 2]) {
+    const files = open();
+    await files.add('c', [film(written)]);
+    await settled();
+    assert.equal(files.count('c'), 1);
+    files.flush();
+  }
+  const keys = (uploads() as { uploadKey: string }[]).map(({ uploadKey }) => uploadKey);
+  assert.deepEqual(
+    keys.map(key => keys.indexOf(key)),
+    [0, 0, 2],
+    'not one that was written since',
+  );
+});

@@ -59,6 +59,8 @@ const readKept = record({
   mimeType: text(undefined, 0),
   kind: text(undefined, 0),
   isVideo: bool,
+  /** The same for the same file, as long as nobody writes it. */
+  dedupKey: optional(text()),
   stored: optional(readStored),
   folder: optional(readFolder),
   /** The message with which it has left the field. */
@@ -67,7 +69,6 @@ const readKept = record({
 type KeptFile = Read<typeof readKept>;
 
 export interface ChosenFile extends KeptFile {
-  readonly dedupKey?: string;
   readonly transport?: 'inline' | 'upload';
   /** `unfit` is only told, and never goes along. `failed` can be tried again, `lost` only be added again. */
   readonly state: 'here' | 'going' | 'stored' | 'unfit' | 'failed' | 'lost';
@@ -239,18 +240,18 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
   }
 
   /** Without those that have to be added again, and are now: read it where it is needed, since others may come meanwhile. */
-  function standing(chat: string, isAgain: (lost: ChosenFile) => boolean): () => ChosenFile[] {
+  function standing(chat: string, isAgain: (lost: ChosenFile) => boolean) {
     const lost = all(chat).filter(file => isAsked(file) && file.message === undefined && isAgain(file));
     const gone = new Set(lost.map(({ id }) => id));
-    return () => all(chat).filter(({ id }) => !gone.has(id));
+    return { lost, others: () => all(chat).filter(({ id }) => !gone.has(id)) };
   }
 
   /** One of which the run knows by itself, or one that can't go along. */
   function addFolder(chat: string, { name, ...of }: Pick<ChosenFile, 'name' | 'place' | 'trouble'>): void {
     const chosen = { id: makeId(), name, size: 0, mimeType: FOLDER_TYPE, kind: '', isVideo: false } as const;
     const isTwice = of.place && all(chat).some(({ place }) => place?.path === of.place?.path);
-    const before = standing(chat, lost => lost.mimeType === FOLDER_TYPE && lost.name === name);
-    if (!isTwice) put(chat, [...before(), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
+    const { others } = standing(chat, lost => lost.mimeType === FOLDER_TYPE && lost.name === name);
+    if (!isTwice) put(chat, [...others(), { ...chosen, ...of, state: of.trouble ? 'unfit' : 'here' }]);
   }
 
   return {
@@ -279,7 +280,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const [answer, { fitFiles }] = await Promise.all([ask(api.attachment.limits()), import('./fitting.ts')]);
       if (by !== identity) return;
       const names = files.map(({ name }) => name);
-      const before = standing(chat, ({ name, folder }) => {
+      const { lost, others } = standing(chat, ({ name, folder }) => {
         if (of || folder) return folder !== undefined && folder.name === of?.folder.name;
         const at = names.indexOf(name);
         return at >= 0 && names.splice(at, 1).length > 0;
@@ -288,7 +289,7 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
       const fit = async (some: readonly File[], beside: readonly Fitted[] = []) =>
         isRefusal(answer)
           ? []
-          : fitFiles([...before().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
+          : fitFiles([...others().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);
       fitted = await fit(files);
       if (of) {
         const { folder, list } = of;
@@ -308,13 +309,15 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
         .filter(({ chosen }) => !isFolded(chosen))
         .map(({ file, chosen }) => {
           const origin = origins.get(file);
-          return { file, chosen: origin ? { ...chosen, origin } : chosen };
+          // Under its old name, a video goes on from what Core has of it.
+          const same = lost.find(one => one.isVideo && one.dedupKey === chosen.dedupKey);
+          return { file, chosen: { ...chosen, ...(same && { id: same.id }), ...(origin && { origin }) } };
         });
       const folded = rest[0] && [{ ...rest[0].chosen, many: rest.length }];
       for (const { file, chosen } of added) contents.set(chosen.id, file);
       // What did not fit the last time has been read by now.
-      const others = before().filter(file => !isFolded(file));
-      put(chat, [...others, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
+      const before = others().filter(file => !isFolded(file));
+      put(chat, [...before, ...[...added, ...told].map(({ chosen }) => chosen), ...(folded ?? [])]);
       if (chat === NEW_CHAT) return;
       for (const { chosen } of added) if (chosen.transport === 'upload') void upload(chosen.id, chat);
     },
