@@ -149,6 +149,9 @@ export function troubleText({ code, maximum, message }: FileTrouble): Text {
   const isTotal = code === 'total_too_large';
   if (maximum !== undefined && (isTotal || /too_large$/.test(code))) {
     const size = sizeText(maximum);
+    if (code === 'pasted_too_large') {
+      return both(`超过 ${size}：请用“+”添加`, `Larger than ${size}: add it with “+”`);
+    }
     return isTotal
       ? both(`合计超过 ${size}`, `More than ${size} in total`)
       : both(`超过 ${size}`, `Larger than ${size}`);

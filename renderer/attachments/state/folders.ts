@@ -161,7 +161,10 @@ export async function addPastedPaths(chat: string): Promise<boolean> {
   for (const item of answer.items) {
     if (item.kind === 'folder') await addShownFolder(chat, item);
     else if (item.tooLarge) {
-      chosenFiles.addFolder(chat, { name: item.name, trouble: { code: 'too_large', maximum: 32 * 1024 * 1024 } });
+      chosenFiles.addFolder(chat, {
+        name: item.name,
+        trouble: { code: 'pasted_too_large', maximum: 32 * 1024 * 1024 },
+      });
     }
   }
   for (const { name, code } of answer.refused) chosenFiles.addFolder(chat, { name, trouble: { code } });
