@@ -2,7 +2,7 @@
  * Which places of this computer never come into a message, whoever names them: credentials, keychains, profiles of browsers
  * and mail programs, the system's folders and the application's own data. Asked of a path as written and of where it leads.
  */
-import { realpathSync } from 'node:fs';
+import { realpathSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, isAbsolute, join, parse, resolve } from 'node:path';
 import { isInside } from '../../shared/files/fileNames.ts';
@@ -59,6 +59,18 @@ const SENSITIVE_SYSTEM_LOCATIONS = [
 ];
 const CREDENTIAL_FILE_NAMES =
   /^(?:\.env(?:\..+)?|\.netrc|_netrc|\.pgpass|\.npmrc|\.pypirc|\.git-credentials|\.htpasswd|id_(?:rsa|dsa|ecdsa|ed25519)|credentials(?:\.json|\.ya?ml)?|.+\.(?:pem|key|p12|pfx|jks|keystore|kdbx|ppk|keychain(?:-db)?))$/i;
+
+/** Larger than any key: presentations of Keynote have the same ending. Some of them are folders. */
+const KEY_MAX_BYTES = 64 * 1024;
+function isPresentation(path: string): boolean {
+  if (!/\.key$/i.test(path)) return false;
+  try {
+    const stats = statSync(path);
+    return stats.isDirectory() || stats.size > KEY_MAX_BYTES;
+  } catch {
+    return false;
+  }
+}
 
 export interface SensitiveLocation {
   location: string;
@@ -118,7 +130,7 @@ export function sensitiveLocalPathReason(
     const found = places.find(({ location }) => isInside(location, form));
     if (found) return found.reason;
   }
-  if (forms.some(form => CREDENTIAL_FILE_NAMES.test(basename(form)))) return 'credential_file';
+  if (forms.some(form => CREDENTIAL_FILE_NAMES.test(basename(form)) && !isPresentation(form))) return 'credential_file';
   const holds = forms.some(form => places.some(({ location }) => isInside(form, location)));
   return holds ? 'contains_sensitive_location' : null;
 }

@@ -28,6 +28,8 @@ const codeOf = (answer: object) => ('code' in answer ? answer.code : answer);
 test('private places are refused under every name', async t => {
   const { home } = await startTestFiles(t);
   fill(home, { '.ssh/id_rsa': '', 'app-data/store.json': '', 'work/notes.txt': '', 'work/.env': '' });
+  fill(home, { 'work/server.key': 'key', 'work/Talk.key': Buffer.alloc(70_000), 'work/all.p12': Buffer.alloc(70_000) });
+  fs.symlinkSync(join(home, 'work/all.p12'), join(home, 'work/Linked.key'));
   fs.symlinkSync(join(home, '.ssh'), join(home, 'work/keys'));
   fs.symlinkSync('/', join(home, 'work/all'));
   const context = { homeDir: home, appDataDirs: [join(home, 'app-data')] };
@@ -42,6 +44,9 @@ test('private places are refused under every name', async t => {
     [join(home, 'work/../.ssh/known_hosts'), 'credential_store'],
     [join(home, 'work/keys/id_rsa'), 'credential_store'],
     [join(home, 'work/.env'), 'credential_file'],
+    [join(home, 'work/server.key'), 'credential_file'],
+    [join(home, 'work/Linked.key'), 'credential_file'],
+    [join(home, 'work/Talk.key'), null],
     [join(home, 'app-data/store.json'), 'app_data'],
     ['/etc/passwd', 'system_location'],
   ];
