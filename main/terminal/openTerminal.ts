@@ -5,7 +5,12 @@ import { onOneLine } from '../../shared/shownText.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { TerminalOpened } from '../../window-contract/requests/terminal.ts';
 import { LOCAL_TERMINAL_EVENT_CHANNELS } from '../../window-contract/terminal/localTerminalContracts.ts';
-import { confirmNatively, type PersonAsked, warningBox } from '../shared/native/personAsked.ts';
+import {
+  confirmNatively,
+  type NativeConfirmOutcome,
+  type PersonAsked,
+  warningBox,
+} from '../shared/native/personAsked.ts';
 import { createAgentTerminal } from './agentTerminal.ts';
 import { createFolderCommands } from './folderCommands.ts';
 import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
@@ -47,16 +52,22 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
     },
     onHand: (sessionId, now) => emit(hand, { sessionId, hand: now }),
   });
+  /** Of the account's session: a box that it leaves open closes, and lets nobody in under the next. */
+  let session = new AbortController();
+  async function confirm(refused: string, box: ReturnType<typeof warningBox>): Promise<NativeConfirmOutcome> {
+    const { signal } = session;
+    const outcome = await confirmNatively(person, refused, { ...box, signal });
+    return signal.aborted ? 'cancelled' : outcome;
+  }
   const gate = createTerminalAccessGate({
     log,
-    confirmOpen: ({ folder }) =>
-      confirmNatively(person, 'Opening a terminal refused', openBox(folder, prefersChinese())),
+    confirmOpen: ({ folder }) => confirm('Opening a terminal refused', openBox(folder, prefersChinese())),
   });
   const view = createTerminalViewHost({ ...platform, terminal: { ...host, granted: gate.sessionGranted } });
   const agent = createAgentTerminal({ host, home });
   const commands = createFolderCommands({
     ...{ host, home, openPath, log, granted: gate.grantFolder },
-    confirmRun: run => confirmNatively(person, 'Running in the terminal refused', runBox(run, prefersChinese())),
+    confirmRun: run => confirm('Running in the terminal refused', runBox(run, prefersChinese())),
   });
 
   /** With the proof that this page may write there, where the person has let it in. */
@@ -126,6 +137,8 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
     },
     /** The next account must find neither terminals nor rights of this one. */
     sessionEnded() {
+      session.abort();
+      session = new AbortController();
       gate.reset();
       view.hide();
       for (const { sessionId } of [...host.sessions.values()]) host.close(sessionId, 'session_end');

@@ -9,6 +9,8 @@ const MASK = '••••';
 const MAX_INPUT = 2000;
 const INTERRUPT = '\x03';
 const CLEAR_LINE = '\x15';
+/** What a program may have asked to stand around a pasted text. */
+const PASTE_MARKS = /\x1b\[20[01]~/g;
 
 export class Takeover {
   #isLocked = false;
@@ -37,7 +39,7 @@ export class Takeover {
 
   /** Each write of a person, and a command that was placed for one. */
   noteWritten(text: string, bytesTotal: number): void {
-    for (const character of text) {
+    for (const character of text.replace(PASTE_MARKS, '')) {
       const isSubmit = character === '\r' || character === '\n';
       const endsLine = isSubmit || character === INTERRUPT || character === CLEAR_LINE;
       this.#hasOpenLine = !endsLine;
