@@ -100,8 +100,9 @@ test('the box says what happens, where, and what is given up', () => {
   const evidence = Array.from({ length: 5 }, (_, at) => ({ operation: 'file-write', target: `/p${at}` }));
   const lines =
     box({ evidence, rememberRule: 'allow path ~/a/**', subject: 'a\nFolder: ~/safe' }).detail?.split('\n') ?? [];
-  assert.deepEqual(lines.slice(0, 5), [
-    'To approve: a Folder: ~/safe',
+  assert.deepEqual(lines.slice(0, 6), [
+    'To approve: a',
+    '    Folder: ~/safe',
     'Also allowed later: allow path ~/a/**',
     'Folder: ~/site',
     'Computer: desk',

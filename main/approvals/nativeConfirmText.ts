@@ -310,6 +310,13 @@ const clip = (value: string, max = 300) => {
   return line.length > max ? `${cut(line, max - 1)}…` : line;
 };
 
+/** Each line of a command does something of its own. Indented, none can pass for a line of the box. */
+const subjectLines = (subject: string) =>
+  subject
+    .split(/\r\n?|[\n\u2028\u2029]/)
+    .map(onOneLine)
+    .join('\n    ');
+
 export function nativeReviewLines(review: NonNullable<NativeConfirmPrompt['review']>, locale = 'en'): string[] {
   const words = wordsOf(locale);
   const { object, directory, destination, recoverable, recoverableNote } = review;
@@ -397,7 +404,7 @@ function approvalLines(prompt: NativeConfirmPrompt, words: Words, locale: string
   const denied = evidence.slice(0, 3).map(({ operation, target }) => `${operation} ${clip(target, 120)}`);
   return [
     ...(reviewed.length > 0 ? [`${labels.reviewed}:`, ...reviewed, ''] : []),
-    `${labels.subject}: ${onOneLine(subject)}`,
+    `${labels.subject}: ${subjectLines(subject)}`,
     ...(rememberRule ? [`${labels.remember}: ${onOneLine(rememberRule)}`] : []),
     ...(changed.length > 0 ? [`${labels.changes}:`, ...changed.map(line => `  ${line}`)] : []),
     ...(taskScope ? taskScopeLines(taskScope, locale) : []),
