@@ -2,6 +2,7 @@
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
 
 interface Reading {
   messageId: string | null;
@@ -21,6 +22,12 @@ export function stopReading() {
   sound = null;
   reading.set(held => ({ ...held, messageId: null, phase: 'idle' }));
 }
+
+// Nobody hears the chats of who was signed in before.
+session.onIdentity(() => {
+  stopReading();
+  reading.set({ messageId: null, phase: 'idle', isThere: true });
+});
 
 export async function readAloud(conversationId: string, messageId: string) {
   stopReading();

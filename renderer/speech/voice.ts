@@ -3,6 +3,7 @@ import { encodeBase64 } from '../../shared/base64.ts';
 import { losesOnReload } from '../page/busy.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
 
 export interface Voice {
   phase: 'idle' | 'starting' | 'recording' | 'writing';
@@ -52,6 +53,13 @@ async function write(recording: Blob): Promise<string | null> {
   return isRefusal(written) ? null : written.text.trim();
 }
 
+/** Counts who was signed in: what one person says is never sent in the name of the next. */
+let people = 0;
+session.onIdentity(() => {
+  people++;
+  stopVoice();
+});
+
 /** Resolves with what was said; null when nothing came of it. */
 export async function speak(chat: string): Promise<string | null> {
   if (voice.get().phase !== 'idle') return null;
@@ -60,11 +68,14 @@ export async function speak(chat: string): Promise<string | null> {
     voice.set({ ...IDLE, chat, problem });
     return null;
   };
+  const speaker = people;
+  const isSpeaker = () => speaker === people;
   const grant = await ask(api.speech.beginRecording());
   if (isRefusal(grant)) return end('noSound');
   if (!grant.ok) return end(grant.code === 'speech_os_permission_denied' ? 'denied' : null);
   let recording: Blob;
   try {
+    if (!isSpeaker()) return end();
     const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
     try {
       voice.set({ ...IDLE, chat, phase: 'recording', since: performance.now() });
@@ -77,9 +88,11 @@ export async function speak(chat: string): Promise<string | null> {
   } finally {
     void api.speech.endRecording(grant.grantId);
   }
+  if (!isSpeaker()) return end();
   if (recording.size === 0) return end('noSound');
   voice.set({ ...IDLE, chat, phase: 'writing' });
   const text = await write(recording);
+  if (!isSpeaker()) return end();
   end(text === null ? 'notWritten' : text === '' ? 'noSound' : null);
   return text || null;
 }
