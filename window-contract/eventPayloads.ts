@@ -17,6 +17,7 @@ import type { AgentTaskUpdate, NotificationsSnapshot } from './requests/agentTas
 import type { AttachmentDownloadProgress, AttachmentUploadProgress } from './requests/attachments.ts';
 import type { ConversationSession, WindowMessage } from './requests/chat.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from './requests/deviceQueue.ts';
+import type { SystemPermission } from './requests/permissions.ts';
 import type { HotState, UpdateState } from './requests/updates.ts';
 import type { RendererSettings } from './requests/window.ts';
 
@@ -58,6 +59,8 @@ export interface EventPayloads {
   'settings:changed': RendererSettings;
   /** What the main process could not read of a run, while forwarding is switched on. */
   'developer:timelineDiagnostic': TimelineDiagnostic;
+  /** The system has taken these back. Empty once it allows them again. */
+  'permissions:repairNeeded': { permissions: SystemPermission[] };
   'app:menuCommand': { command: MenuCommand };
 
   'chat:agentTask': AgentTaskUpdate;

@@ -7,6 +7,7 @@ import {
   resetPermissionOnboarding,
   updatePermissionOnboarding,
 } from './permissionOnboarding.ts';
+import { createPermissionRepair } from './permissionRepair.ts';
 
 const outcome = (path: unknown, init?: unknown) => {
   try {
@@ -89,4 +90,35 @@ test('the check of the first start is over once, until it is asked for again', (
   assert.deepEqual([again.completedAt, again.readyBaseline], [completedAt, ['microphone', 'screen']]);
   const { recorded, completed, readyBaseline, resetAt } = resetPermissionOnboarding(store);
   assert.deepEqual([recorded, completed, readyBaseline, typeof resetAt], [true, false, [], 'string']);
+});
+
+test('what the system takes back is told once, to each page, and when it is there again', () => {
+  const held = new Map<string, unknown>();
+  const store = {
+    get: (key: string) => held.get(key),
+    set: (key: string, value: unknown) => void held.set(key, value),
+  };
+  updatePermissionOnboarding(store, { completed: true, readyKeys: ['microphone', 'accessibility'] });
+  let access = 'granted';
+  const system = createOsPermissions({
+    platform: 'darwin',
+    mediaAccess: () => access,
+    askForMicrophone: async () => false,
+    isAccessibilityTrusted: () => true,
+    openExternal: async () => {},
+  });
+  const told: string[] = [];
+  const repair = createPermissionRepair({
+    snapshot: system.snapshot,
+    onboarding: () => readPermissionOnboarding(store),
+    tell: ({ permissions }) => void told.push(permissions.join()),
+  });
+  repair.pageCame();
+  access = 'denied';
+  repair.look();
+  repair.look();
+  repair.pageCame();
+  access = 'granted';
+  repair.look();
+  assert.deepEqual(told, ['microphone', 'microphone', '']);
 });

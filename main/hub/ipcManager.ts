@@ -428,7 +428,11 @@ export class IPCManager {
         userToken: this.#userToken,
         sendToRenderer: this.sendToRenderer,
       }),
-      permissions: openDesktopPermissions({ store: this.store, userToken: this.#userToken }),
+      permissions: openDesktopPermissions({
+        store: this.store,
+        userToken: this.#userToken,
+        sendToRenderer: this.sendToRenderer,
+      }),
       projectFolders: this.#projectFolders,
       catalog: openDesktopCatalog({ userToken: this.#userToken, oauthOpener: this.#deviceMcp.cloudSignIn }),
       projects: { ...this.#projects, guard: this.#runner.guard },

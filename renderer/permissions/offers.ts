@@ -1,5 +1,5 @@
 import { lazy } from 'react';
-import { SYSTEM_PERMISSIONS } from '../../window-contract/requests/permissions.ts';
+import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract/requests/permissions.ts';
 import { ShieldIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
 import { openView } from '../page/openView.ts';
@@ -13,6 +13,7 @@ import { permissionWords } from './permissionWords.ts';
 
 const DECISIONS = 'decisions';
 const FIRST_CHECK = 'permission-check';
+const TAKEN_BACK = 'permissions-taken-back';
 
 async function chooseMode(chat: string) {
   const now = await modeOf(chat);
@@ -31,6 +32,15 @@ async function chooseMode(chat: string) {
   if (mode && mode !== now) await setMode(chat, mode);
 }
 
+/** What is allowed now is missed when the system takes it back. */
+async function checked() {
+  const now = await ask(api.permissions.snapshot());
+  if (isRefusal(now)) return now;
+  const readyKeys = SYSTEM_PERMISSIONS.filter(name => now[name].state === 'granted');
+  const kept = await ask(api.permissions.updateOnboarding({ completed: true, readyKeys }));
+  return isRefusal(kept) ? kept : null;
+}
+
 /** Once, and only where the system has something to switch on. */
 async function checkOnce() {
   const [past, now] = await Promise.all([ask(api.permissions.onboarding()), ask(api.permissions.snapshot())]);
@@ -39,14 +49,12 @@ async function checkOnce() {
     const { state, canOpenSettings } = now[name];
     return canOpenSettings && ['not-determined', 'denied', 'manual-check-required'].includes(state);
   });
-  if (!missing) return;
   async function done() {
-    const readyKeys = SYSTEM_PERMISSIONS.filter(name => !isRefusal(now) && now[name].state === 'granted');
-    const kept = await ask(api.permissions.updateOnboarding({ completed: true, readyKeys }));
-    if (isRefusal(kept)) return kept;
-    asks.drop(FIRST_CHECK);
-    return null;
+    const refusal = await checked();
+    if (!refusal) asks.drop(FIRST_CHECK);
+    return refusal;
   }
+  if (!missing) return void done();
   asks.put({
     ...{ id: FIRST_CHECK, chat: null, since: Date.now() },
     question: permissionWords.firstCheck,
@@ -65,6 +73,41 @@ async function checkOnce() {
     ],
   });
 }
+let takenBack: readonly SystemPermission[] = [];
+function askToRepair() {
+  if (session.get().phase !== 'signedIn' || takenBack.length === 0) return asks.drop(TAKEN_BACK);
+  const named = (language: 'zh' | 'en') =>
+    takenBack.flatMap(name => (name === 'camera' ? [] : permissionWords[name][language]));
+  asks.put({
+    ...{ id: TAKEN_BACK, chat: null, since: Date.now(), question: permissionWords.takenBack },
+    about: { zh: named('zh').join('、'), en: named('en').join(', ') },
+    choices: [
+      {
+        verb: permissionWords.look,
+        kind: 'primary',
+        async run() {
+          asks.drop(TAKEN_BACK);
+          route.openSettings('permissions');
+          return null;
+        },
+      },
+      {
+        verb: permissionWords.leaveSo,
+        async run() {
+          const forgotten = await ask(api.permissions.resetOnboarding());
+          const refusal = isRefusal(forgotten) ? forgotten : await checked();
+          if (!refusal) asks.drop(TAKEN_BACK);
+          return refusal;
+        },
+      },
+    ],
+  });
+}
+api.on('permissions:repairNeeded', ({ permissions }) => {
+  takenBack = permissions;
+  askToRepair();
+});
+
 /** Whether Core offers to decide by itself. */
 const auto = createStore({ isThere: false });
 async function lookForAuto() {
@@ -75,6 +118,7 @@ session.onIdentity(({ phase }) => {
   auto.set({ isThere: false });
   asks.drop(FIRST_CHECK);
   if (phase !== 'signedIn') return;
+  askToRepair();
   void checkOnce();
   void lookForAuto();
 });

@@ -66,6 +66,8 @@ export const permissionWords = {
     zh: '有些功能要先在系统设置里打开。以后也可以在“设置”的“权限”里查看。',
     en: 'Some things have to be switched on first. You find them later under Settings, Permissions.',
   },
+  takenBack: { zh: '系统不再允许 Vesk 使用这些功能', en: 'The system no longer lets VeskBrell use this' },
+  leaveSo: { zh: '就这样', en: 'Leave it so' },
   look: { zh: '查看', en: 'Have a look' },
   notNow: { zh: '暂不', en: 'Not now' },
 } as const;
