@@ -3,7 +3,7 @@ import { FitAddon } from '@xterm/addon-fit';
 import { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import './terminalView.css';
-import type { TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
+import { TERMINAL_SCROLLBACK, type TerminalViewApi } from '../window-contract/terminal/localTerminalContracts.ts';
 
 declare const veskTerminalView: TerminalViewApi;
 
@@ -11,7 +11,7 @@ const terminal = new Terminal({
   cursorBlink: true,
   fontSize: 12,
   lineHeight: 1.2,
-  scrollback: 5000,
+  scrollback: TERMINAL_SCROLLBACK,
   macOptionIsMeta: true,
   // It would send arrow keys that nobody has pressed.
   altClickMovesCursor: false,
@@ -42,7 +42,8 @@ veskTerminalView.onOutput(write);
 veskTerminalView.onPaste(text => terminal.paste(text));
 veskTerminalView.onExit(() => terminal.blur());
 veskTerminalView.onReset(({ replay }) => {
-  terminal.reset();
+  // In its turn: what is still to be drawn is of another terminal.
+  terminal.write('\x1bc');
   write(replay);
   fitAndTell();
   terminal.focus();

@@ -111,6 +111,24 @@ test('a terminal is drawn once its page has proved its sandbox, and takes only p
   assert.equal(focused(), 1, 'nobody asked for it');
 });
 
+test('what was drawn before is not answered again', async () => {
+  const { view, from, written } = setUp();
+  const [first, again] = ['\x1b[?1;2c', '\x1b[1;1R'];
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  view.handleInput(from, first);
+  assert.deepEqual(written, [first], 'the shell asked before there was a view');
+  await view.show({ sessionId: 'term_2', bounds });
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleInput(from, again);
+  view.handleTaken(from, 2 * 'replay of term_1'.length);
+  view.handleInput(from, again);
+  view.handleTaken(from, 'replay of term_1'.length);
+  assert.deepEqual(written, [first]);
+  view.handleInput(from, again);
+  assert.deepEqual(written, [first, again]);
+});
+
 test('what is typed behind a paste keeps its order', async () => {
   let read = (_: string) => {};
   const { view, from, written, press } = setUp({ clipboard: () => new Promise(resolve => (read = resolve)) });

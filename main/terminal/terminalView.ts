@@ -17,6 +17,7 @@ import type { ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
 import { KeystrokeLedger } from './keystrokeLedger.ts';
 import type { LocalTerminalHost } from './localTerminalHost.ts';
+import { OutputBacklog } from './outputBacklog.ts';
 import { isTerminalAutomaticReply } from './terminalReplies.ts';
 
 export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
@@ -108,9 +109,12 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   let wantsFocus: string | null = null;
   let inputs: Promise<void> | null = null;
 
-  let waiting = '';
-  /** Sent, and not drawn yet. */
+  let waiting = new OutputBacklog();
+  /** Sent, and not drawn yet. What is drawn for one terminal may still be of the one before it. */
   let inView = 0;
+  /** Of that, what was drawn before, or is of another terminal: what the emulator answers to it would be typed into a prompt. */
+  let unanswered = 0;
+  const drawn = new Set<string>();
   let isHeld = false;
   let flushTimer: NodeJS.Timeout | null = null;
   let flushedAt = 0;
@@ -128,20 +132,17 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   function forgetOutput() {
     if (flushTimer) clearTimeout(flushTimer);
     flushTimer = null;
-    waiting = '';
-    inView = 0;
+    waiting = new OutputBacklog();
     hold(false);
   }
   function flush() {
     flushTimer = null;
     flushedAt = performance.now();
-    if (waiting === '') return;
     inView += waiting.length;
-    send('output', waiting);
-    waiting = '';
+    for (const message of waiting.take()) send('output', message);
   }
   function flushSoon() {
-    if (flushTimer || waiting === '' || inView > DRAWN_AT_ONCE_CHARS) return;
+    if (flushTimer || waiting.length === 0 || inView > DRAWN_AT_ONCE_CHARS) return;
     const sinceLast = performance.now() - flushedAt;
     if (sinceLast >= OUTPUT_EVERY_MS) flush();
     else flushTimer = setTimeout(flush, OUTPUT_EVERY_MS - sinceLast);
@@ -190,7 +191,11 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     const held = sessionId ? terminal.replay(sessionId) : null;
     const isThere = held?.success === true;
     const replay = isThere ? held.replay : '';
-    inView = replay.length;
+    unanswered = inView;
+    inView += replay.length;
+    // The shell may have asked at its start, before there was anybody to answer.
+    if (sessionId && drawn.has(sessionId)) unanswered = inView;
+    if (sessionId) drawn.add(sessionId);
     send('reset', { replay, exit: isThere ? held.session.exit : null });
   }
   function focusIfWanted() {
@@ -247,6 +252,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       return;
     }
     one.isReady = true;
+    inView = 0;
     reset();
     focusIfWanted();
   }
@@ -254,11 +260,9 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   function decide(one: Shown, text: string) {
     if (!isCurrent(one) || !one.isReady || !sessionId || !terminal.granted(sessionId)) return;
     const oldMouse = terminal.reportsMouse(sessionId);
-    if (!isTerminalAutomaticReply(text, { oldMouse }) && !one.ledger.consume(text)) {
-      log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
-      return;
-    }
-    terminal.write(sessionId, text);
+    const isReply = isTerminalAutomaticReply(text, { oldMouse });
+    if ((isReply && unanswered === 0) || one.ledger.consume(text)) terminal.write(sessionId, text);
+    else if (!isReply) log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
   }
 
   /** Behind a paste that waits for the clipboard, all inputs keep their order. */
@@ -325,13 +329,14 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     handleTaken({ sender }: Sender, characters: unknown) {
       if (sender !== shown?.contents || typeof characters !== 'number' || !(characters > 0)) return;
       inView = Math.max(0, inView - characters);
+      unanswered = Math.max(0, unanswered - characters);
       if (inView + waiting.length < OUTPUT_AHEAD_CHARS / 2) hold(false);
       flushSoon();
     },
 
     output(id: string, chunk: string) {
       if (id !== sessionId || !shown?.isReady) return;
-      waiting += chunk;
+      waiting.push(chunk);
       if (inView + waiting.length > OUTPUT_AHEAD_CHARS) hold(true);
       flushSoon();
     },

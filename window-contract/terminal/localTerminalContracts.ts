@@ -12,6 +12,9 @@ export const LOCAL_TERMINAL_LIMITS = Object.freeze({
   maxRows: 300,
 });
 
+/** So many lines can be scrolled back to. */
+export const TERMINAL_SCROLLBACK = 5000;
+
 export interface TerminalSize {
   cols: number;
   rows: number;
