@@ -21,8 +21,11 @@ test('of a flood the view gets what it can hold, and whatever is more than lines
   assert.ok(end.length < 200_000, `${end.length} characters`);
   assert.ok(printed(94_699, 100_000).join('').concat('done\r\n$ ') === end.slice(end.indexOf('line 94699\r\n')));
 
-  const coloured = `\x1b]0;title\x07\x1b[31mred${' '.repeat(2000)}\x1b[3`;
-  const mixed = sent([...flood, coloured, `2m green${' '.repeat(2000)}`, ...flood]);
+  const green = sent(['\x1b[1;3', `1m\x1b[0m${'.'.repeat(64)}`, '\x1b[4', '1m\x1b[32m', ...flood]);
+  assert.ok(green.length < 200_000 && green.includes('\x1b[41m\x1b[32m\r\n'), 'its colours stay');
+
+  const coloured = '\x1b]0;title\x07\x1b[31mred\x1b[3';
+  const mixed = sent([...flood, coloured, '2m green', ...flood]);
   assert.ok(mixed.includes(`${coloured}2m green`));
   const without = printed(0, 100_000).map(piece => piece.replaceAll('\r', ''));
   assert.equal(sent(without), without.join(''), 'where a line begins depends on those before it');

@@ -6,12 +6,21 @@ import { LOCAL_TERMINAL_LIMITS, TERMINAL_SCROLLBACK } from '../../window-contrac
 
 /** After so many more, nothing of a line is left. */
 const LINES_KEPT = TERMINAL_SCROLLBACK + LOCAL_TERMINAL_LIMITS.maxRows + 1;
-/** What is shorter may be the rest of an escape sequence, and is no flood. */
-const FLOOD_CHARS = 1024;
+/** So much after anything but lines may still be the rest of an escape sequence. */
+const REST_CHARS = 64;
 const ONLY_LINES = /^[\t\n\r\x20-\x7e\xa0-\uffff]*$/;
+const COLOUR = /\x1b\[[\d;]*m/g;
+const NO_COLOUR = /^\x1b\[0*m$/;
+/** A sequence whose rest comes with the next piece. */
+const BEGUN = /\x1b(?:\[[\d;]{0,40})?$/;
 /** The way to the view takes long texts badly. */
 const MESSAGE_CHARS = 256 * 1024;
 const LINE_END = '\r\n';
+
+interface Piece {
+  text: string;
+  lines: number;
+}
 
 function linesIn(text: string): number {
   let lines = 0;
@@ -20,47 +29,77 @@ function linesIn(text: string): number {
 }
 
 export class OutputBacklog {
-  #held: { text: string; lines: number }[] = [];
+  #held: Piece[] = [];
   #length = 0;
-  /** From here on there are only lines, and nothing before them that they could complete. */
-  #linesFrom = 1;
+  #begun = '';
+  /** What came since the last that was more than coloured lines. */
+  #plainChars = 0;
+  /** From here on there are only such lines, and nothing before them that they could complete. */
+  #linesFrom = 0;
   #lines = 0;
+  /** Stands for what was left out: the colours in which it would have gone on, each once, the last one last. */
+  #gap: { piece: Piece; colours: Set<string> } | null = null;
 
   get length(): number {
-    return this.#length;
+    return this.#length + this.#begun.length;
   }
 
-  push(text: string): void {
-    const isLines = text.length >= FLOOD_CHARS && ONLY_LINES.test(text);
-    const lines = isLines ? linesIn(text) : 0;
+  push(output: string): void {
+    const all = this.#begun + output;
+    this.#begun = BEGUN.exec(all.slice(-50))?.[0] ?? '';
+    const text = all.slice(0, all.length - this.#begun.length);
+    const isPlain = ONLY_LINES.test(text.includes('\x1b') ? text.replace(COLOUR, '') : text);
+    const canGo = isPlain && this.#plainChars >= REST_CHARS;
+    const lines = canGo ? linesIn(text) : 0;
     this.#held.push({ text, lines });
     this.#length += text.length;
-    if (!isLines) {
-      this.#linesFrom = this.#held.length + 1;
-      this.#lines = 0;
-    } else if (this.#held.length > this.#linesFrom) {
+    this.#plainChars = isPlain ? this.#plainChars + text.length : 0;
+    if (canGo) {
       this.#lines += lines;
       this.#leaveOut();
-    }
+    } else this.#beginLines(this.#held.length);
+  }
+
+  #beginLines(from: number) {
+    this.#closeGap();
+    this.#linesFrom = from;
+    this.#lines = 0;
   }
 
   #leaveOut() {
     for (let first = this.#held[this.#linesFrom]!; this.#lines - first.lines >= LINES_KEPT; ) {
-      // What is kept begins at the left as well.
-      const isBegun = this.#held[this.#linesFrom - 1]?.text === LINE_END;
-      this.#held.splice(this.#linesFrom, 1, ...(isBegun ? [] : [{ text: LINE_END, lines: 0 }]));
-      if (!isBegun) this.#linesFrom++;
-      this.#length -= first.text.length - (isBegun ? 0 : LINE_END.length);
+      if (this.#gap) this.#held.splice(this.#linesFrom, 1);
+      else {
+        this.#gap = { piece: { text: '', lines: 0 }, colours: new Set() };
+        this.#held[this.#linesFrom++] = this.#gap.piece;
+      }
+      const { colours } = this.#gap;
+      for (const colour of first.text.match(COLOUR) ?? []) {
+        if (NO_COLOUR.test(colour)) colours.clear();
+        colours.delete(colour);
+        colours.add(colour);
+      }
+      this.#length -= first.text.length;
       this.#lines -= first.lines;
       first = this.#held[this.#linesFrom]!;
     }
   }
 
+  /** What follows begins at the left, as it would have. */
+  #closeGap() {
+    if (!this.#gap) return;
+    const { piece, colours } = this.#gap;
+    piece.text = [...colours, LINE_END].join('');
+    this.#length += piece.text.length;
+    this.#gap = null;
+  }
+
   /** All of it, as the messages that bring it to the view. */
   take(): string[] {
+    this.#closeGap();
     const messages: string[] = [];
     let message = '';
-    for (const { text } of this.#held) {
+    for (const { text } of [...this.#held, { text: this.#begun }]) {
       if (message !== '' && message.length + text.length > MESSAGE_CHARS) {
         messages.push(message);
         message = '';
@@ -68,9 +107,11 @@ export class OutputBacklog {
       message += text;
     }
     if (message !== '') messages.push(message);
-    this.#linesFrom = Math.max(0, this.#linesFrom - this.#held.length);
+    if (this.#begun !== '') this.#plainChars = 0;
+    this.#begun = '';
     this.#held = [];
-    this.#length = this.#lines = 0;
+    this.#length = 0;
+    this.#beginLines(0);
     return messages;
   }
 }

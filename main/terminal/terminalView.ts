@@ -138,8 +138,10 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   function flush() {
     flushTimer = null;
     flushedAt = performance.now();
-    inView += waiting.length;
-    for (const message of waiting.take()) send('output', message);
+    for (const message of waiting.take()) {
+      inView += message.length;
+      send('output', message);
+    }
   }
   function flushSoon() {
     if (flushTimer || waiting.length === 0 || inView > DRAWN_AT_ONCE_CHARS) return;

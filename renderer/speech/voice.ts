@@ -59,6 +59,8 @@ session.onIdentity(() => {
   people++;
   stopVoice();
 });
+// Whatever takes the microphone away ends the recording.
+api.speech.onMicrophoneState(({ phase }) => void (phase === 'idle' && stopVoice()));
 
 /** Resolves with what was said; null when nothing came of it. */
 export async function speak(chat: string): Promise<string | null> {
