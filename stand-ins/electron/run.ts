@@ -74,6 +74,8 @@ if (process.send) {
   const { pageControl } = await import('./pageControl.ts');
   const { macControl } = await import('./macControl.ts');
   serveControl({ ...control, ...pageControl, ...macControl });
+  // Its test was killed: nobody would ever close this application or its browser.
+  process.once('disconnect', () => process.kill(process.pid, 'SIGTERM'));
 }
 if (required) createRequire(import.meta.url)(resolve(required));
 await import(pathToFileURL(script).href);
