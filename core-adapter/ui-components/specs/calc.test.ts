@@ -88,6 +88,8 @@ test('unfit parts refuse a calculator', () => {
   ]) {
     assert.equal(read(change), null, JSON.stringify(change));
   }
+  const endless = JSON.parse(`${'['.repeat(50_000)}${']'.repeat(50_000)}`);
+  assert.equal(read({ outputs: [{ kind: 'chart', columns, vegaLite: { layer: endless } }] }), null);
   assert.equal(readCalcSpec({ ...calc, followupActionIndex: 0 }, true), null);
   const chart = { kind: 'chart', columns, vegaLite: { mark: 'bar', data: { name: 'calc' } } };
   assert.deepEqual(read({ outputs: [chart] })?.outputs, [chart]);

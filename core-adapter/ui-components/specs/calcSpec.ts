@@ -18,7 +18,9 @@ import {
   map,
   optional,
   type Read,
+  type Reader,
   record,
+  refuse,
   to,
   variants,
   where,
@@ -87,14 +89,15 @@ const columns = list(column, limits.calcColumns, 1);
 export const readCalcColumns = (value: unknown): UiCalcColumn[] | null => columns(value) ?? null;
 
 /** A chart whose data are the rows that the calculator computes. */
-const plot = where(
-  (value: unknown) => (isRecord(value) ? value : undefined),
-  ({ data, ...plan }: JsonRecord) => {
-    const fits = data === undefined || (isRecord(data) && Object.keys(data).length === 1 && data.name === 'calc');
-    return fits && uiChartSpecExternalReference(plan) === null && !makesRows(plan);
-  },
-);
-const vegaLite = where(plot, value => jsonWithin(value, UI_COMPONENT_LIMITS.specBytes, UI_COMPONENT_LIMITS.specDepth));
+const vegaLite: Reader<JsonRecord> = (value, issues) => {
+  // Its size comes first: nobody walks through something without an end.
+  if (!isRecord(value) || !jsonWithin(value, UI_COMPONENT_LIMITS.specBytes, UI_COMPONENT_LIMITS.specDepth)) {
+    return refuse(issues);
+  }
+  const { data, ...plan } = value;
+  const fits = data === undefined || (isRecord(data) && Object.keys(data).length === 1 && data.name === 'calc');
+  return fits && uiChartSpecExternalReference(plan) === null && !makesRows(plan) ? value : refuse(issues);
+};
 
 const title = optional(label);
 const output = variants('kind', {
