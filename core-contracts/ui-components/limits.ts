@@ -12,7 +12,7 @@ export const UI_COMPONENT_LIMITS = {
   geojsonFeatures: 2_000,
   geojsonBytes: 1024 * 1024,
   formFields: 32,
-  sandboxBytes: 2 * 1024 * 1024,
+  sandboxBytes: 8 * 1024 * 1024,
   fallbackChars: 4_000,
   titleChars: 200,
 } as const; // Core's contract, but for `inlineRows`

@@ -114,7 +114,12 @@ export const UI_SANDBOX_CSP_PROFILE = 'vesk-ui-sandbox-v1'; // Core's contract
 export const UI_WIDGET_PROTOCOL = 'vesk-ui-sandbox/1';
 export const UI_SANDBOX_PROTOCOL = UI_WIDGET_PROTOCOL;
 export const UI_WIDGET_RUNTIME_VERSION = 'widget-runtime/1'; // Core's contract
-export const SANDBOX_LIBS = ['chartjs', 'd3', 'topojson', 'vega', 'three', 'katex', 'mathjs', 'tone'] as const; // Core's contract
+/** A widget whose library is not here shows its text only, so these are more than Core is known to have. */
+export const SANDBOX_LIBS = [
+  ...['chartjs', 'chart.js', 'd3', 'topojson', 'topojson-client', 'vega', 'vega-lite', 'vega-embed'],
+  ...['vega-interpreter', 'mermaid', 'maplibre-gl', 'leaflet', 'echarts', 'plotly', 'three', 'p5', 'pixi'],
+  ...['gsap', 'matter', 'tone', 'katex', 'mathjs', 'lodash', 'papaparse', 'marked', 'react', 'react-dom'],
+] as const; // Core's contract
 /** A library and its version. */
 export const LIB = /^[a-z0-9][a-z0-9._-]{0,63}@\d{1,4}\.\d{1,4}\.\d{1,4}$/; // Core's contract
 export const SANDBOX_NEEDS = SANDBOX_LIBS;

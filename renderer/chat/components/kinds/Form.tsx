@@ -43,7 +43,10 @@ function problemOf(field: UiFormField, value: string | boolean, t: Spoken<typeof
 function enteredValue({ type }: UiFormField, entered: string | boolean): string | number | boolean {
   // What was left open is no zero.
   if (typeof entered === 'boolean' || type === 'string' || entered.trim() === '') return entered;
-  return type === 'boolean' ? entered === 'true' : Number(entered);
+  if (type === 'boolean') return entered === 'true';
+  // The choices of a number may be words.
+  const number = Number(entered);
+  return Number.isFinite(number) ? number : entered;
 }
 
 /** Names that an action can take; a field with another one goes by its place. */
@@ -116,10 +119,20 @@ function FormControl({ field, value, error, onValue }: FormControlProps) {
   const t = useWords(componentWords);
   const { description, enum: choices, type, required } = field;
   const label = `${labelOf(field)}${required ? ' *' : ''}`;
+  const words = (
+    <span>
+      {label}
+      {(error || description) && (
+        <span className="Component-note" data-error={error ? '' : undefined}>
+          {error || description}
+        </span>
+      )}
+    </span>
+  );
   if (typeof value === 'boolean') {
     return (
       <div className="Controls-line">
-        <span>{label}</span>
+        {words}
         <Switch label={label} checked={value} onChecked={onValue} />
       </div>
     );
@@ -129,14 +142,7 @@ function FormControl({ field, value, error, onValue }: FormControlProps) {
     const options = given.map(one => ({ value: one, label: one }));
     return (
       <div className="Controls-line">
-        <span>
-          {label}
-          {(error || description) && (
-            <span className="Component-note" data-error={error ? '' : undefined}>
-              {error || description}
-            </span>
-          )}
-        </span>
+        {words}
         <Select label={label} value={value} options={[{ value: '', label: t.choose }, ...options]} onValue={onValue} />
       </div>
     );

@@ -14,7 +14,7 @@ export function TimelineBody({ spec: { lanes, items } }: BodyProps<UiTimelineSpe
   // An index behind the sources that were kept leads nowhere.
   const known = items.map(item => ({ ...item, evidence: item.evidence.filter(at => at < evidence) }));
   const shown = lanes.filter(lane => known.some(item => item.lane === lane.id));
-  if (shown.length < 2) return <Events items={known} />;
+  if (shown.length === 0) return <Events items={known} />;
   const others = known.filter(({ lane }) => lane === null);
   return (
     <div className="Lists-lanes">
