@@ -154,6 +154,16 @@ test('markup in an answer and its components is shown, and never does anything',
       kind: 'chart',
       vegaLite: { title: line(4), data: { values: [{ a: line(6) }] }, mark: 'bar', encoding: { y: { field: 'a' } } },
     },
+    // It makes more points than a page could show.
+    {
+      kind: 'chart',
+      vegaLite: {
+        data: { values: [{ a: 1 }] },
+        transform: [{ calculate: 'sequence(0, 1e5)', as: 'b' }, { flatten: ['b'] }],
+        mark: 'point',
+        encoding: { x: { field: 'b' } },
+      },
+    },
     ...HOSTILE_DRAWINGS.filter(([, left]) => left.startsWith('<')).map(([, left]) => ({
       kind: 'svg',
       svg: `<svg>${left}</svg>`,
@@ -182,6 +192,7 @@ test('markup in an answer and its components is shown, and never does anything',
   await say(page, 'Show me the tricks');
   await wholeAnswer(page);
   await page.waitFor(() => document.querySelector<HTMLImageElement>('.Chart img')?.naturalWidth);
+  await page.waitFor(() => document.querySelector('.Chart .Component-fallback') !== null);
   const found = await page.evaluate(() => {
     const answer = [...document.querySelectorAll('.Reply')].at(-1)!;
     const addresses = [...answer.querySelectorAll('[href], [src]')].map(

@@ -32,8 +32,14 @@ export interface DrawnChart {
 /** So long may a chart take, once the libraries are there. */
 const MOST_MS = 8_000;
 
+/**
+ * A plan can make rows by itself. The page would stand still while it reads a larger picture; ten thousand points need half
+ * of it.
+ */
+const MOST = { marks: 2_000, letters: 6_000_000, side: 50_000 };
+
 /** Runs in the worker, behind the libraries: it uses nothing of this module. */
-function drawCharts(most: number) {
+function drawCharts(most: typeof MOST) {
   // biome-ignore lint/suspicious/noExplicitAny: the libraries have no types there.
   const scope = globalThis as any;
   // The length of words is measured with a canvas.
@@ -52,7 +58,7 @@ function drawCharts(most: number) {
     // biome-ignore lint/suspicious/noExplicitAny: the libraries have no types there.
     const walk = (mark: any, x: number, y: number) => {
       for (const item of mark.items ?? []) {
-        if (found.length >= most) return;
+        if (found.length >= most.marks) return;
         const isGroup = mark.marktype === 'group';
         if (isGroup) for (const inner of item.items ?? []) walk(inner, x + (item.x || 0), y + (item.y || 0));
         else if (mark.role === 'mark' && item.description && item.bounds) {
@@ -82,13 +88,15 @@ function drawCharts(most: number) {
       ...{ renderer: 'none', expr: vegaInterpreter.expressionInterpreter, loader, logger: quiet },
     });
     const svg: string = await view.toSVG();
-    const size = /\bwidth="([\d.]+)"[^>]*\bheight="([\d.]+)"/.exec(svg);
+    const [, wide, high] = /\bwidth="([\d.]+)"[^>]*\bheight="([\d.]+)"/.exec(svg) ?? [];
+    const size = { width: Number(wide), height: Number(high) };
+    if (svg.length > most.letters || !(Math.max(size.width, size.height) <= most.side)) throw new Error('Too large.');
     const marks = marksIn(view.scenegraph().root, view.origin());
     view.finalize();
     // Nobody reads a picture's insides: its marks are told beside it.
     const bare = svg.replace(/ (?:role|aria-[a-z]+)="[^"]*"(?=[^<>]*>)/g, '');
     const address = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(bare)}`;
-    return { address, width: Number(size?.[1]), height: Number(size?.[2]), marks };
+    return { address, ...size, marks };
   }
 
   scope.onmessage = ({ data }: MessageEvent<ChartAsked>) =>
@@ -98,11 +106,9 @@ function drawCharts(most: number) {
     );
 }
 
-const MOST_MARKS = 2_000;
-
 async function start(): Promise<Worker> {
   const texts = await Promise.all([libraryText('vega'), libraryText('vegaLite'), libraryText('vegaInterpreter')]);
-  const source = [...texts, `(${drawCharts})(${MOST_MARKS});`].join('\n;\n');
+  const source = [...texts, `(${drawCharts})(${JSON.stringify(MOST)});`].join('\n;\n');
   const address = URL.createObjectURL(new Blob([source], { type: 'text/javascript' }));
   try {
     return new Worker(address);
