@@ -146,6 +146,8 @@ function growth() {
 }
 
 export async function run() {
+  // The first time warms up.
+  growth();
   const { time, size } = growth();
   return [
     { name: `a chart of ${ROWS} rows is seen, against its library alone`, ratio: await chartRatio(), aim: 2 },
