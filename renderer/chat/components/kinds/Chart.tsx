@@ -11,7 +11,7 @@ import { RemoteState } from '../parts/RemoteState.tsx';
 import { SERIES } from '../parts/series.ts';
 import { type Colours, useColours } from '../parts/useColours.ts';
 import { useRemoteRows } from '../parts/useRemoteRows.ts';
-import { useWidth } from '../parts/useWidth.ts';
+import { LEAST_SCALE, useWidth } from '../parts/useWidth.ts';
 import './Chart.css';
 import type { BodyProps } from './SpecBody.tsx';
 
@@ -33,7 +33,10 @@ const configOf = ({ text, muted, line, accent, isDark }: Colours, font: string) 
   background: 'transparent',
   font,
   padding: 4,
-  view: { stroke: 'transparent', continuousHeight: 240, discreteHeight: 240 },
+  view: { stroke: 'transparent', continuousHeight: 240, discreteHeight: { step: 24 } },
+  // Small charts beside each other, as many as there is room for.
+  facet: { columns: 3 },
+  concat: { columns: 3 },
   title: { color: text, subtitleColor: muted, anchor: 'start', fontSize: 14 },
   axis: {
     labelColor: muted,
@@ -102,7 +105,7 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
 
   const isDrawn = drawn !== null && typeof drawn === 'object';
   return (
-    <div ref={place} className="Chart">
+    <div ref={place} className="Chart" data-scrolled={(isDrawn && isLarge(drawn, width)) || undefined}>
       {drawn === null && <Skeleton height={240} />}
       {isDrawn && <ChartPicture chart={drawn} />}
       {(drawn === 'failed' || drawn === 'away') && fallback}
@@ -117,6 +120,11 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
     </div>
   );
 }
+
+/** A higher one is scrolled in its place: it must not push the answer away. */
+const HIGH = 900;
+const isLarge = ({ width, height }: DrawnChart, room: number) =>
+  height > HIGH || (room > 0 && width * LEAST_SCALE > room);
 
 const NEAR = 14;
 
@@ -158,6 +166,7 @@ function ChartPicture({ chart: { address, width, height, marks } }: { chart: Dra
   return (
     <section
       className="Chart-picture"
+      style={{ minWidth: Math.round(width * LEAST_SCALE) }}
       aria-label={t.chart(marks.length)}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: its marks are read by the arrow keys.
       tabIndex={0}

@@ -8,6 +8,7 @@ import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { drawDiagram } from '../parts/diagrams.ts';
 import { useColours } from '../parts/useColours.ts';
+import { LEAST_SCALE } from '../parts/useWidth.ts';
 import './Chart.css';
 import type { BodyProps } from './SpecBody.tsx';
 
@@ -15,16 +16,19 @@ import type { BodyProps } from './SpecBody.tsx';
 function Picture({ svg, words, isPaper = false }: { svg: string; words: string; isPaper?: boolean }) {
   const whole = /^<svg[^>]* xmlns=/.test(svg) ? svg : svg.replace('<svg', '<svg xmlns="http://www.w3.org/2000/svg"');
   // One that says nothing of its size would take all the width that there is.
-  const [, width] = /^<svg[^>]* viewBox="[-\d.]+[ ,]+[-\d.]+[ ,]+([\d.]+)/.exec(svg) ?? [];
+  const [, wide] = /^<svg[^>]* viewBox="[-\d.]+[ ,]+[-\d.]+[ ,]+([\d.]+)/.exec(svg) ?? [];
+  const width = wide === undefined ? undefined : Math.ceil(Number(wide));
   return (
-    <img
-      width={width && Math.ceil(Number(width))}
-      className="Chart-drawing"
-      data-paper={isPaper || undefined}
-      src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(whole)}`}
-      alt={words}
-      draggable={false}
-    />
+    <div className="Drawing">
+      <img
+        width={width}
+        style={{ maxWidth: width && !isPaper ? `max(100%, ${Math.round(width * LEAST_SCALE)}px)` : undefined }}
+        data-paper={isPaper || undefined}
+        src={`data:image/svg+xml;charset=utf-8,${encodeURIComponent(whole)}`}
+        alt={words}
+        draggable={false}
+      />
+    </div>
   );
 }
 

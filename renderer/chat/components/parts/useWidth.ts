@@ -1,5 +1,8 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 
+/** Words that are drawn smaller still can't be read: a larger picture is scrolled in its place. */
+export const LEAST_SCALE = 0.7;
+
 const STEP = 8;
 
 /** How wide the element is, in steps, so that what depends on it is not drawn with every pixel. 0 at first. */
