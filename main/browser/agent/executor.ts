@@ -28,7 +28,7 @@ import type { CursorOverlay } from './cursor.ts';
 import { createEchoes } from './echoes.ts';
 import { createInputTools, createShowCursor } from './inputTools.ts';
 import { createNavigation } from './navigation.ts';
-import { createPageAccess } from './pageAccess.ts';
+import { createPageAccess, NEXT_PAGE_IS_LATE } from './pageAccess.ts';
 import { createReadingTools, type PictureCodecs } from './readingTools.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
 import { createTakeover, type TakeoverOptions } from './takeover.ts';
@@ -147,8 +147,10 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
     const { promise: ended, reject: end } = Promise.withResolvers<never>();
     signal.addEventListener('abort', () => end(new Aborted()));
     const stopBudget = clock.after(timings.callBudgetMs, () => {
-      if (run.currentTabId !== null) access.noteLate(run.currentTabId);
-      end(new Failure('executor_timeout', MAY_HAVE_COUNTED));
+      const tabId = run.currentTabId;
+      if (tabId !== null) access.noteLate(tabId);
+      const isOnItsWay = tabId !== null && host.executorTab(tabId)?.state.loading;
+      end(new Failure('executor_timeout', isOnItsWay ? NEXT_PAGE_IS_LATE : MAY_HAVE_COUNTED));
     });
     run.inFlight.add(controller);
     runs.clearIdle(run);

@@ -105,6 +105,7 @@ function* slowParts(text: string) {
 }
 
 const IN_NEW_TAB = 'It opened a new tab of this task: see browser.tabs {"action":"list"}.';
+const STILL_LOADS = 'It is still loading: use browser.wait with a time first.';
 /** What a page wanted and did not get, by the notice that the person sees of it. */
 const HELD: Readonly<Record<string, string>> = {
   navigation_blocked: 'The page stayed: this leads to an address that is not a public web page.',
@@ -163,7 +164,7 @@ export function createInputTools(options: InputToolsOptions) {
     if (isLoading || now?.url !== before.url) runs.snapshots.delete(tabId);
     const held = now?.notices?.findLast(({ id, kind }) => !before.notices.has(id) && Object.hasOwn(HELD, kind));
     const isInNewTab = host.groupTabs(call.run.conversationId).length > before.tabs;
-    const message = held ? HELD[held.kind] : isInNewTab ? IN_NEW_TAB : undefined;
+    const message = held ? HELD[held.kind] : isInNewTab ? IN_NEW_TAB : now?.loading ? STILL_LOADS : undefined;
     return message === undefined ? {} : { message };
   }
 

@@ -86,6 +86,8 @@ export function createNavigation(options: NavigationOptions) {
     }
     // Nothing of it has come yet: what is shown is still the page before.
     if (tab.loading && tab.progress < COMMITTED) {
+      // As long as it might still come, that one answers nothing.
+      host.command(tabId, 'stop');
       return { outcome: 'failed', tabRef, reason: 'navigation_failed', message: 'The page did not answer in time.' };
     }
     runs.snapshots.delete(tabId);

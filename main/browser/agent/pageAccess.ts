@@ -106,6 +106,8 @@ const LOST: Readonly<Record<string, string>> = {
   crashed: 'The page has crashed: load it again with browser.reload, or go to another one.',
   hung: 'The page does not respond any more: load it again with browser.reload, or go to another one.',
 };
+/** Until the next page comes, the one that is shown answers nothing. */
+export const NEXT_PAGE_IS_LATE = 'The next page has not come yet: use browser.wait with a time, or go to another one.';
 const lostBy = (code: string) =>
   code === 'closed' ? new Failure('tab_closed') : new Failure('cdp_unavailable', LOST[code] ?? LOST['hung']);
 const { inspect: INSPECT, readText: READ_TEXT } = EXECUTOR_FIXED_FUNCTIONS;
@@ -151,6 +153,10 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
           late.delete(tabId);
           return answer;
         } catch (error) {
+          const isOnItsWay = host.executorTab(tabId)?.state.loading ?? false;
+          if (error instanceof PageCallError && error.code === 'late' && isOnItsWay) {
+            throw (lost = new Failure('cdp_unavailable', NEXT_PAGE_IS_LATE));
+          }
           if (error instanceof PageCallError) throw (lost = lostBy(error.code));
           throw error;
         } finally {
@@ -266,6 +272,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
     /** A page that still hangs could not even make room for the next one. */
     async endIfHung(call: Call, tabId: string) {
       if (!late.has(tabId)) return;
+      if (host.executorTab(tabId)?.state.loading) host.command(tabId, 'stop');
       const answer = await orNull(cdpOf(call).cdp('Page.getFrameTree'));
       late.delete(tabId);
       const page = host.executorTab(tabId)?.contents;
