@@ -163,6 +163,10 @@ test('what is said of a page goes with it, and what it wants bears its name', as
   page.commit(`${B}next`);
   const [notice, ...others] = tab(tabId).notices;
   assert.ok(notice?.kind === 'popup_blocked' && others.length === 0);
+  page.emit('page-title-updated', {}, 'Next', true);
+  page.commit(`${B}untitled`);
+  page.emit('did-stop-loading');
+  assert.equal(tab(tabId).title, '');
   assert.equal(notice.from, 'a.org');
 
   // A link that leads nowhere: its address is what a reload tries again.

@@ -144,7 +144,8 @@ export function createPageEvents(options: PageEventsOptions) {
     );
     page.on(
       'did-stop-loading',
-      live(() => void Object.assign(tab, { loading: false, progress: 1 })),
+      // A page without a title tells of none, and would keep that of the page before.
+      live(() => void Object.assign(tab, { loading: false, progress: 1, title: page.getTitle().slice(0, MAX_TITLE) })),
     );
     function committed(url: string) {
       if (url !== '') tab.url = url;

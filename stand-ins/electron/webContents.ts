@@ -87,6 +87,7 @@ export class WebContents extends PageCommands {
       navigated: (frame, facts, session) => {
         if (frame !== this.mainFrame || this.#isLeaving) return;
         this.#isCrashed = false;
+        this.#title = '';
         void this.navigationHistory.read(session);
         this.#load.committed(facts.unreachableUrl !== undefined);
       },
@@ -298,7 +299,7 @@ export class WebContents extends PageCommands {
   }
 
   getURL = () => this.mainFrame.url;
-  getTitle = () => this.#title;
+  getTitle = () => this.#title || this.getURL().replace(/^https?:\/\//, '');
   isFocused = () => this.#isFocused;
   isLoading = () => this.#load.isLoading;
   isCrashed = () => this.#isCrashed;

@@ -33,6 +33,7 @@ export class FakePage extends EventEmitter {
   executeJavaScriptInIsolatedWorld(world: number) {
     return Promise.resolve(this.answers[world]);
   }
+  getTitle = () => '';
   getURL = () => this.loads.at(-1)?.url ?? '';
   isLoading = () => false;
   reload = () => void this.calls.push('reload');
