@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import type { UiMapAnnotation, UiMapSpec } from '../../../../core-adapter/ui-components/specs/mapSpec.ts';
 import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from '../parts/componentWords.ts';
-import { openLiveMap } from '../parts/liveMap.ts';
+import { MapAwayError, openLiveMap } from '../parts/liveMap.ts';
 import { isArea, labelsOf, middleOf, onSheet, pathOf, pointsOf, type Sheet, sheetOf } from '../parts/mapDrawing.ts';
 import { useColours } from '../parts/useColours.ts';
 import { useWidth } from '../parts/useWidth.ts';
@@ -29,26 +29,36 @@ export function MapBody({ spec, envelope }: BodyProps<UiMapSpec>) {
   const annotations = useMemo(() => placed(spec), [spec]);
   const [chosen, setChosen] = useState(-1);
   const [isLive, setLive] = useState(false);
+  const [tries, setTries] = useState(0);
   const map = useRef<Awaited<ReturnType<typeof openLiveMap>> | null>(null);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try asks anew.
   useEffect(() => {
     const element = live.current;
     if (!element || width === 0) return;
     const gone = new AbortController();
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const again = () => setTries(before => before + 1);
     // Without the library, its drawing surface or a connection the sheet stays.
     openLiveMap({ element, spec, annotations, colours, onChosen: setChosen, signal: gone.signal }).then(
       opened => {
         map.current = opened;
         setLive(opened !== null);
       },
-      () => setLive(false),
+      error => {
+        if (gone.signal.aborted) return;
+        setLive(false);
+        addEventListener('online', again, { once: true, signal: gone.signal });
+        if (error instanceof MapAwayError && error.retryMs !== null) timer = setTimeout(again, error.retryMs);
+      },
     );
     return () => {
       gone.abort();
+      clearTimeout(timer);
       map.current = null;
       setLive(false);
     };
-  }, [spec, annotations, colours, width]);
+  }, [spec, annotations, colours, width, tries]);
 
   const choose = (at: number) => {
     setChosen(at);

@@ -7,7 +7,7 @@ import { labelsOf } from './mapDrawing.ts';
 import type { Colours } from './useColours.ts';
 
 interface LiveMap {
-  on(event: string, heard: (event: { features?: { properties: { number: number } }[] }) => void): void;
+  on(event: string, heard: (event: { error?: unknown }) => void): void;
   once(event: string, heard: () => void): void;
   flyTo(to: object): void;
   remove(): void;
@@ -28,10 +28,24 @@ const library = () => (globalThis as unknown as { maplibregl: MapLibre }).maplib
 const SCHEME = 'map-file';
 const TILES = '/v2/ui-libs/tiles/';
 
+/** Core gives no map now. */
+export class MapAwayError extends Error {
+  /** When it wants to be asked again; null where it doesn't say. */
+  readonly retryMs: number | null;
+  readonly status: number;
+  constructor({ status, headers }: Response) {
+    super(`The map can’t be had (${status}).`);
+    this.status = status;
+    const seconds = headers.get('retry-after');
+    this.retryMs = seconds === null ? null : Math.max(1, Number(seconds)) * 1_000;
+  }
+}
+
 async function fetchFile(path: string, signal: AbortSignal): Promise<Response> {
   const address = uiTileSchemeUrl(path);
-  const answer = address ? await fetch(address, { signal }) : null;
-  if (!answer?.ok) throw new Error(`The map can’t be had (${answer?.status ?? 'no such file'}).`);
+  if (!address) throw new Error('There is no such file of a map.');
+  const answer = await fetch(address, { signal });
+  if (!answer.ok) throw new MapAwayError(answer);
   return answer;
 }
 
@@ -131,7 +145,8 @@ export async function openLiveMap({ element, spec, annotations, colours, onChose
       ? { bounds: viewport.bounds, fitBoundsOptions: { padding: 30 } }
       : { center: viewport.center, zoom: viewport.zoom }),
   });
-  signal.addEventListener('abort', () => map.remove(), { once: true });
+  const remove = () => map.remove();
+  signal.addEventListener('abort', remove, { once: true });
   for (const [at, { number, title, at: place }] of annotations.entries()) {
     const pin = Object.assign(document.createElement('button'), {
       type: 'button',
@@ -148,7 +163,13 @@ export async function openLiveMap({ element, spec, annotations, colours, onChose
   }
   const loaded = Promise.withResolvers<void>();
   map.once('load', loaded.resolve);
+  // A piece that doesn't exist leaves a gap. Without one that can't be had there is no map.
+  map.on('error', ({ error }) => error instanceof MapAwayError && error.status !== 404 && loaded.reject(error));
   signal.addEventListener('abort', () => loaded.resolve(), { once: true });
-  await loaded.promise;
+  await loaded.promise.catch(error => {
+    signal.removeEventListener('abort', remove);
+    remove();
+    throw error;
+  });
   return signal.aborted ? null : { show: (place: readonly number[]) => map.flyTo({ center: place, duration: 400 }) };
 }
