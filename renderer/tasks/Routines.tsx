@@ -98,9 +98,8 @@ function RoutineRow({ routine, onEdit, onChanged }: RowProps) {
       <ClockIcon />
       <div>
         <p>{name}</p>
-        <small>
-          {[when, enabled ? next && t.next(next) : t.paused, last && lastWords(last)].filter(Boolean).join(' · ')}
-        </small>
+        <small>{[when, enabled ? next && t.next(next) : t.paused].filter(Boolean).join(' · ')}</small>
+        {last && <small>{lastWords(last)}</small>}
         <Refused refusal={switching.refusal ?? running.refusal ?? removing.refusal}>{t.notDone}</Refused>
       </div>
       <Button size="small" kind="quiet" busy={running.isBusy} onClick={() => void running.run().then(onChanged)}>
