@@ -1,5 +1,6 @@
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
+import { type ClipboardProbe, clipboardStepsLine } from '../attachments/local/clipboardPaths.ts';
 import { VaultSyncError } from '../knowledge/vaultPaths.ts';
 import type { VaultSync } from '../knowledge/vaultSync.ts';
 import { type ApplicationMenu, developerConsoleMenuItem } from '../shared/native/applicationMenu.ts';
@@ -11,6 +12,8 @@ export interface DeveloperMenuOptions {
   vault: Pick<VaultSync, 'connect' | 'sync' | 'list'>;
   /** What this computer can do for Core with files. */
   fileActionStatus(): unknown;
+  /** What a paste would find, without any content. */
+  probeClipboard(): Promise<ClipboardProbe>;
   showMessage(title: string, detail: string): unknown;
   log: Pick<Log, 'info'>;
 }
@@ -25,7 +28,7 @@ async function syncAll({ list, sync }: Pick<VaultSync, 'list' | 'sync'>) {
 
 /** Only in builds that are run by their developers. */
 export function installDevVaultAcceptanceMenu(options: DeveloperMenuOptions): void {
-  const { menu, mainWindow, isPackaged, vault, fileActionStatus, showMessage, log } = options;
+  const { menu, mainWindow, isPackaged, vault, fileActionStatus, probeClipboard, showMessage, log } = options;
   if (isPackaged || menu.hasSection('developer')) return;
 
   async function report(title: string, run: () => unknown) {
@@ -40,6 +43,15 @@ export function installDevVaultAcceptanceMenu(options: DeveloperMenuOptions): vo
   }
   const item = (label: string, title: string, run: () => unknown) => ({ label, click: () => void report(title, run) });
 
+  async function clipboard() {
+    const found = await probeClipboard();
+    const { clipboardApi, steps, types, pathCount, pathSource } = found;
+    const offered = types.join(' | ') || 'none';
+    const paths = `${pathCount} (${pathSource ?? 'none'})`;
+    log.info(`Clipboard probe: api ${clipboardApi}; ${clipboardStepsLine(steps)}; types: ${offered}; paths: ${paths}.`);
+    return found;
+  }
+
   menu.setSection('developer', zh => ({
     id: 'veskbrell-dev-acceptance',
     label: zh ? '开发' : 'Developer',
@@ -52,6 +64,8 @@ export function installDevVaultAcceptanceMenu(options: DeveloperMenuOptions): vo
       ),
       item('Show vault status', 'Obsidian vault status', () => vault.list()),
       item('Show native file action status', 'Native file action status', fileActionStatus),
+      { type: 'separator' },
+      item('Probe clipboard (paste formats)', 'Clipboard probe', clipboard),
     ],
   }));
 }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { reportTimelineDiagnostic } from '../../core-adapter/fact-forms/timelineDiagnostics.ts';
 import { recordingLog } from '../../shared/log.ts';
+import { probeClipboard } from '../attachments/local/clipboardPaths.ts';
 import { VaultSyncError } from '../knowledge/vaultPaths.ts';
 import type { SectionBuilder } from '../shared/native/applicationMenu.ts';
 import { installDevVaultAcceptanceMenu } from './developerMenu.ts';
@@ -130,8 +131,12 @@ test('only developers have a menu of their own, have it once, and read there wha
     },
   };
   const shown: string[] = [];
+  const log = recordingLog();
+  const copied = { types: ['text/uri-list'], getType: async () => new Blob(['file:///home/lena/secret.txt']) };
+  const clipboard = { read: async () => [copied], readText: async () => '' };
   const options = {
-    ...{ menu, mainWindow: () => null, fileActionStatus: () => null, log: recordingLog() },
+    ...{ menu, mainWindow: () => null, fileActionStatus: () => null, log },
+    probeClipboard: () => probeClipboard(clipboard, 'linux'),
     vault: {
       connect: () => Promise.reject(new VaultSyncError('not_signed_in', 'Sign in first.')),
       list: () => [],
@@ -145,13 +150,18 @@ test('only developers have a menu of their own, have it once, and read there wha
   const { id, label, submenu } = sections.get('developer')?.(true) ?? {};
   assert.deepEqual([id, label], ['veskbrell-dev-acceptance', '开发']);
   for (const item of submenu as Item[]) {
-    if (!/vault/.test(item.label ?? '')) continue;
+    if (!/vault|clipboard/.test(item.label ?? '')) continue;
+    const before = shown.length;
     (item.click as () => void)();
-    await new Promise(setImmediate);
+    while (shown.length === before) await new Promise(setImmediate);
   }
   assert.deepEqual(shown, [
     'Connect Obsidian vault | not_signed_in: Sign in first.',
     'Sync connected vaults | { "synced": 0, "reason": "no_connected_vault" }',
     'Obsidian vault status | []',
+    shown[3],
   ]);
+  assert.match(shown[3] ?? '', /"pathSource": "file_copy", "pathCount": 1/);
+  assert.ok(log.lines.some(line => line.endsWith('types: text/uri-list; paths: 1 (file_copy).')));
+  assert.doesNotMatch([...shown, ...log.lines].join(), /secret/, 'no content');
 });

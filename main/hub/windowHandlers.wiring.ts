@@ -1,6 +1,7 @@
 /** The window's requests that need nothing of the hub but its way to the window. */
-import { app, BrowserWindow, type IpcMainInvokeEvent, Menu } from 'electron';
+import { app, BrowserWindow, clipboard, type IpcMainInvokeEvent, Menu } from 'electron';
 import { coreRequestMeter } from '../../core-adapter/core-access/coreRequestMeter.ts';
+import { probeClipboard } from '../attachments/local/clipboardPaths.ts';
 import { searchHandlers } from '../search/searchHandlers.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { applicationMenu, mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
@@ -33,6 +34,7 @@ function openDeveloperTools(of: Pick<DeveloperMenuOptions, 'vault' | 'fileAction
   if (!isPackaged) coreRequestMeter.enable();
   installDevVaultAcceptanceMenu({
     ...{ ...of, menu: applicationMenu, mainWindow, isPackaged, log: logger.of('ipc') },
+    probeClipboard: () => probeClipboard(clipboard, process.platform),
     showMessage: (message, detail) =>
       nativeBoxes.showMessageBox(mainWindow(), { type: 'info', title: message, message, detail }),
   });

@@ -86,6 +86,37 @@ const FILE_URLS = ['public.file-url', 'text/uri-list'];
 export const osClipboardType = (type: string, platform: NodeJS.Platform): string =>
   platform === 'darwin' && !type.includes('/') ? `electron application/osclipboard;format="${type}"` : type;
 
+/** What the clipboard answered, by the step that asked for it. */
+export interface ClipboardRepresentations {
+  values: ReadonlyMap<string, string>;
+  /** Never with content. */
+  steps: { step: string; length: number }[];
+  types: string[];
+}
+
+export async function readClipboardRepresentations(
+  clipboard: ClipboardLike,
+  platform: NodeJS.Platform,
+): Promise<ClipboardRepresentations> {
+  const items = await clipboard.read().catch(() => []);
+  const values = new Map<string, string>();
+  for (const type of [FILENAMES, ...FILE_URLS]) {
+    let text = '';
+    for (const item of items) {
+      const name = [osClipboardType(type, platform), type].find(one => item.types.includes(one));
+      const data = name && !text && (await item.getType(name).catch(() => null));
+      if (data instanceof Blob) text = await data.text();
+    }
+    values.set(`item:${type}`, text);
+  }
+  values.set('readText', await clipboard.readText().catch(() => ''));
+  return {
+    values,
+    steps: [...values].map(([step, { length }]) => ({ step, length })),
+    types: [...new Set(items.flatMap(({ types }) => types))],
+  };
+}
+
 export interface ClipboardPaths {
   source: 'file_copy' | 'text';
   paths: string[];
@@ -95,27 +126,31 @@ export interface ClipboardPaths {
 export async function readClipboardPaths(
   clipboard: ClipboardLike,
   platform: NodeJS.Platform,
+  read?: ClipboardRepresentations,
 ): Promise<ClipboardPaths | null> {
-  const items = await clipboard.read().catch(() => []);
-  async function textOf(type: string): Promise<string> {
-    for (const item of items) {
-      const name = [osClipboardType(type, platform), type].find(one => item.types.includes(one));
-      const found =
-        name &&
-        (await item.getType(name).then(
-          data => (data instanceof Blob ? data.text() : ''),
-          () => '',
-        ));
-      if (found) return found;
-    }
-    return '';
-  }
-  const names = parseFilenamesPlist(await textOf(FILENAMES));
+  const { values } = read ?? (await readClipboardRepresentations(clipboard, platform));
+  const textOf = (step: string) => values.get(step) ?? '';
+  const names = parseFilenamesPlist(textOf(`item:${FILENAMES}`));
   if (names.length > 0) return { source: 'file_copy', paths: names };
   for (const type of FILE_URLS) {
-    const paths = fileUrlPaths(await textOf(type));
+    const paths = fileUrlPaths(textOf(`item:${type}`));
     if (paths.length > 0) return { source: 'file_copy', paths };
   }
-  const paths = parsePastedPathText(await clipboard.readText().catch(() => ''));
+  const paths = parsePastedPathText(textOf('readText'));
   return paths.length > 0 ? { source: 'text', paths } : null;
 }
+
+/** For developers whose paste finds nothing: what the clipboard offers, in lengths and names. */
+export async function probeClipboard(clipboard: ClipboardLike, platform: NodeJS.Platform) {
+  const read = await readClipboardRepresentations(clipboard, platform);
+  const found = await readClipboardPaths(clipboard, platform, read);
+  const { steps, types } = read;
+  return {
+    ...{ clipboardApi: 'items', steps, types },
+    ...{ pathSource: found?.source ?? null, pathCount: found?.paths.length ?? 0 },
+  };
+}
+export type ClipboardProbe = Awaited<ReturnType<typeof probeClipboard>>;
+
+export const clipboardStepsLine = (steps: ClipboardProbe['steps']): string =>
+  steps.map(({ step, length }) => `${step} ${length}`).join(', ');
