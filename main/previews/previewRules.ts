@@ -60,7 +60,7 @@ export const isAllowedLocalPreviewRequest = (address: string, host: string | nul
   host !== null && (/^(?:data|blob|devtools):/.test(address) || isAllowedLocalPreviewNavigation(address, host));
 
 const LOADING_TAG = /<(?:script|link|img|source|video|audio)\b/gi;
-const LOADS_FROM_WEB = /\b(?:src|href|poster|srcset)\s*=\s*["']?\s*https:/i;
+const LOADS_FROM_WEB = /\b(?:src|href|poster|srcset)\s*=\s*(?:["']\s*)?https:/i;
 const STYLE_FROM_WEB = /url\(\s{0,9}["']?\s{0,9}https:|@import\s{0,9}["']\s{0,9}https:/i;
 const MODULE = /\btype\s*=\s*(?:"module"|'module'|module(?:\s|$))/i;
 

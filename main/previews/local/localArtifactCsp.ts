@@ -126,8 +126,18 @@ const LOADS_FROM_WEB = /\b(?:src|srcset|href|poster)\s*=\s*(?:"[^"]*?https:\/\/|
 const IMPORTS_FROM_WEB =
   /(?:url\(\s{0,9}["']?|@import\s{1,9}["']|\bfrom\s{0,9}["']|\bimport\s{0,9}\(?\s{0,9}["'])https:\/\//i;
 
+/** Where the pattern matches next. Places asked for only grow, so that the text is searched once however often that is. */
+function ahead(pattern: RegExp, text: string): (from: number) => number {
+  let at = -1;
+  return from => {
+    if (at < from) at = found(pattern, text, from)?.[0] ?? text.length;
+    return at;
+  };
+}
+
 export function documentLoadsExternalResources(html: string): boolean {
   if (IMPORTS_FROM_WEB.test(html)) return true;
+  const [nextAddress, nextEnd] = [ahead(/https:\/\//g, html), ahead(END_OF_SCRIPT, html)];
   for (let from = 0; ; ) {
     const tag = found(LOADING_TAG, html, from);
     if (!tag) return false;
@@ -136,10 +146,7 @@ export function documentLoadsExternalResources(html: string): boolean {
     const attributes = html.slice(tag[1], from);
     if (LOADS_FROM_WEB.test(attributes)) return true;
     // The map that says where modules lie.
-    if (/\bimportmap\b/i.test(attributes)) {
-      const content = html.slice(from, found(END_OF_SCRIPT, html, from)?.[0]);
-      if (content.includes('https://')) return true;
-    }
+    if (/\bimportmap\b/i.test(attributes) && nextAddress(from) < nextEnd(from)) return true;
   }
 }
 

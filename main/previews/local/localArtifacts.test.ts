@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
 import { inlineHash } from '../../shared/views/inlineDocument.ts';
+import { needsCoreNetworkPreview } from '../previewRules.ts';
 import { readLocalDraftCanvasRuntimeAnswer } from './canvasRuntime.ts';
 import { applyLocalDraftFrame, localDraftFrameFailure, parseLocalDraftFrame } from './draftFrames.ts';
 import { localDraftRenderCall } from './draftViewer.ts';
@@ -22,6 +23,14 @@ const directiveOf = (csp: string, name: string) =>
     .split('; ')
     .find(one => one.startsWith(`${name} `))
     ?.slice(name.length + 1);
+
+test('no document holds this process up while it is looked through', { timeout: 20_000 }, () => {
+  for (const part of [' ', '<img importmap>', '<script importmap>', "src= '", '<img src="', 'url( ', '<script type=']) {
+    const html = `<img src=${part.repeat(4_000_000 / part.length)}`;
+    needsCoreNetworkPreview(html);
+    localDocumentCsp(html, []);
+  }
+});
 
 test('a document gets the policy that its own content asks for', () => {
   const own = `'${inlineHash('a()')}'`;
