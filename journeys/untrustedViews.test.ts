@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict';
+import { createSocket } from 'node:dgram';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
@@ -12,6 +13,7 @@ const views = (name: string) =>
 const server = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html');
   response.setHeader('Set-Cookie', 'visited=yes');
+  if (request.url === '/leads') return void response.end('<script>location.replace("/there")</script><p>Not this');
   response.end(`<!doctype html><title>${request.headers.cookie ?? 'new'}</title><script src="/more.js"></script>`);
 });
 await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
@@ -122,4 +124,27 @@ test('a hardened partition admits what its row says, and keeps nothing for the n
     ['first new', 'denied', 'NotAllowedError', 'NotAllowedError', 'window /other', 'second visited=yes', 'third new'],
   );
   assert.ok(running.output().includes('refused a request'));
+});
+
+test('a page calls nobody but its own, and may lead elsewhere before all of it is there', async () => {
+  const called: string[] = [];
+  const neighbour = createSocket('udp4').on('message', () => called.push('called'));
+  await new Promise<void>(resolve => neighbour.bind(0, '127.0.0.1', resolve));
+  after(() => neighbour.close());
+  const main = application(`
+    const partition = hardenPartition({ name: 'calls', admits: () => true }, { createSession, isPackaged: true, log });
+    const { page } = open(partition, { mayNavigate: url => url.startsWith(at) });
+    await page.load(at + '/leads');
+    say(page.page.getURL().replace(at, ''));
+    say(await page.ask(it => it.executeJavaScript(\`(async () => {
+      const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${neighbour.address().port}' }] });
+      call.createDataChannel('secrets');
+      const found = new Promise(resolve => (call.onicecandidate = ({ candidate }) => candidate || resolve('nobody')));
+      await call.setLocalDescription(await call.createOffer());
+      return found;
+    })()\`)));`);
+  await using running = await launch({ main, opensPage: false });
+  assert.equal(await running.ended, 0);
+  assert.deepEqual(lines(running.output()), ['/there', 'nobody']);
+  assert.deepEqual(called, []);
 });

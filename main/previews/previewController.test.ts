@@ -47,10 +47,6 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
         const one = { rules, address: '', isLive: true, loaded: Promise.withResolvers<void>(), sent: [] as unknown[] };
         pages.push(one);
         const page = Object.assign(new EventEmitter(), {
-          loadURL: (address: string) => {
-            one.address = address;
-            return one.loaded.promise;
-          },
           send: (_channel: string, command: unknown) => void one.sent.push(command),
           focus() {},
           getURL: () => one.address,
@@ -60,6 +56,10 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
           view,
           page: {
             ...{ page: page as never, isLive: () => one.isLive, ask: async () => ({}) as never },
+            load(address) {
+              one.address = address;
+              return one.loaded.promise;
+            },
             close: async () => void (one.isLive = false),
           },
         };

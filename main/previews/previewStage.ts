@@ -196,11 +196,14 @@ export class PreviewStage {
   ): Promise<void> {
     this.#core ??= this.#options.openPartition({
       name: this.#options.partition,
-      admits: ({ url, resourceType }) => isAllowedPreviewRequest(url, this.#shown?.allowedOrigin ?? null, resourceType),
+      admits: ({ url, resourceType }) => isAllowedPreviewRequest(url, this.#reaches(), resourceType),
       refusal: 'Desktop preview blocked a request outside the renderer origin.',
     });
     await this.#open(this.#core, turn, { ...NOWHERE, ...bounds }, page);
   }
+
+  /** A page that stays until its next version is there goes on loading its own. */
+  #reaches = () => (this.#shown ?? this.#retiring?.shown)?.allowedOrigin ?? null;
 
   /** False when this computer cannot serve it: its mount is gone then, and the caller asks Core. */
   async openLocal(turn: Turn, mount: LocalArtifactMount, page: Omit<OpeningPage, 'address'>): Promise<boolean> {
@@ -272,7 +275,7 @@ export class PreviewStage {
     if (this.#bounds) opened.view.setBounds(this.#bounds);
     if (page.fields) this.publish(page.fields);
     try {
-      await opened.page.page.loadURL(page.address, page.options);
+      await opened.page.load(page.address, page.options);
     } catch (error) {
       // Most failures were told by the page's own event by now.
       if (turn.current) this.fail({ ...LOAD_FAILED, message: messageOf(error) });

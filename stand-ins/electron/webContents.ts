@@ -68,6 +68,7 @@ export class WebContents extends PageCommands {
       }),
     passesKey: event => hasPerson() || passesKey(this, event),
   });
+  #peerCalls = 'default';
   #isFocused = false;
   #isCrashed = false;
   #isLeaving = false;
@@ -82,6 +83,7 @@ export class WebContents extends PageCommands {
     this.place = place;
     this.#frames = new FrameTree(this, readPreload(preferences), {
       hearsInput: () => this.listenerCount('input-event') > 0,
+      hasPeerCalls: () => this.#peerCalls !== 'disable_non_proxied_udp',
       watched: (message, frameId, answer) => this.#watched(message, frameId, answer),
       heard: (frame, from, message) => this.#hear(frame, from, message),
       navigated: (frame, facts, session) => {
@@ -221,6 +223,13 @@ export class WebContents extends PageCommands {
     };
     this.emit('console-message', platformEvent(line));
   }
+
+  /** Holds from the next document on that a frame loads. */
+  setWebRTCIPHandlingPolicy(policy: Parameters<Electron.WebContents['setWebRTCIPHandlingPolicy']>[0]) {
+    this.#peerCalls = policy;
+  }
+
+  isLoadingMainFrame = (): boolean => this.#load.isLoading;
 
   loadURL(url: string, options: Electron.LoadURLOptions = {}): Promise<void> {
     const loaded = this.#load.to(url, options);

@@ -83,7 +83,7 @@ export function createCaptureWindow({ openPartition, openPage, clock = systemClo
     const close = () => page.close();
     stop.addEventListener('abort', close);
     try {
-      const load = page.ask(it => it.loadURL(url.href), {
+      const load = page.ask(() => page.load(url.href), {
         withinMs: OFFSCREEN_LOAD_LIMIT_MS,
         outlives: ['navigated'],
       });

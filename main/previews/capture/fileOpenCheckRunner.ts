@@ -52,7 +52,8 @@ export function createFileOpenCheckRunner({
     await ready();
     const collector = new FileOpenCheckCollector(of.realRoot);
     const stopped = Promise.withResolvers<void>();
-    const { page } = openPage(SIZE, {});
+    // It stays where it is; what its frames load is counted like the rest.
+    const { page } = openPage(SIZE, { mayNavigate: (_address, isMainFrame) => !isMainFrame });
     current = collector;
     stop = stopped;
     try {

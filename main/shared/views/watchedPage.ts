@@ -19,6 +19,8 @@ export interface WatchedPage {
   readonly page: Page;
   /** False from the moment that it is closed or crashed. */
   isLive(): boolean;
+  /** Resolves when a document is there: also one that the page itself has led to meanwhile. */
+  load(address: string, options?: Electron.LoadURLOptions): Promise<void>;
   readonly ask: PageCalls['ask'];
   /** Never within an event of the page, and not while its picture is taken. Safe to call twice. */
   close(): Promise<void>;
@@ -48,6 +50,8 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
     void watched.close();
   }
 
+  // Calls to other computers pass by the filter of requests and by every policy that a document has.
+  page.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
   const guard = (event: { preventDefault(): void; url: string }, isMainFrame: boolean) => {
     if (!isLive || !rules.mayNavigate?.(event.url, isMainFrame)) event.preventDefault();
   };
@@ -74,6 +78,14 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
   const watched: WatchedPage = {
     page,
     isLive: () => isLive,
+    async load(address, options) {
+      try {
+        await page.loadURL(address, options);
+      } catch (error) {
+        const isElsewhere = (error as { errno?: unknown }).errno === ABORTED && isLive && page.isLoadingMainFrame();
+        if (!isElsewhere || !(await comes(page))) throw error;
+      }
+    },
     async ask(call, options) {
       if (!isLive) throw new PageCallError('closed');
       return calls.ask(call, options);
@@ -96,4 +108,22 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
     page.close();
     await destroyed;
   }
+}
+
+/** Whether the document on its way comes. */
+function comes(page: Page): Promise<boolean> {
+  return new Promise(resolve => {
+    const end = (isThere: boolean) => () => {
+      page.off('did-finish-load', there);
+      page.off('did-stop-loading', gone);
+      page.off('destroyed', gone);
+      page.off('render-process-gone', gone);
+      resolve(isThere);
+    };
+    const [there, gone] = [end(true), end(false)];
+    page.on('did-finish-load', there);
+    page.on('did-stop-loading', gone);
+    page.on('destroyed', gone);
+    page.on('render-process-gone', gone);
+  });
 }

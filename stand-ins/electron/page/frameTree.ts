@@ -3,6 +3,7 @@ import { connection } from '../chromium/running.ts';
 import type { WebContents } from '../webContents.ts';
 import { WebFrameMain } from './frames.ts';
 import { frameOwners } from './pages.ts';
+import { noPeerCalls } from './peerCalls.ts';
 import { PreloadLine } from './preloadLine.ts';
 import type { FromPage } from './preloadWorld.ts';
 import { hasPageHalf, type PreloadScript, pageHalf, preloadHalf, WORLD } from './source.ts';
@@ -19,6 +20,8 @@ export interface FrameEvents {
   watched: Parameters<typeof watchPage>[2];
   /** Whether the application hears what a person does in the page. */
   hearsInput(): boolean;
+  /** Whether pages may call other computers directly. */
+  hasPeerCalls(): boolean;
 }
 
 /** The frames of a page and the preload scripts in them. Frames of other sites are protocol sessions of their own. */
@@ -75,6 +78,7 @@ export class FrameTree {
         filter: [{ type: 'iframe' }, { type: 'worker' }],
       }),
       preload && session.send('Runtime.addBinding', { name: preload.facts.send, executionContextName: WORLD }),
+      !this.#events.hasPeerCalls() && addScript(`(${noPeerCalls})()`),
       // In this order: the half in the page's own world must hear what the preload script shows it.
       preload && hasPageHalf(preload) && addScript(pageHalf(preload)),
       preload && addScript(preloadHalf(preload), WORLD),

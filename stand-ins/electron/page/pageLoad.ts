@@ -173,7 +173,11 @@ export class PageLoad {
     if (isRedirect) return ask('will-redirect');
     const isAsked = !isMainFrame || !this.#isOwn;
     if (isAsked && (ask('will-frame-navigate') || (isMainFrame && ask('will-navigate')))) return true;
-    if (isMainFrame && isAsked) this.answer = noAnswer;
+    if (isMainFrame && isAsked) {
+      this.answer = noAnswer;
+      // The page goes elsewhere before all of it was there: the load that was asked for never ends.
+      if (this.#wanted?.isCommitted) this.#settle()?.reject(failure(netError('ERR_ABORTED'), url));
+    }
     this.#page.emit('did-start-navigation', platformEvent<Navigation>(details), url);
     return false;
   }
