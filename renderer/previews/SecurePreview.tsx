@@ -29,6 +29,8 @@ export function SecurePreview({ about, isIts, launch, view = finishedPage }: Sec
   const shown = now && isIts(now) ? now : null;
   // One that was only out of sight stays as it was left.
   const launched = useAnswer(async () => (shown?.status === 'open' ? true : launch()), about);
+  // Where the code is not known here, Core's own sentence says more.
+  const told = shown?.status === 'error' ? shown.message : launched.refusal?.error;
   const code = shown?.status === 'error' ? shown.code : (launched.refusal?.code ?? null);
   const isGoing = launched.isAsking || ['launching', 'open'].includes(shown?.status ?? '');
   if (isGoing) {
@@ -56,7 +58,7 @@ export function SecurePreview({ about, isIts, launch, view = finishedPage }: Sec
           </Button>
         }
       >
-        {code === null ? t.closed : (known ?? t.notShown)}
+        {code === null ? t.closed : (known ?? told ?? t.notShown)}
       </Notice>
     </div>
   );

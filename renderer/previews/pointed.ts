@@ -38,16 +38,30 @@ export const pointing = createPointing({
 
 let scrolled: { artifactId: string | null; to: { x: number; y: number } } | null = null;
 /** Where the person is in the page, so that its next version begins there. */
-export const scrolledTo = (artifactId: string) => (scrolled?.artifactId === artifactId ? scrolled.to : null);
+export const scrolledTo = (artifactId: string | null) => (scrolled?.artifactId === artifactId ? scrolled.to : null);
+/** Out of sight a page is a pixel wide and lies elsewhere. It may not find back by itself. */
+let wasAway = false;
+
+function hearScroll(to: { x: number; y: number }) {
+  if (!finishedPage.lies.get().at) return;
+  const artifactId = finishedPage.shown.get().now?.artifactId ?? null;
+  const before = wasAway ? scrolledTo(artifactId) : null;
+  wasAway = false;
+  if (before && Math.abs(before.x - to.x) + Math.abs(before.y - to.y) > 0.01) {
+    return void ask(preview.desktopRestoreScroll(before));
+  }
+  scrolled = { artifactId, to };
+}
 
 preview.onDesktopSelection(report => {
-  if (report.type === 'scroll') {
-    scrolled = { artifactId: finishedPage.shown.get().now?.artifactId ?? null, to: report.scroll };
-  }
+  if (report.type === 'scroll') hearScroll(report.scroll);
   pointing.hear(report);
 });
 surfacePopover.onAppEvent(pointing.act);
-finishedPage.lies.subscribe(pointing.moved);
+finishedPage.lies.subscribe(() => {
+  wasAway ||= finishedPage.lies.get().at === null;
+  pointing.moved();
+});
 // It goes with a window that is hidden.
 document.addEventListener('visibilitychange', () => document.hidden || pointing.moved());
 finishedPage.shown.subscribe(() => {

@@ -1,3 +1,5 @@
+import { artifactWords } from '../artifacts/artifactWords.ts';
+
 export const securePreviewWords = {
   again: { zh: '重试', en: 'Try again' },
   notShown: { zh: '无法显示预览。', en: 'The preview can’t be shown.' },
@@ -13,6 +15,9 @@ export const securePreviewProblems = {
   desktop_preview_renderer_gone: { zh: '预览意外停止。', en: 'The preview stopped unexpectedly.' },
   not_signed_in: { zh: '请先登录。', en: 'Sign in first.' },
   assistant_artifact_preview_not_ready: { zh: '预览还没有准备好。', en: 'The preview isn’t ready yet.' },
+  core_unreachable: artifactWords.unreachable,
+  core_request_aborted: artifactWords.unreachable,
+  desktop_device_not_registered: artifactWords.notLinked,
   core_http_410: { zh: '这份草稿已经结束。', en: 'This draft has ended.' },
   core_http_404: {
     zh: '服务端没有此版本的预览。你仍然可以保存文件。',
