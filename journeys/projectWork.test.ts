@@ -144,3 +144,37 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.click(button('Always allow these 2 actions…'));
   await page.waitFor(() => !document.body.textContent.includes('Always allow these'));
 });
+
+test('a run on this computer that has a question or used its budget asks on the message field, and goes on with the answer', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const folder = join(desk.folder, 'site');
+  mkdirSync(folder);
+  await page.click(button('Projects'));
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Add a folder…'));
+  await page.click('.ProjectsPage li > button');
+  await page.click('.PageHeader .Button');
+
+  await say(page, 'Ask me for the name, then run `echo "$1" > name`');
+  await page.waitForText('Which name should it have?');
+  await decide(page, 'Answer');
+  await page.waitForText('Please write an answer first.');
+  await page.type('Lake club', { role: 'textbox', name: 'Your answer' });
+  await decide(page, 'Answer');
+  await page.waitForText('One file changed');
+  assert.equal(readFileSync(join(folder, 'name'), 'utf8'), 'Lake club\n');
+  await page.waitFor(() => document.querySelector('.Ask') === null);
+
+  await wholeAnswer(page);
+  await say(page, 'Run `echo more > more`, whatever the budget');
+  await page.waitForText('It has spent $0.48. If it goes on, it may spend up to $0.75 in all.');
+  assert.ok(!existsSync(join(folder, 'more')));
+  await decide(page, 'Allow $0.25 more');
+  await page.waitFor(
+    () => [...document.querySelectorAll('button')].filter(one => one.textContent === 'One file changed').length === 2,
+  );
+  assert.equal(readFileSync(join(folder, 'more'), 'utf8'), 'more\n');
+});

@@ -1,5 +1,6 @@
 import { assistantRunTerminalClosureOf } from '../../core-adapter/fact-forms/terminalExtras.ts';
 import type { PresentedAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
+import { deviceRunEndText } from '../../core-contracts/runner/runs/deviceRunTexts.ts';
 import { orNull, own, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
@@ -16,6 +17,10 @@ function errorOf({ events, terminalEventType }: PresentedAssistantRun) {
   return end ? readError(own(end.payload, 'error')) : null;
 }
 
+/** The code of the last step that failed, of a run that an agent worked on. */
+const failedStepOf = ({ events }: PresentedAssistantRun) =>
+  own(events.findLast(({ payload }) => own(payload, 'stepId') === 'agent.step.failed')?.payload ?? {}, 'failureCode');
+
 export interface EndingProps {
   run: PresentedAssistantRun;
   /** Nothing where the question cannot simply be asked again. */
@@ -28,7 +33,8 @@ export function Ending({ run, onAskAgain }: EndingProps) {
   const { t } = speech;
   if (run.status === 'failed' || run.status === 'timed_out') {
     const error = errorOf(run);
-    const said = error && errorWords(error, speech.language);
+    const onDevice = deviceRunEndText(error?.code, failedStepOf(run));
+    const said = onDevice ? onDevice[speech.language] : error && errorWords(error, speech.language);
     const action = onAskAgain && (
       <Button size="small" onClick={onAskAgain}>
         {t.askAgain}
@@ -37,7 +43,7 @@ export function Ending({ run, onAskAgain }: EndingProps) {
     return (
       <div className="Ending">
         <Notice kind="warning" code={said ? null : error?.code} action={action}>
-          {sentences([run.status === 'failed' ? t.failed : t.timedOut, said], speech)}
+          {onDevice ? said : sentences([run.status === 'failed' ? t.failed : t.timedOut, said], speech)}
         </Notice>
       </div>
     );

@@ -149,9 +149,25 @@ export const DEVICE_RUN_TERMINAL_TEXT: Texts = {
     '这台电脑上已没有这个项目的文件夹。请重新绑定文件夹',
     "The project's folder is no longer bound on your computer. Bind it again",
   ),
+  device_runner_binding_revoked: deviceText(
+    '项目的文件夹已从这台电脑移除。请重新绑定文件夹',
+    "The project's folder was removed on your computer. Bind it again",
+  ),
+  device_runner_binding_unattached: deviceText(
+    '项目的文件夹暂时不能使用。请稍后重试',
+    "The project's folder can't be used yet. Retry in a moment",
+  ),
+  device_runner_binding_generation_stale: deviceText(
+    '项目的文件夹刚刚重新绑定过。请重试',
+    "The project's folder has just been bound anew. Retry",
+  ),
   device_runner_folder_missing: deviceText(
     '找不到项目的文件夹。请把它放回原处，或重新绑定',
     "The project's folder is missing. Put it back, or bind it again",
+  ),
+  device_runner_folder_moved: deviceText(
+    '项目的文件夹已被移动。请重新绑定',
+    "The project's folder was moved. Bind it again",
   ),
   device_runner_refused: deviceText(
     '这台电脑上的 Local Runner 没有接受这次运行',
@@ -212,6 +228,27 @@ export const KERNEL_MODEL_REQUEST_TOO_LARGE_TEXT = deviceText(
 export const devicePauseText = (reason: string): Bilingual =>
   rowOf(DEVICE_RUN_PAUSE_TEXT, reason) ??
   deviceText(`设备上的运行已暂停（${reason}）`, `The run on your device paused (${reason})`);
+
+const STEP_FAILED = 'agent_task_step_failed';
+/** The Runner refused the run before it began, for a reason of a later version. */
+const REFUSED = /^device_runner_[a-z0-9_]+$/;
+
+/** Why a run on this computer did not finish, by its code and that of its failed step; null for other ends. */
+export function deviceRunEndText(terminalCode: unknown, failureCode: unknown): Bilingual | null {
+  if (terminalCode === STEP_FAILED) return rowOf(DEVICE_RUN_STEP_FAILED_TEXT, failureCode);
+  const refused = typeof terminalCode === 'string' && REFUSED.test(terminalCode) ? 'device_runner_refused' : null;
+  return rowOf(DEVICE_RUN_TERMINAL_TEXT, terminalCode) ?? rowOf(DEVICE_RUN_TERMINAL_TEXT, refused);
+}
+
+/** What became of an attempt at a step, where there are words for it. */
+export const deviceStepText = (failureCode: unknown): Bilingual | null =>
+  rowOf(AGENT_STEP_FAILURE_TEXT, failureCode) ?? rowOf(AGENT_STEP_CONTINUED_TEXT, failureCode);
+
+/** What the agent concluded of a step, and why; words of a later version are left out. */
+export const reflectionTexts = ({ decision, reasonCode }: { decision: string; reasonCode: string }): Bilingual[] =>
+  [rowOf(AGENT_REFLECTION_V1_DECISION_TEXT, decision), rowOf(AGENT_REFLECTION_V1_REASON_TEXT, reasonCode)].filter(
+    said => said !== null,
+  );
 
 export interface ReflectionCounts {
   unlimited?: unknown;

@@ -6,6 +6,7 @@ import { readAssistantRunAgentTaskPayload } from '../../../core-adapter/run-step
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
 import { ASSISTANT_RUN_AGENT_VERIFICATION_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
 import type { AssistantAgentStepLifecycle } from '../../../core-contracts/run-step-facts/agent-task/agentTask.ts';
+import { deviceStepText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 import { withoutAggregated } from './noteLines.ts';
@@ -65,7 +66,7 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
   const { language, t } = speech;
   const task = summarizeAssistantRunAgentTask(runId, events);
   if (!task) return [];
-  const steps = task.steps.map(({ stepKey, title, lifecycle, durationMs, failureDetail }) => {
+  const steps = task.steps.map(({ stepKey, title, lifecycle, durationMs, failureCode, failureDetail }) => {
     const first = events.find(event => stepKeyOf(event) === stepKey);
     const startedAtMs = Date.parse(first?.createdAt ?? '');
     return workEntry({
@@ -75,7 +76,10 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
       seq: first?.seq ?? null,
       startedAtMs,
       endedAtMs: durationMs === null ? null : startedAtMs + durationMs,
-      view: { type: 'line', icon: 'task', title, details: textDetail(failureDetail?.[language]) },
+      view: {
+        ...{ type: 'line', icon: 'task', title },
+        details: textDetail((failureDetail ?? deviceStepText(failureCode))?.[language]),
+      },
     });
   });
   const told = withoutAggregated(events);

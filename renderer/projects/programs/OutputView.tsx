@@ -18,6 +18,7 @@ import { useWords } from '../../words/useWords.ts';
 import './OutputView.css';
 import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
 import { programStates, programWords } from './programWords.ts';
+import { RunNews } from './RunNews.tsx';
 
 const { localRunner } = api;
 
@@ -38,7 +39,6 @@ export function OutputView({ of }: ViewProps) {
   const runId = String(own(object(of) ?? {}, 'runId') ?? '');
   const run = useAnswer(() => runOf(runId), runId);
   const stopping = useAction(() => done(localRunner.cancelAgentRun(runId)));
-  const resuming = useAction(() => done(localRunner.resumeAgentRun(runId)));
   const printed = usePrinted(runId, run.answer?.processView ?? null);
   const isAtWork = run.answer !== null && isOpenRun(run.answer);
   const { again } = run;
@@ -59,15 +59,10 @@ export function OutputView({ of }: ViewProps) {
   return (
     <div className="OutputView">
       <Answered of={run} lines={4}>
-        {({ goal, state, processView }) => (
+        {answer => (
           <>
             <header className="OutputView-head">
-              <h3>{goal}</h3>
-              {state === 'paused' && (
-                <Button size="small" busy={resuming.isBusy} onClick={() => void resuming.run().then(again)}>
-                  {t.goOn}
-                </Button>
-              )}
+              <h3>{answer.goal}</h3>
               {isAtWork && (
                 <Button size="small" busy={stopping.isBusy} onClick={() => void stopping.run().then(again)}>
                   {t.stop}
@@ -75,9 +70,9 @@ export function OutputView({ of }: ViewProps) {
               )}
             </header>
             <Refused refusal={stopping.refusal}>{t.notStopped}</Refused>
-            <Refused refusal={resuming.refusal}>{t.notResumed}</Refused>
-            {!processView?.processes.length && <Nothing>{isAtWork ? t.none : t.hidden}</Nothing>}
-            {processView?.processes.map(program => (
+            <RunNews run={answer} again={again} />
+            {programs.length === 0 && <Nothing>{isAtWork ? t.none : t.hidden}</Nothing>}
+            {programs.map(program => (
               <ProgramOutput key={program.processId} program={program} parts={printed.get(program.processId) ?? []} />
             ))}
           </>

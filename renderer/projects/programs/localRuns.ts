@@ -1,5 +1,6 @@
 /** Runs that this computer works on: those at work stand on the message field of their chat. */
 import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { done } from '../../page/operation.ts';
 import type { Now } from '../../page/slots.ts';
@@ -13,6 +14,8 @@ export interface LocalRunsOptions {
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
   now: { put(one: Now): void; drop(id: string): void };
 }
+
+export type LocalRuns = ReturnType<typeof createLocalRuns>;
 
 const nowId = (runId: string) => `local-run:${runId}`;
 
@@ -28,7 +31,8 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     const isAtWork = store.get().runs.some(one => one.runId === run.runId && isOpenRun(one));
     if (chat === null || !isAtWork) return;
     now.put({
-      ...{ id: nowId(run.runId), chat, words: programWords.atWork, view: ['output', { runId: run.runId }] },
+      ...{ id: nowId(run.runId), chat, view: ['output', { runId: run.runId }] },
+      words: run.state === 'paused' ? devicePauseText(run.pauseReason ?? '') : programWords.atWork,
       stop: () => void ask(localRunner.cancelAgentRun(run.runId)).then(load),
     });
   }

@@ -1,15 +1,28 @@
 /** The runs of this computer, bound to the window's own stores. */
-import { now } from '../../page/asks.ts';
+import { lazy } from 'react';
+import { asks, now } from '../../page/asks.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api } from '../../state/bridge.ts';
-import { session } from '../../state/stores.ts';
+import { connection, session, settings } from '../../state/stores.ts';
+import { textIn } from '../../words/useWords.ts';
 import { createLocalRuns } from './localRuns.ts';
+import { createPausedAsks } from './pausedAsks.ts';
 import { followPreparing } from './preparing.ts';
 
 export const localRuns = createLocalRuns({ api, chats, now });
+export const paused = createPausedAsks({
+  ...{ api, chats, asks, runs: localRuns },
+  say: text => textIn(text, settings.get().language),
+  Fields: lazy(async () => ({ default: (await import('./AnswerField.tsx')).AnswerField })),
+});
+paused.start();
 localRuns.start();
 followPreparing({ api, chats, now });
-session.onIdentity(({ phase }) => {
+const isSignedIn = () => session.get().phase === 'signedIn';
+// Core may not have been there to say what a run waits for.
+connection.onChanged(() => void (isSignedIn() && localRuns.load()));
+session.onIdentity(() => {
+  paused.reset();
   localRuns.reset();
-  if (phase === 'signedIn') void localRuns.load();
+  if (isSignedIn()) void localRuns.load();
 });

@@ -15,6 +15,31 @@ const run = (runId: string, state: string) =>
     ...{ pauseReason: null, terminalCode: null, startedAt: null, updatedAt: 0, steps: [], reflections: [] },
     ...{ reflectionBudget: null, clarification: null, screenshots: [], checks: null, processView: null },
   }) as LocalAgentRun;
+const STEP = { attempt: 1, state: 'succeeded', failureCode: null };
+/** It waits for an answer, and tells how it came to that. */
+const asking = {
+  ...{ ...run('r1', 'paused'), pauseReason: 'clarification_required' },
+  steps: [
+    { ...STEP, stepKey: 'plan.1', title: 'Look at the pages' },
+    { ...STEP, stepKey: 'execute.1', title: 'Build the site', state: 'failed', failureCode: 'step_checks_unmet' },
+  ],
+  reflections: [
+    {
+      ...{ stepKey: 'execute.1', attempt: 1, trigger: 'checks_unmet', decision: 'ask_user', seq: 1, newSteps: [] },
+      ...{ reasonCode: 'needs_information', failureCode: null, reason: 'Two pages have opening hours that differ.' },
+      ...{ question: null, expectedAnswer: 'choice' as const, choices: [], answered: false },
+    },
+  ],
+  clarification: {
+    ...{ stepKey: 'execute.1', questionDigest: null, expectedAnswer: 'choice' as const },
+    question: 'Which opening hours are right: those of the first page, or those under Contact?',
+    choices: ['First page', 'Contact'],
+  },
+  checks: {
+    ...{ equivalences: [], patchConflicts: [], attempts: [] },
+    commandLines: [{ toolCallId: 'c', line: 'npm run build' }],
+  },
+} as LocalAgentRun;
 const PROCESS = `runner_process_${'1'.repeat(32)}`;
 const program = {
   ...{ processId: PROCESS, commandId: 'c1', state: 'running' as const, exitCode: null, signal: null, truncated: false },
@@ -123,6 +148,14 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   'project-one': { kept: place(club.rootId), answers: answers(folders) },
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
+  'view-output-asks': {
+    ...view('output', { runId: 'r1' }, [{ wait: 700 }]),
+    answers: language => ({
+      ...answers(folders)(language),
+      'localRunner:listAgentRuns': () => ({ ok: true, value: [{ ...asking, conversationId: 'c0' }] }),
+      'localRunner:getAgentRun': () => ({ ok: true, value: asking }),
+    }),
+  },
   'view-output': view('output', { runId: 'r1' }, [
     { wait: 300 },
     {

@@ -24,11 +24,22 @@ export function dispatchToDevice(
   const folder = deviceFolders.get(String(workspaceBindingId));
   const [argv, ...then] = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => ['sh', '-c', command]);
   if (!folder || !argv) return;
+  const pause = /\bask me\b/i.test(userText) ? QUESTION : /\bbudget\b/i.test(userText) ? OVER_BUDGET : null;
   deviceTasks.handOut({
     ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
-    arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv, then },
+    arguments: { runId, conversationId, workspaceBindingId, goal: userText, argv, then, ...(pause && { pause }) },
   });
 }
+
+const QUESTION = {
+  reason: 'clarification_required',
+  stepKey: 'execute.1',
+  clarification: { question: 'Which name should it have?', expectedAnswer: 'text', choices: [] },
+};
+const OVER_BUDGET = { reason: 'budget_confirmation' };
+const BUDGET = { limitMicroUsd: 500_000, spentMicroUsd: 480_000, ladderMicroUsd: 250_000, confirmedRungs: 0 };
+/** The command that carries the person's word to the Runner. */
+const GOES_ON = 'goesOn';
 
 /** Lets the computer that sent the message do something for it, and the run go on with what it says. */
 function handToDevice(core: Core, asked: CreateRequest, userId: string, wish: JsonRecord | null): void {
@@ -84,19 +95,58 @@ export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: s
 }
 
 export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
+  const runOf = (runId: string, userId: string) => {
+    const work = deviceTasks.ofRun(runId);
+    return work && devices.get(work.deviceId)?.userId === userId ? work : null;
+  };
+  /** Null once the person has said something to it. */
+  function pauseOf(runId: string): JsonRecord | null {
+    const isOver = deviceTasks.all().some(({ arguments: args }) => args[GOES_ON] === runId);
+    const pause = deviceTasks.ofRun(runId)?.arguments['pause'];
+    return isRecord(pause) && !isOver ? pause : null;
+  }
+  function goOn(runId: string, userId: string, reason: string, answer?: unknown): boolean {
+    const work = runOf(runId, userId);
+    if (!work || pauseOf(runId)?.['reason'] !== reason) return false;
+    deviceTasks.handOut({
+      ...{ deviceId: work.deviceId, capability: AGENT_RUN_CAPABILITY },
+      arguments: { [GOES_ON]: runId, answer },
+    });
+    return true;
+  }
+  const notWaiting = () => refuse(409, 'device_run_not_waiting', 'The run does not wait for this.');
   return serve(localRunnerRoutes, accounts.signedIn, {
     // What runs did on a computer, its own Runner knows.
     appAccess: () => ok({ calls: [], truncated: false }),
+    clarification({ account, values, body }) {
+      const { stepKey, answer } = isRecord(body) ? body : {};
+      if (pauseOf(values.localRunId)?.['stepKey'] !== stepKey || typeof answer !== 'string') return notWaiting();
+      return goOn(values.localRunId, account.userId, QUESTION.reason, answer) ? ok({}) : notWaiting();
+    },
+    decision({ account, values, body }) {
+      const runId = values.localRunId;
+      const decision = isRecord(body) && own(body, 'decision');
+      const told = decision === 'confirm_budget' && goOn(runId, account.userId, OVER_BUDGET.reason);
+      if (!told) return notWaiting();
+      const hex = createHash('sha256').update(runId).digest('hex').slice(0, 32);
+      const budget = { ...BUDGET, limitMicroUsd: 750_000, confirmedRungs: 1 };
+      const ids = { runId, assistantRunId: runId, attemptId: `attempt_${hex}`, commandId: `command_${hex}` };
+      const receipt = { ...ids, runKind: 'project', decision, attempt: 1, budget, decidedAt: new Date().toISOString() };
+      return ok({ receipt });
+    },
     run({ account, values }) {
-      const work = deviceTasks.ofRun(values.localRunId);
-      if (!work || devices.get(work.deviceId)?.userId !== account.userId) {
+      const work = runOf(values.localRunId, account.userId);
+      const pause = pauseOf(values.localRunId);
+      if (!work) {
         return refuse(404, 'device_agent_run_not_found', 'Core works on this run itself.');
       }
       return ok({
         run: {
           ...{ runId: values.localRunId, nodeId: nodeIdOf(work.deviceId), connected: true },
           workspaceBindingId: work.arguments['workspaceBindingId'],
-          phase: PHASES[work.task.lifecycle],
+          phase: pause ? 'paused' : PHASES[work.task.lifecycle],
+          ...(pause === null ? {} : { pauseReason: pause['reason'] }),
+          ...(pause?.['reason'] === OVER_BUDGET.reason && { budget: BUDGET }),
         },
       });
     },

@@ -30,6 +30,20 @@ export const agentRuns: Subject = runner => {
   const tell = (kind: string, { run_id: runId, root_id: rootId }: AgentRun, facts: JsonRecord = {}) =>
     runner.report({ kind, runId, payload: { core: { runId, rootId, ...facts }, local: { rootId } } });
 
+  /** What goes on once the person has answered, by run. */
+  const waiting = new Map<string, (answer?: string) => void>();
+  async function personsWord(run: AgentRun, { reason, stepKey, clarification }: JsonRecord) {
+    const question = isRecord(clarification) && { clarification: { ...clarification, stepKey } };
+    runs.put({ ...run, state: 'paused', pause_reason: String(reason), ...question });
+    tell('agent.run.paused', run, { reason, stepKey, clarification });
+    const answer = await new Promise<string | undefined>(goOn => waiting.set(run.run_id, goOn));
+    waiting.delete(run.run_id);
+    if (runs.find(run.run_id).state !== 'paused') return undefined;
+    runs.put(run);
+    tell('agent.run.started', run);
+    return answer;
+  }
+
   async function work(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === asked['workspaceBindingId']);
     if (!folder) return;
@@ -41,15 +55,19 @@ export const agentRuns: Subject = runner => {
     };
     runs.put(run);
     tell('agent.run.started', run);
+    const answer = isRecord(asked['pause']) ? await personsWord(run, asked['pause']) : undefined;
     const step = { stepKey: STEP, attempt: 1 };
     tell('agent.step.started', run, { step });
     let printed: JsonRecord = {};
-    for (const argv of [asked['argv'], ...(Array.isArray(asked['then']) ? asked['then'] : [])]) {
+    for (const words of [asked['argv'], ...(Array.isArray(asked['then']) ? asked['then'] : [])]) {
+      if (runs.find(run.run_id).state !== 'active') break;
+      // The command finds the answer as "$1".
+      const argv = Array.isArray(words) && answer !== undefined ? [...words, 'sh', answer] : words;
       const command = { argv, purpose: 'user_run', rootId: folder.rootId, writable: true };
       printed = await commandsOf(runner)
         .run(command, run.run_id)
         .catch((error: unknown) => ({ failed: error instanceof Refusal ? error.code : 'runner_failed' }));
-      if (printed['exitCode'] !== 0 || runs.find(run.run_id).state !== 'active') break;
+      if (printed['exitCode'] !== 0) break;
     }
     taskScopesOf(runner).end(({ runId }) => runId === run.run_id, 'run_finished');
     if (/\bpreview\b/i.test(run.goal)) await servePreviewOf(runner, folder, run.run_id);
@@ -142,6 +160,12 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
 
+  async function passOn(task: JsonRecord, lease: JsonRecord, { goesOn, answer }: JsonRecord) {
+    waiting.get(String(goesOn))?.(typeof answer === 'string' ? answer : undefined);
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId: goesOn } });
+  }
+
   async function claim() {
     const asked = {
       ...{ capabilities: [AGENT_RUN_CAPABILITY], leaseSeconds: DEVICE_LEASE_SECONDS },
@@ -156,6 +180,8 @@ export const agentRuns: Subject = runner => {
     if (args['browse'] !== undefined) void browseFor(task, lease, args).catch(error => console.error(error));
     else if (args['terminal'] !== undefined) void typeFor(task, lease, args).catch(error => console.error(error));
     else if (args['look'] !== undefined) void lookFor(task, lease, args).catch(error => console.error(error));
+    else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
+    else if (isRecord(args['pause'])) void work(task, lease, args).catch(error => console.error(error));
     else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);
   }
@@ -186,8 +212,9 @@ export const agentRuns: Subject = runner => {
     },
     'agent.cancel'({ runId }) {
       const run = runs.find(runId);
-      if (run.state !== 'active') return { cancelled: false };
+      if (run.state !== 'active' && run.state !== 'paused') return { cancelled: false };
       runs.put({ ...run, state: 'cancelled', terminal_code: 'agent_task_cancelled_by_user' });
+      waiting.get(run.run_id)?.();
       commandsOf(runner).running.get(run.run_id)?.stop();
       return { cancelled: true };
     },

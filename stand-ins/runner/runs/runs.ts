@@ -14,6 +14,8 @@ export interface AgentRun {
   created_at: string;
   updated_at: string;
   processView: JsonRecord | null;
+  /** What it asks the person while it is paused. */
+  clarification?: JsonRecord;
   /** What it did in the application. */
   toolCalls?: JsonRecord[];
 }

@@ -1,0 +1,177 @@
+/** Runs of this computer that can't go on without the person: what they ask stands on the message field of their chat. */
+import {
+  type AgentRunClarification,
+  localRunnerClarificationBody,
+} from '../../../core-contracts/runner/runs/clarification.ts';
+import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import { done } from '../../page/operation.ts';
+import type { Ask, AskChoice } from '../../page/slots.ts';
+import type { RunChats } from '../../runner/approvals/runChats.ts';
+import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
+import type { Language } from '../../state/settings.ts';
+import type { Text } from '../../words/useWords.ts';
+import type { LocalRuns } from './localRuns.ts';
+import { pausedWords } from './pausedWords.ts';
+import { decisionOf, dollars, isSamePrice, type RunDecision, tellCore } from './runDecision.ts';
+
+export interface PausedAsksOptions {
+  api: Pick<WindowApi, 'core' | 'localRunner'>;
+  runs: Pick<LocalRuns, 'get' | 'subscribe' | 'load'>;
+  chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
+  asks: { put(ask: Ask): void; drop(id: string): void };
+  say(text: Text): string;
+  /** Where the answer is typed. */
+  Fields: NonNullable<Ask['Fields']>;
+}
+
+const askId = (runId: string) => `paused-run:${runId}`;
+/** The Runner asks for these by itself, and the next message answers the last one. */
+const ASKED_ELSEWHERE: ReadonlySet<string | null> = new Set(['approval_required', 'user_input']);
+const both = (write: (language: Language) => string) => ({ zh: write('zh'), en: write('en') });
+
+type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole'>;
+interface Shown {
+  /** What the card asks: it stays as it is while that is the same. */
+  made: string;
+  chat: string | null;
+  /** Decided, while the run still has to hear of it. */
+  isSettled: boolean;
+}
+
+export function createPausedAsks({ api, runs, chats, asks, say, Fields }: PausedAsksOptions) {
+  const { core, localRunner } = api;
+  /** What the person is typing, by the id of its card. */
+  const typed = createStore<{ byId: ReadonlyMap<string, string> }>({ byId: new Map() });
+  const shown = new Map<string, Shown>();
+  let session = 0;
+
+  function drop(runId: string) {
+    shown.delete(runId);
+    asks.drop(askId(runId));
+    typed.set(({ byId }) => ({ byId: new Map([...byId].filter(([id]) => id !== askId(runId))) }));
+  }
+
+  async function settled(runId: string, telling: Promise<Refusal | null>): Promise<Refusal | null> {
+    const refusal = await telling;
+    const held = shown.get(runId);
+    // It was decided elsewhere, or has gone on.
+    const isOver = refusal === null || refusal.status === 404 || refusal.status === 409;
+    if (isOver && held) {
+      held.isSettled = refusal === null;
+      asks.drop(askId(runId));
+    }
+    if (refusal) void runs.load();
+    return refusal;
+  }
+
+  const stop = (runId: string): AskChoice => ({
+    verb: pausedWords.stop,
+    kind: 'danger',
+    async run() {
+      const answer = await ask(done(localRunner.cancelAgentRun(runId)));
+      void runs.load();
+      return isRefusal(answer) ? answer : null;
+    },
+  });
+
+  function questionCard(runId: string, { stepKey, question, choices }: AgentRunClarification): Card {
+    async function answer(words: string): Promise<Refusal | null> {
+      const body = localRunnerClarificationBody(stepKey, words);
+      if (!body) return { success: false, error: say(words.trim() === '' ? pausedWords.isEmpty : pausedWords.isLong) };
+      return settled(runId, tellCore(core, 'clarification', runId, body));
+    }
+    const asked = question ?? pausedWords.hasQuestion;
+    if (choices.length > 0) {
+      return { question: asked, isWhole: true, choices: choices.map(verb => ({ verb, run: () => answer(verb) })) };
+    }
+    const send = () => answer(typed.get().byId.get(askId(runId)) ?? '');
+    return { question: asked, Fields, choices: [{ verb: pausedWords.send, kind: 'primary', run: send }] };
+  }
+
+  function decisionCard(runId: string, asked: RunDecision): Card {
+    const { decision, price } = asked;
+    async function decide(): Promise<Refusal | null> {
+      // Only what the card says is agreed to.
+      const now = await decisionAt(runId);
+      if (isRefusal(now)) return now;
+      if (isSamePrice(now.decision, asked)) return settled(runId, tellCore(core, 'decision', runId, { decision }));
+      void runs.load();
+      return { success: false, error: say(pausedWords.changed) };
+    }
+    const goOn = price
+      ? both(language => pausedWords.allowMore[language](dollars(price.increaseMicroUsd, language)))
+      : pausedWords.goOn;
+    return {
+      question: price ? pausedWords.budgetUsed : pausedWords.stalled,
+      ...(price && {
+        about: both(language => {
+          const { spentMicroUsd: spent, nextLimitMicroUsd: next } = price;
+          return pausedWords.price[language](spent === null ? null : dollars(spent, language), dollars(next, language));
+        }),
+      }),
+      isWhole: true,
+      choices: [{ verb: goOn, kind: 'primary', run: decide }, stop(runId)],
+    };
+  }
+
+  async function decisionAt(runId: string): Promise<{ decision: RunDecision | null } | Refusal> {
+    const status = await ask(done(localRunner.deviceRunStatus(runId)));
+    return isRefusal(status) ? status : { decision: status && decisionOf(status) };
+  }
+
+  async function cardOf({ runId, pauseReason }: LocalAgentRun): Promise<{ made: string; card: Card } | null> {
+    if (pauseReason === 'clarification_required') {
+      const run = await ask(done(localRunner.getAgentRun(runId)));
+      const question = run && !isRefusal(run) ? run.clarification : null;
+      return question && { made: JSON.stringify(question), card: questionCard(runId, question) };
+    }
+    const told = await decisionAt(runId);
+    const decision = isRefusal(told) ? null : told.decision;
+    return decision && { made: JSON.stringify(decision), card: decisionCard(runId, decision) };
+  }
+
+  async function look(run: LocalAgentRun) {
+    const mine = session;
+    const { runId, updatedAt } = run;
+    const [found, chat] = await Promise.all([cardOf(run), chats.chatOf(run)]);
+    if (mine !== session || !found || !waiting().some(one => one.runId === runId)) return;
+    const held = shown.get(runId);
+    // A card that is being read stays as it is, and one that was answered does not come back.
+    if (held?.made === found.made && (held.isSettled || held.chat === chat)) return;
+    shown.set(runId, { made: found.made, chat, isSettled: false });
+    asks.put({ id: askId(runId), chat, since: updatedAt, view: ['output', { runId }], ...found.card });
+  }
+
+  const waiting = () =>
+    runs.get().runs.filter(({ state, pauseReason }) => state === 'paused' && !ASKED_ELSEWHERE.has(pauseReason));
+
+  function follow() {
+    const open = waiting();
+    for (const runId of shown.keys()) if (!open.some(one => one.runId === runId)) drop(runId);
+    for (const run of open) void look(run);
+  }
+
+  return {
+    typed: { get: typed.get, subscribe: typed.subscribe },
+    type: (id: string, text: string) => typed.set(({ byId }) => ({ byId: new Map([...byId, [id, text]]) })),
+    start(): () => void {
+      const stops = [
+        runs.subscribe(follow),
+        // It may ask the very same again.
+        localRunner.onAgent(({ runId, kind }) => void (runId && kind === 'agent.run.started' && drop(runId))),
+        chats.onLearned(runId => void (waiting().some(one => one.runId === runId) && follow())),
+      ];
+      return () => {
+        for (const end of stops) end();
+      };
+    },
+    /** Somebody else is signed in, or nobody. */
+    reset() {
+      session++;
+      shown.clear();
+      typed.set({ byId: new Map() });
+    },
+  };
+}
