@@ -128,7 +128,7 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
       open: async (of: { projectId: string }) => host.open(of),
       async authorize(projectId: string): Promise<void> {
         const folder = host.folderDisplayFor(projectId);
-        if (!folder) throw new LocalTerminalHostError('terminal_project_unbound', 'The project has no folder here.');
+        if (!folder) throw new LocalTerminalHostError('terminal_project_unbound', 'Terminal unavailable.');
         const access = await gate.authorizeOpen(projectId, folder);
         if (!access.ok) throw new LocalTerminalHostError(access.code, OPEN_REFUSALS[access.code]);
       },
