@@ -465,7 +465,6 @@ export class IPCManager {
     );
     retireDesktopLegacyGateway(this.store);
     this.#secrets.migrateStoredSecrets();
-    this.onSessionEnded(this.#runner.services.sessionEnded);
     this.#runner.services.onRemoteSettingsSaved(this.#tasks.remoteSettingsChanged);
     this.onSessionEnded(this.#browser.sessionEnded);
     this.onSessionEnded(() => this.#desktopOverlay.end('session_ended'));

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { RUNNER_BROWSER_FRAMES_PATH } from '../../core-contracts/browser/browserFramePushContracts.ts';
 import type { LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
-import { type Clock, pause, systemClock } from '../../shared/clock.ts';
+import type { Clock } from '../../shared/clock.ts';
 import { createListeners } from '../../shared/listeners.ts';
 import type { Log } from '../../shared/log.ts';
 import { own } from '../../shared/reading/read.ts';
@@ -246,10 +246,8 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     store,
     start() {
       hub.onPolled(status.noteDeviceStatus);
-      hub.onSessionEnded(async reason => {
-        // What the old account allowed ends first, but a Runner that hangs must not keep anybody from signing in.
-        await Promise.race([services.sessionEnded(reason), pause(clock ?? systemClock, host.timings.healthTimeoutMs)]);
-      });
+      // What the old account allowed ends first. It takes two tries at most, and none may reach into the next session.
+      hub.onSessionEnded(services.sessionEnded);
       platform.onSystemSleep(() => void services.relay.abortRelayedLongPolls('system_sleep'));
       void host.start();
     },
