@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { generateKeyPairSync, type KeyObject, sign } from 'node:crypto';
+import { resolve } from 'node:path';
 import { type TestContext, test } from 'node:test';
 import { remoteApprovalKeyRotationPayload } from '../../../core-contracts/device-node/signedTexts.ts';
 import { recordingLog } from '../../../shared/log.ts';
@@ -58,7 +59,7 @@ async function setUp(t: TestContext) {
 }
 
 test('the Runner holds the current key of Core for as long as remote control is on', async t => {
-  const { sync, held, asked, pinned, set } = await setUp(t);
+  const { sync, held, asked, pinned, set, connection } = await setUp(t);
   const [first, second, third, foreign] = [newKey(), newKey(), newKey(), newKey()];
   pinned(first.key);
   assert.partialDeepStrictEqual(await sync.syncRemoteApprovalKey('connected'), {
@@ -96,4 +97,12 @@ test('the Runner holds the current key of Core for as long as remote control is 
   assert.partialDeepStrictEqual(await sync.syncRemoteApprovalKey('device_switch', true), {
     ...{ state: 'unsupported', diagnostic: 'runner_without_remote_approval' },
   });
+  set({ refuse: { 'remoteApproval.pinKey': 'method_not_found' } });
+  assert.equal((await sync.syncRemoteApprovalKey('device_switch', true)).state, 'unsupported');
+
+  const runnerDir = resolve(import.meta.dirname, '../../../stand-ins/runner');
+  assert.equal(sync.handoffKeyFor({ runnerDir })?.keyId, foreign.key.keyId);
+  connection.rpc.close();
+  await sync.syncRemoteApprovalKey('device_switch', false);
+  assert.equal(sync.handoffKeyFor({ runnerDir }), null, 'switched off while none runs, none is started with it');
 });

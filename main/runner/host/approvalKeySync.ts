@@ -41,6 +41,7 @@ export interface ApprovalKeySyncOptions {
 
 const UNSUPPORTED = new Set(['runner_method_unsupported', 'rpc_method_not_found']);
 type Outcome = Omit<RemoteApprovalPinState, 'at'>;
+const lacksIt: Outcome = { state: 'unsupported', keyId: null, diagnostic: 'runner_without_remote_approval' };
 
 export function createApprovalKeySync({ link, source, remoteSettings, timeoutMs, log }: ApprovalKeySyncOptions) {
   const inTurn = createWorkInTurn<'sync'>();
@@ -84,7 +85,7 @@ export function createApprovalKeySync({ link, source, remoteSettings, timeoutMs,
     const pinned: Outcome = { state: 'pinned', keyId: key.keyId, diagnostic: null };
     handoffKey = key;
     const status = await ask(connection, 'status');
-    if (!status) return { state: 'unsupported', keyId: null, diagnostic: 'runner_without_remote_approval' };
+    if (!status) return lacksIt;
     const held =
       own(status as Record<string, unknown>, 'pinned') === true
         ? own(status as Record<string, unknown>, 'keyId')
@@ -99,7 +100,7 @@ export function createApprovalKeySync({ link, source, remoteSettings, timeoutMs,
       await ask(connection, 'unpinKey');
     }
     const { algorithm, keyId: newId, publicKey } = key;
-    await ask(connection, 'pinKey', { algorithm, keyId: newId, publicKey });
+    if (!(await ask(connection, 'pinKey', { algorithm, keyId: newId, publicKey }))) return lacksIt;
     log.info(`Remote approval key pinned in the Runner (${reason}).`);
     return pinned;
   }
@@ -121,6 +122,8 @@ export function createApprovalKeySync({ link, source, remoteSettings, timeoutMs,
       allowRemoteControl?: boolean,
     ): Promise<RemoteApprovalPinState> =>
       inTurn('sync', async () => {
+        // Also while none runs: the next one would be started with the key.
+        if (allowRemoteControl === false) handoffKey = null;
         const connection = link.current();
         if (!connection || connection.rpc.closed) return pin;
         let outcome: Outcome;
