@@ -382,6 +382,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     /** Ends what the session's account was asked and had allowed. Wait for it before another one signs in. */
     async sessionEnded(reason: SessionEndReason): Promise<void> {
       voidApprovals(reason);
+      vpn.forgetApprovals();
       await sessionEnd.endIdentitySession(reason);
       records.emitBindings();
     },

@@ -134,6 +134,8 @@ test('a VPN becomes a service only for a connection that was approved within the
   assert.equal(await start(request(2)), 'app_state_conflict', 'approved last week, and told again');
   for (let at = 3; at < 68; at++) gate.noteVpnConnectApproved(approvalId(at), held.now);
   assert.deepEqual([await start(request(3)), await start(request(4))], ['app_state_conflict', true]);
+  gate.forgetApprovals();
+  assert.equal(await start(request(4)), 'app_state_conflict', 'another account never approved it');
 
   const { args } = request(4);
   assert.equal(await start({ ...request(4), args: { ...args, program: '/usr/../x' } }), 'app_invalid_input');

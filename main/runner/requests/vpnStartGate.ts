@@ -69,5 +69,11 @@ export function createVpnStartGate({ vpnDaemon, noteDaemon, log, now = Date.now 
     return { requestId, ok: true, result: { ...result } };
   };
 
-  return { rows, noteVpnConnectApproved, answerVpnDaemonStart };
+  return {
+    rows,
+    noteVpnConnectApproved,
+    answerVpnDaemonStart,
+    /** They were given by an account that is no longer signed in. */
+    forgetApprovals: () => approvedVpnConnects.clear(),
+  };
 }
