@@ -3,12 +3,11 @@
  * alone can be taken up again, and no other program may read it: the system's secure storage encrypts it.
  */
 import { createHmac, randomBytes } from 'node:crypto';
-import fs from 'node:fs';
 import { join } from 'node:path';
 import { localRunnerHostKeyLabel } from '../../../core-contracts/runner/protocol.ts';
 import type { Log } from '../../../shared/log.ts';
+import { privateFiles } from '../../shared/files/privateFiles.ts';
 import { hostError } from './hostError.ts';
-import { currentUid } from './socketSecurity.ts';
 
 export const LOCAL_RUNNER_PAIRING_FILE = 'local-runner-host-pairing.bin';
 const PREFIX = 'vesk-runner-pairing:v1:';
@@ -46,8 +45,6 @@ export interface PairingInput {
   env: NodeJS.ProcessEnv;
   secureStorage: PairingStorage | null;
   log: Pick<Log, 'warn'>;
-  uid?: number;
-  files?: Pick<typeof fs, 'lstatSync' | 'readFileSync' | 'mkdirSync' | 'writeFileSync' | 'chmodSync' | 'renameSync'>;
 }
 
 export function deriveLocalRunnerHostKey(secret: Uint8Array, instanceId: string): string {
@@ -75,7 +72,7 @@ export function createLocalRunnerPairing(input: PairingInput): LocalRunnerPairin
 type Stored = { secret: string } | { reason: SessionPairingReason };
 
 function storedSecret(input: PairingInput): Stored {
-  const { userData, isPackaged, env, secureStorage, log, uid = currentUid(), files = fs } = input;
+  const { userData, isPackaged, env, secureStorage, log } = input;
   if (!isPackaged && env['VESKBRELL_DEV_EPHEMERAL_PAIRING'] === '1') return { reason: 'development_ephemeral' };
   try {
     if (!secureStorage?.isEncryptionAvailable()) return { reason: 'secure_storage_unavailable' };
@@ -85,35 +82,35 @@ function storedSecret(input: PairingInput): Stored {
   }
 
   const path = join(userData, LOCAL_RUNNER_PAIRING_FILE);
-  try {
-    const stats = files.lstatSync(path);
-    if (!stats.isFile() || (uid >= 0 && stats.uid !== uid)) {
-      log.warn('Local Runner pairing file is not a regular file of this user; pairing for this session only.');
-      return { reason: 'pairing_file_invalid' };
-    }
-    const line = files.readFileSync(path, 'utf8').trim();
+  const held = privateFiles.readText(path, 'own');
+  // A file that is there is never replaced: a Runner that goes on alone may need it another day.
+  if (held.state === 'found') {
+    const line = held.text.trim();
     if (!line.startsWith(PREFIX)) return { reason: 'pairing_file_invalid' };
-    const secret = secureStorage.decryptString(Buffer.from(line.slice(PREFIX.length), 'base64')).trim();
-    return SECRET.test(secret) ? { secret } : { reason: 'pairing_file_invalid' };
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-      // Never replaced: a Runner that goes on alone may need it another day.
-      log.warn('Local Runner pairing secret could not be read from secure storage; pairing for this session only.');
-      return { reason: 'secure_storage_read_failed' };
+    try {
+      const secret = secureStorage.decryptString(Buffer.from(line.slice(PREFIX.length), 'base64')).trim();
+      return SECRET.test(secret) ? { secret } : { reason: 'pairing_file_invalid' };
+    } catch {
+      return unread();
     }
+  }
+  if (held.state === 'unreadable') {
+    if (held.code !== 'not_a_file' && held.code !== 'foreign_owner') return unread();
+    log.warn('Local Runner pairing file is not a regular file of this user; pairing for this session only.');
+    return { reason: 'pairing_file_invalid' };
   }
 
   const secret = randomBytes(32).toString('hex');
   try {
-    files.mkdirSync(userData, { recursive: true, mode: 0o700 });
-    const draft = `${path}.${process.pid}.${randomBytes(4).toString('hex')}.tmp`;
-    const line = `${PREFIX}${Buffer.from(secureStorage.encryptString(secret)).toString('base64')}\n`;
-    files.writeFileSync(draft, line, { mode: 0o600, flag: 'wx', flush: true });
-    files.chmodSync(draft, 0o600);
-    files.renameSync(draft, path);
+    privateFiles.writeText(path, `${PREFIX}${Buffer.from(secureStorage.encryptString(secret)).toString('base64')}\n`);
     return { secret };
   } catch {
     log.warn('Local Runner pairing secret could not be stored; pairing for this session only.');
     return { reason: 'secure_storage_write_failed' };
+  }
+
+  function unread(): Stored {
+    log.warn('Local Runner pairing secret could not be read from secure storage; pairing for this session only.');
+    return { reason: 'secure_storage_read_failed' };
   }
 }

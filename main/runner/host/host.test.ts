@@ -97,6 +97,7 @@ test('one that hangs is never joined by a second, and its end starts the next', 
   const { pid } = await app.until('running');
   process.kill(pid!, 'SIGSTOP');
   await app.until('degraded', 'runner_health_timeout');
+  await app.until('restarting', 'runner_unhealthy');
   await app.until('stopped', 'runner_stale_unhealthy_running');
   await app.handlers['localRunner:restart']();
   assert.equal(app.status().detail, 'runner_stale_unhealthy_running');

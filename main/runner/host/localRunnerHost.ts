@@ -478,6 +478,7 @@ export class LocalRunnerHost implements RunnerLink {
     this.#dropConnection('runner_disconnected');
     if (process) {
       rpc?.close();
+      this.#set('restarting', reason);
       // Its end schedules the next start.
       void this.#turn(async signal => void (await this.#endOwn(process, signal)));
     } else if (adopted?.pid != null) {

@@ -54,7 +54,7 @@ export async function runRunnerCodeDigest(
     killSignal: 'SIGKILL',
     windowsHide: true,
   } as const;
-  return new Promise(resolve => {
+  const run = new Promise<CodeDigestResult>(resolve => {
     execFile(install.command, codeDigestArgs(install), options, (error, stdout) => {
       if (error) {
         const wasEnded = error.killed || Boolean(error.signal) || error.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER';
@@ -64,4 +64,6 @@ export async function runRunnerCodeDigest(
       resolve(digest ? { ok: true, digest } : { ok: false, reason: 'digest_output_invalid' });
     });
   });
+  // Some failures to start are thrown.
+  return run.catch(() => ({ ok: false, reason: 'digest_command_failed' }));
 }
