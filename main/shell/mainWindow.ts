@@ -88,12 +88,12 @@ function openInBrowser(url: string) {
   shell.openExternal(url).catch(error => log.warn('A link could not be opened in the browser.', error));
 }
 
-/** The window shows the application's own pages only; links to the web open in the browser, those to this computer beside the chat. */
+/** The window shows the application's own pages only. */
 function keepInside(contents: BrowserWindow['webContents'], isTrustedRendererUrl: (url: string) => boolean) {
-  function lead(url: string) {
+  function lead(url: string, isKeyHeld = false) {
     const verdict = navigationVerdict(url, isTrustedRendererUrl);
-    if (verdict === 'open in browser') openInBrowser(url);
-    if (verdict === 'show beside' && mayOpen()) contents.send(LOCAL_RUNNER_EVENT_CHANNELS.openLink, { url });
+    if (verdict === 'open outside' || (verdict === 'as preferred' && isKeyHeld)) openInBrowser(url);
+    else if (verdict === 'as preferred' && mayOpen()) contents.send(LOCAL_RUNNER_EVENT_CHANNELS.openLink, { url });
     return verdict;
   }
   const guard = (event: { url: string; preventDefault(): void }) => {
@@ -102,8 +102,9 @@ function keepInside(contents: BrowserWindow['webContents'], isTrustedRendererUrl
   contents.on('will-navigate', guard);
   contents.on('will-redirect', guard);
   contents.on('will-attach-webview', event => event.preventDefault());
-  contents.setWindowOpenHandler(({ url }) => {
-    lead(url);
+  contents.setWindowOpenHandler(({ url, disposition }) => {
+    // What a browser would open in the background, the person wants in theirs.
+    lead(url, disposition === 'background-tab');
     return { action: 'deny' };
   });
 }

@@ -1,14 +1,13 @@
-import { loopbackLinkTarget } from '../../core-contracts/runner/runs/linkTarget.ts';
+import { plainAddress } from '../../core-contracts/runner/runs/previewFact.ts';
 
-/** `show beside`: the page keeps a place for what a program on this computer serves. */
-export type NavigationVerdict = 'stay inside' | 'open in browser' | 'show beside' | 'refuse';
-
-/** A mail goes to the program that writes mails, by the same way. */
-const OPENED_OUTSIDE: ReadonlySet<string> = new Set(['https:', 'mailto:']);
+/** `as preferred`: the page knows whether the person wants links beside the chat or in the browser. */
+export type NavigationVerdict = 'stay inside' | 'as preferred' | 'open outside' | 'refuse';
 
 /** Where a link of the window's page leads. The window itself never shows anything but the application's own pages. */
 export function navigationVerdict(address: string, isTrustedRendererUrl: (url: string) => boolean): NavigationVerdict {
   if (isTrustedRendererUrl(address)) return 'stay inside';
-  if (loopbackLinkTarget(address)) return 'show beside';
-  return URL.canParse(address) && OPENED_OUTSIDE.has(new URL(address).protocol) ? 'open in browser' : 'refuse';
+  const { protocol } = plainAddress(address) ?? {};
+  if (protocol === 'https:' || protocol === 'http:') return 'as preferred';
+  // A mail goes to the program that writes mails.
+  return protocol === 'mailto:' ? 'open outside' : 'refuse';
 }

@@ -69,14 +69,14 @@ test('a window in full screen leaves that before it hides', () => {
   assert.equal(seen.at(-1), 'hide');
 });
 
-test('links lead to the browser, beside the chat, or nowhere', () => {
+test('links lead to where the person likes them, to a mail, or nowhere', () => {
   const isTrusted = rendererUrlTrust(null);
   const cases: [string, string][] = [
     ['app://renderer/index.html', 'stay inside'],
-    ['https://example.test/a?b', 'open in browser'],
-    ['mailto:lena@example.test', 'open in browser'],
-    ['http://example.test/', 'refuse'],
-    ['http://localhost:3000/', 'show beside'],
+    ['https://example.test/a?b', 'as preferred'],
+    ['http://example.test/', 'as preferred'],
+    ['https://lena:secret@example.test/', 'refuse'],
+    ['mailto:lena@example.test', 'open outside'],
     ['file:///etc/passwd', 'refuse'],
     ['javascript:alert(1)', 'refuse'],
     ['data:text/html,x', 'refuse'],

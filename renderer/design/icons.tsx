@@ -134,6 +134,7 @@ export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
 export const PlugIcon = icon('M5.8 1.8v3', 'M10.2 1.8v3', 'M3.8 4.8h8.4v2.4a4.2 4.2 0 0 1-8.4 0z', 'M8 11.4v2.8');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
 export const PointerIcon = icon('M3 2.8l10 4.2-4.2 1.6L7 13z');
+export const PowerIcon = icon('M8 2v5.5', 'M4.6 4.2a5.2 5.2 0 1 0 6.8 0');
 export const ReloadIcon = icon('M13.2 8a5.2 5.2 0 1 1-1.6-3.7', 'M13.2 2.2v3.2H10');
 export const SearchIcon = icon(circle(7, 7, 4.5), 'M10.4 10.4l3.3 3.3');
 export const ShieldIcon = icon('M8 1.8l5.3 1.9v4c0 3-2 5.3-5.3 6.5-3.3-1.2-5.3-3.5-5.3-6.5v-4z');

@@ -14,7 +14,7 @@ test('links lead to the web, to this computer or to a mail, and nowhere else', (
     ['mailto:lena@example.com%0D%0ABcc:eve@evil.test', null],
     ['http://localhost:3000/a', 'http://localhost:3000/a'],
     ['http://me:secret@localhost:3000/', null],
-    ['http://example.com', null],
+    ['http://example.com', 'http://example.com/'],
     ['javascript:alert(1)', null],
     ['java\nscript:alert(1)', null],
     ['&#106;avascript:alert(1)', null],

@@ -7,10 +7,11 @@ import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
 import { previewWords } from './preview/previewWords.ts';
 import './planAsks.ts';
-import './preview/shownPreview.ts';
+import '../page/linkPlace.ts';
 import { api, ask } from '../state/bridge.ts';
 import { conversations } from '../state/stores.ts';
 import { projectsWords } from './parts/projectsWords.ts';
+import { linkOf } from './preview/shownPreview.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
 
@@ -36,7 +37,7 @@ export const offers: Offers = {
       kind: 'preview',
       icon: GlobeIcon,
       wish: 560,
-      title: () => previewWords.preview,
+      title: ref => URL.parse(linkOf(ref) ?? '')?.host || previewWords.preview,
       Body: lazy(async () => ({ default: (await import('./preview/PreviewView.tsx')).PreviewView })),
       Tools: lazy(async () => ({ default: (await import('./preview/PreviewTools.tsx')).PreviewTools })),
       add: { words: previewWords.preview, ref: folderRefOf },

@@ -3,7 +3,9 @@ import { WhereSaved } from '../artifacts/WhereSaved.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Select, type SelectOption } from '../design/Select.tsx';
 import { Switch } from '../design/Switch.tsx';
+import { LINK_PLACES, linkPlace } from '../page/linkPlace.ts';
 import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useWords } from '../words/useWords.ts';
 import './GeneralPage.css';
@@ -34,9 +36,21 @@ export function GeneralPage() {
           about={hasIcon ? t.keepRunningAbout : t.keepRunningAboutNoIcon}
         />
         <SwitchRow name="notificationsEnabled" label={t.notifications} about={t.notificationsAbout} />
+        <LinkRow />
       </Card>
       <WhereSaved />
     </>
+  );
+}
+
+function LinkRow() {
+  const t = useWords(settingsWords);
+  const value = useStore(linkPlace, ({ place }) => place);
+  const options = LINK_PLACES.map(place => ({ value: place, label: t[place] }));
+  return (
+    <CardRow label={t.links} about={t.linksAbout}>
+      <Select label={t.links} value={value} options={options} onValue={place => linkPlace.set({ place })} />
+    </CardRow>
   );
 }
 

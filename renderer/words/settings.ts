@@ -47,6 +47,13 @@ export const settingsWords = {
     zh: '你在用其他应用时，提醒你任务的进展。',
     en: 'Keeps you posted on your tasks while you use other apps.',
   },
+  links: { zh: '打开链接', en: 'Open links' },
+  linksAbout: {
+    zh: '按住 ⌘ 或 Ctrl 点击时，总是在浏览器中打开。',
+    en: 'Hold ⌘ or Ctrl as you click to open one in your browser anyway.',
+  },
+  beside: { zh: '在对话旁边', en: 'Beside the chat' },
+  browser: { zh: '在浏览器中', en: 'In your browser' },
   notSaved: { zh: '没有保存，请再试一次。', en: 'This wasn’t saved. Please try again.' },
   notAllowed: { zh: '系统没有接受这个改动。', en: 'The system didn’t accept this change.' },
 

@@ -114,25 +114,28 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
     };
   }
 
+  const listPreviews = (runId?: unknown) =>
+    call(async () => {
+      const params = runId ? { runId: checkedRun(runId) } : {};
+      const { rpc } = requireConnection(link);
+      const answer = object(await rpc.request('preview.list', params, { timeoutMs: timings.healthTimeoutMs })) ?? {};
+      const rows = own(answer, 'previews');
+      const previews = (Array.isArray(rows) ? rows : []).map(rememberPreview).filter(preview => preview !== null);
+      if (!runId && Array.isArray(rows)) {
+        const listed = new Set(previews.map(({ previewId }) => previewId));
+        forgetSessions(previewId => listed.has(previewId));
+      }
+      return previews;
+    }, 'previews_failed');
+
   return {
     targets,
     rememberPreview,
     /** A port that a row about the end of a preview no longer names. */
     portOf: (previewId: string) => targets.get(previewId)?.port ?? null,
-
-    listPreviews: (runId?: unknown) =>
-      call(async () => {
-        const params = runId ? { runId: checkedRun(runId) } : {};
-        const { rpc } = requireConnection(link);
-        const answer = object(await rpc.request('preview.list', params, { timeoutMs: timings.healthTimeoutMs })) ?? {};
-        const rows = own(answer, 'previews');
-        const previews = (Array.isArray(rows) ? rows : []).map(rememberPreview).filter(preview => preview !== null);
-        if (!runId && Array.isArray(rows)) {
-          const listed = new Set(previews.map(({ previewId }) => previewId));
-          forgetSessions(previewId => listed.has(previewId));
-        }
-        return previews;
-      }, 'previews_failed'),
+    /** Its port is free for any other program from now on. */
+    forgetStopped: forget,
+    listPreviews,
 
     startStaticPreview: (runId: unknown, entry?: unknown) =>
       call(() => {
@@ -164,7 +167,7 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
         return { stopped: own(answer, 'stopped') === true };
       }, 'preview_stop_failed'),
 
-    /** Its port may change: the row about its new start tells it. */
+    /** Its port may change. */
     restartPreview: (previewId: unknown) =>
       call(async () => {
         if (!isLocalPreviewId(previewId) || isLinkPreviewId(previewId)) throw hostError('preview_request_invalid');
@@ -174,7 +177,10 @@ export function createPreviews({ link, records, runFolders, timings, closeIfShow
           throw isOlder ? hostError('preview_restart_unsupported') : error;
         });
         const told = object(answer) ?? {};
-        return { restarted: own(told, 'restarted') === true, port: port(own(told, 'port')) ?? null };
+        const restarted = own(told, 'restarted') === true;
+        // The row about its new start may lack the address, and the old one may be somebody else's now.
+        if (restarted && targets.delete(previewId)) await listPreviews();
+        return { restarted, port: port(own(told, 'port')) ?? null };
       }, 'preview_restart_failed'),
   };
 }

@@ -45,6 +45,7 @@ export function runEventRows(options: RunEventsOptions): RowHandlers {
     const { projectOfRun } = runFolders;
     const fact = readRunnerPreviewFact(kind, row, { projectOf: projectOfRun, portOf: previews.portOf });
     if (fact && !isHistory) tell({ runId: fact.runId ?? runId, kind, preview: fact });
+    if (fact?.phase === 'stopped') previews.forgetStopped(fact.previewId);
   };
 
   return {

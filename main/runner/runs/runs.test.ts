@@ -73,9 +73,13 @@ test('previews are served, listed without an address, restarted and stopped', as
   assert.deepEqual(await handlers['localRunner:stopPreview'](null, previewId), { ok: true, value: { stopped: true } });
   assert.deepEqual(await handlers['localRunner:listPreviews'](null, ''), { ok: true, value: [] });
 
-  const server = "require('http').createServer((_, r) => r.end('dev')).listen(process.env.PORT, '127.0.0.1')";
+  const server =
+    "require('http').createServer((q, r) => (q.url === '/end' ? process.exit() : r.end('dev'))).listen(process.env.PORT, '127.0.0.1')";
   const dev = await handlers['localRunner:startDevServerPreview'](null, RUN, [process.execPath, '-e', server], '');
   assert.ok(dev.ok && dev.value.kind === 'dev_server');
+  await fetch(`http://127.0.0.1:${dev.value.port}/end`).catch(() => {});
+  await desk.until<LocalAgentEvent>('localRunner:agent', ({ preview }) => preview?.reason === 'server_exited');
+  assert.ok(!services.previews.targets.has(dev.value.previewId), 'another program may get its port');
   const ofFolder = await handlers['localRunner:startPreviewForBinding'](null, desk.workspaceBindingId ?? '', '');
   assert.ok(ofFolder.ok && !ofFolder.value.reused);
   services.previews.targets.set('preview_link_1', { ...services.previews.targets.get(previewId)!, link: true });

@@ -1,12 +1,12 @@
 import { isLinkPreviewId } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { IconButton } from '../../design/IconButton.tsx';
-import { ArrowLeftIcon, ArrowRightIcon, ExternalIcon, ReloadIcon, StopIcon } from '../../design/icons.tsx';
+import { ArrowLeftIcon, ArrowRightIcon, ExternalIcon, PowerIcon, ReloadIcon, StopIcon } from '../../design/icons.tsx';
 import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import './PreviewView.css';
 import { previewWords } from './previewWords.ts';
-import { shownPreview } from './shownPreview.ts';
+import { restartPreview, shownPreview } from './shownPreview.ts';
 
 const { localRunner } = api;
 
@@ -41,7 +41,15 @@ export function PreviewTools() {
             onClick={() => void ask(localRunner.openPreviewInBrowser(id))}
           />
           {!isLinkPreviewId(id) && (
-            <IconButton isByView icon={StopIcon} label={t.stop} onClick={() => void ask(localRunner.stopPreview(id))} />
+            <>
+              <IconButton isByView icon={PowerIcon} label={t.restart} onClick={() => void restartPreview(id)} />
+              <IconButton
+                isByView
+                icon={StopIcon}
+                label={t.stop}
+                onClick={() => void ask(localRunner.stopPreview(id))}
+              />
+            </>
           )}
         </>
       )}

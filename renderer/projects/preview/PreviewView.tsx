@@ -5,13 +5,14 @@ import { codeOf, Nothing } from '../../page/Answered.tsx';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { ViewPlace } from '../../page/ViewPlace.tsx';
+import { api, ask } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { CloudPreview } from '../cloud/CloudPreview.tsx';
 import { projectIdOf } from '../source/source.ts';
 import './PreviewView.css';
 import { previewProblems, previewWords } from './previewWords.ts';
-import { openPreview, shownPreview } from './shownPreview.ts';
+import { linkOf, openPreview, shownPreview } from './shownPreview.ts';
 
 /** Under it the main process offers its view. */
 const VIEW = 'runner-preview';
@@ -35,11 +36,17 @@ export function PreviewView({ of }: ViewProps) {
         {t.again}
       </Button>
     );
+    const link = linkOf(of);
     return (
       <div className="PreviewView-words">
         <Notice kind="warning" code={known ? null : problem} action={again}>
           {known ?? t.notStarted}
         </Notice>
+        {link !== null && (
+          <Button size="small" onClick={() => void ask(api.localRunner.openLinkInBrowser(link, 'embed_failed'))}>
+            {t.inBrowser}
+          </Button>
+        )}
       </div>
     );
   }

@@ -2,7 +2,7 @@
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
-import { bringView, openView } from '../../page/openView.ts';
+import { bringView } from '../../page/openView.ts';
 import { done } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -28,9 +28,6 @@ localRunner.onAgent(async ({ preview }) => {
   if (chat !== null) bringView('preview', { projectId, rootId, previewId }, { chat, runId });
 });
 
-// A link to a program on this computer, in an answer or anywhere else.
-localRunner.onOpenLink(({ url }) => openView('preview', { link: url }));
-
 const readRef = record({ previewId: orNull(text(512)), link: orNull(text(2_048)) });
 /** The link that is shown, if one is. */
 let shownLink: { url: string; previewId: string } | null = null;
@@ -44,9 +41,20 @@ async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerP
   return opened;
 }
 
+export const linkOf = (ref: unknown): string | null => readRef(ref)?.link ?? null;
+
+/** Its program starts anew, perhaps on another port. */
+export async function restartPreview(previewId: string): Promise<void> {
+  const restarted = await ask(done(localRunner.restartPreview(previewId)));
+  const code = isRefusal(restarted) ? (restarted.code ?? null) : restarted.restarted ? null : 'preview_restart_failed';
+  if (code === null) await ask(localRunner.openPreview(previewId));
+  else shownPreview.set(held => ({ ...held, status: 'error', code }));
+}
+
 /** Opens what a tab names; else what a program of its project serves; else the files of its folder. */
 export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState | Refusal> {
-  const { previewId: named = null, link = null } = readRef(ref) ?? {};
+  const { previewId: named = null } = readRef(ref) ?? {};
+  const link = linkOf(ref);
   if (link !== null) {
     if (shownLink?.url === link && shownPreview.get().previewId === shownLink.previewId) {
       return show(shownLink.previewId, true);
@@ -68,5 +76,11 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   if (!folder) return { success: false, code: 'no_folder' };
   if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
   const started = await ask(done(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
-  return isRefusal(started) ? started : show(started.previewId, false);
+  if (!isRefusal(started)) return show(started.previewId, false);
+  // An older Runner serves the files of a run only.
+  const runs =
+    started.code === 'runner_method_unsupported' && (await ask(done(localRunner.listAgentRuns(folder.rootId))));
+  const [newest] = runs && !isRefusal(runs) ? runs : [];
+  const ofRun = newest && (await ask(done(localRunner.startStaticPreview(newest.runId))));
+  return !ofRun || isRefusal(ofRun) ? started : show(ofRun.previewId, false);
 }

@@ -64,7 +64,9 @@ export const previewMethods: Subject = runner => {
     return shown(session);
   }
   function finish(session: Session, reason: string) {
-    if (!sessions.delete(session.previewId)) return;
+    // A restarted one has the same id.
+    if (sessions.get(session.previewId) !== session) return;
+    sessions.delete(session.previewId);
     session.end();
     const { previewId, kind, runId, rootId } = session;
     runner.report({ kind: 'preview.session.stopped', runId, payload: { previewId, kind, rootId, reason } });
