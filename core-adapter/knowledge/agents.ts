@@ -1,7 +1,8 @@
 /** A person's agents and what they wait for, as a page shows them. */
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
-import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
-import { bool, count, int, like, text } from '../../shared/reading/values.ts';
+import { from, ifReads, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
+import { bool, count, int, like, oneOf, text } from '../../shared/reading/values.ts';
+import { VESK_ACCENTS } from './agentArea.ts';
 
 const agent = record({
   id: from(['id', 'agentId'], like(NAMED_AGENT_ID)),
@@ -13,6 +14,9 @@ const agent = record({
   conversationId: ifReads(from(['conversationId', 'mainConversationId'], text(512))),
   isDefault: or(bool, false),
   unread: or(count, 0),
+  /** The last of what it has said. */
+  latestSeq: ifReads(from(['latestSeq', 'lastSeq', 'throughSeq'], count)),
+  accent: orNull(oneOf(VESK_ACCENTS)),
   revision: ifReads(int(0)),
 }); // assumed
 export type NamedAgent = Read<typeof agent>;
@@ -26,6 +30,12 @@ const decision = record({
   question: from(['question', 'title', 'summary'], text()),
   revision: ifReads(int(0)),
   actions: or(readable(record({ action: text(64), label: text(200) })), []),
+  /** Goes back with the answer: what the person has seen is what they decide about. */
+  reviewDigest: ifReads(text(200)),
+  /** What may go wrong. It has to be acknowledged. */
+  risk: ifReads(from(['risk', 'riskSummary'], text())),
+  /** Whether it can be answered in words, too. */
+  takesText: or(from(['takesText', 'allowsText'], bool), false),
 }); // assumed
 export type AgentDecision = Read<typeof decision>;
 export const readDecisions = record({ decisions: from(['decisions', 'items'], readable(decision)) }); // assumed

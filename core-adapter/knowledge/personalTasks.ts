@@ -1,4 +1,5 @@
 /** The personal agent of an account and the tasks that it keeps. What Core answers is taken whole, or refused whole. */
+import type { AssistantRunStatus } from '../../core-contracts/assistant-run/values.ts';
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
 import { PERSONAL_ASSISTANT_SCHEMA, PERSONAL_TASK_SCHEMA } from '../../core-contracts/knowledge/agentRoutes.ts';
 import { SCOPE_ID } from '../../core-contracts/knowledge/memory.ts';
@@ -53,6 +54,13 @@ export interface PersonalTask {
   goalText: string;
   /** Of the run that works on it. */
   state: AssistantRunState;
+}
+
+/** What a page is told of it: the state of a run is large, and only read here. */
+export type ToldPersonalTask = Omit<PersonalTask, 'state'> & { status: AssistantRunStatus | null };
+export function toldPersonalTask({ binding, goalText, state }: PersonalTask): ToldPersonalTask {
+  const runId = binding.runLinks[0]?.assistantRunId ?? '';
+  return { binding, goalText, status: state.runs.get(runId)?.status ?? null };
 }
 
 const invalidTask = () => new Error('personal_task_contract_invalid');

@@ -8,6 +8,7 @@ import {
   parsePersonalTaskProjection,
   personalAgentBlocked,
   personalAgentDisabledResult,
+  toldPersonalTask,
 } from '../../core-adapter/knowledge/personalTasks.ts';
 import { knowledgeVeskHeaders } from '../../core-adapter/knowledge/veskScope.ts';
 import { PERSONAL_ASSISTANT_SCHEMA } from '../../core-contracts/knowledge/agentRoutes.ts';
@@ -40,8 +41,11 @@ type Reading = (data: unknown) => JsonRecord;
 
 const spread: Reading = data => (isRecord(data) ? data : {});
 const bare: Reading = () => ({});
-const tasks: Reading = data => ({ ...parsePersonalTaskList(data) });
-const task: Reading = data => ({ task: parsePersonalTaskProjection(own(spread(data), 'task')) });
+const tasks: Reading = data => {
+  const { tasks, more } = parsePersonalTaskList(data);
+  return { tasks: tasks.map(toldPersonalTask), more };
+};
+const task: Reading = data => ({ task: toldPersonalTask(parsePersonalTaskProjection(own(spread(data), 'task'))) });
 const profile: Reading = data => {
   const body = spread(data);
   if (own(body, 'schema') !== PERSONAL_ASSISTANT_SCHEMA) throw new Error('personal_assistant_contract_invalid');

@@ -17,6 +17,7 @@ import { openApprovalKeys } from './device-node/approvalKeys.ts';
 import { openDeviceQueue } from './device-node/deviceQueue.ts';
 import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
+import type { NamedAgent } from './knowledge/agents.ts';
 import { openMemories } from './knowledge/memories.ts';
 import { openVaults } from './knowledge/vaults.ts';
 import { makeUpHistory } from './madeUp.ts';
@@ -97,6 +98,7 @@ export function openCore(of: {
     connectors: openConnectors({ records, clock, devices, connectorSite }),
     vaults: openVaults({ records, clock }),
     memories: openMemories({ records, clock }),
+    namedAgents: records.listed<NamedAgent>('named-agents'),
     reports: records.listed<ContentReport>('reports'),
   };
 }

@@ -30,10 +30,12 @@ import { desktopGrantHandlers } from './desktop-control/grants.ts';
 import { deviceQueueHandlers } from './device-node/deviceQueue.ts';
 import { deviceHandlers } from './device-node/deviceRoutes.ts';
 import { deviceTaskHandlers } from './device-node/deviceTasks.ts';
+import { agentSpaceHandlers } from './knowledge/agentSpaces.ts';
 import { agentHandlers, inAgentsScope } from './knowledge/agents.ts';
 import { memoryHandlers } from './knowledge/memories.ts';
 import { sourceHandlers } from './knowledge/sources.ts';
 import { vaultHandlers } from './knowledge/vaults.ts';
+import { wikiHandlers } from './knowledge/wiki.ts';
 import { settlePeople } from './madeUp.ts';
 import { connectorHandlers } from './mcp/connectorRoutes.ts';
 import { importHandlers } from './mcp/importRoutes.ts';
@@ -140,8 +142,10 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     supervisorHandlers,
     memoryHandlers,
     agentHandlers,
+    agentSpaceHandlers,
     vaultHandlers,
     sourceHandlers,
+    wikiHandlers,
   ];
   const server = await startServer({
     served: areas.flatMap(area => area(core)).map(inAgentsScope(core)),

@@ -3,7 +3,7 @@
 import type { VeskAreaOp } from '../../core-adapter/knowledge/agentArea.ts';
 import type { VeskSpaceOp } from '../../core-adapter/knowledge/agentSpaces.ts';
 import type { FoundationAnswer } from '../../core-adapter/knowledge/foundation.ts';
-import type { PersonalAgentProfile, PersonalTask } from '../../core-adapter/knowledge/personalTasks.ts';
+import type { PersonalAgentProfile, ToldPersonalTask } from '../../core-adapter/knowledge/personalTasks.ts';
 import { type Refusal, request, unread } from './request.ts';
 
 /** In whose name it is asked; the default agent without one. `fresh`: the person has just opened what needs it. */
@@ -44,12 +44,12 @@ export const knowledgeRequests = {
 
   'personalAssistant:profile': read<{ profile: PersonalAgentProfile | null }>(),
   'personalAssistant:updateProfile': asked<{ profile: PersonalAgentProfile | null }>(),
-  'personalAssistant:tasks': read<{ tasks: PersonalTask[]; more: boolean }>(),
-  'personalAssistant:task': request<[id: string, scope?: KnowledgeScope], KnowledgeAnswer<{ task: PersonalTask }>>()(
-    unread,
-    unread,
-  ),
-  'personalAssistant:updateTask': changed<{ task: PersonalTask }>(),
+  'personalAssistant:tasks': read<{ tasks: ToldPersonalTask[]; more: boolean }>(),
+  'personalAssistant:task': request<
+    [id: string, scope?: KnowledgeScope],
+    KnowledgeAnswer<{ task: ToldPersonalTask }>
+  >()(unread, unread),
+  'personalAssistant:updateTask': changed<{ task: ToldPersonalTask }>(),
   'personalAssistant:memories': read(),
   'personalAssistant:createMemory': asked(),
   'personalAssistant:editMemory': changed(),

@@ -31,8 +31,7 @@ export const inAgentsScope =
     },
   });
 
-export function agentHandlers({ accounts, conversations, memories, records }: Core) {
-  const shelf = records.listed<NamedAgent>('named-agents');
+export function agentHandlers({ accounts, conversations, memories, namedAgents: shelf, records }: Core) {
   const made = records.listed<{ id: string }>('named-agents-made');
   const of = (id: string, userId: string) => {
     const found = shelf.get(id);

@@ -1,5 +1,9 @@
 /** What a person gave this Core to read. */
+import type { IncomingHttpHeaders } from 'node:http';
+import { NAMED_AGENT_HEADER } from '../../../core-contracts/headers.ts';
 import { knowledgeRoutes } from '../../../core-contracts/knowledge/routes.ts';
+import { KNOWLEDGE_SOURCE_KINDS } from '../../../core-contracts/knowledge/sources.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { hex } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
@@ -7,17 +11,23 @@ import { notFound, ok, serve } from '../server/handlers.ts';
 interface Source {
   sourceId: string;
   userId: string;
+  /** Of a named agent; the default one has the others. */
+  veskId?: string;
   kind: 'text' | 'file' | 'url' | 'attachment';
   title: string;
   url?: string;
   text: string;
 }
+const agentIn = (headers: IncomingHttpHeaders) => headers[NAMED_AGENT_HEADER.toLowerCase()] as string | undefined;
 /** So many characters are one piece. */
 const PIECE = 2_000;
 
-export function sourceHandlers({ accounts, records }: Core) {
+export function sourceHandlers({ accounts, attachments, records, vaults }: Core) {
   const shelf = records.listed<Source>('knowledge-sources');
-  const told = ({ text, userId: _, ...source }: Source) => ({
+  const settings = records.listed<JsonRecord>('knowledge-settings');
+  const everyKind = Object.fromEntries(KNOWLEDGE_SOURCE_KINDS.map(kind => [kind, true]));
+  const settingsOf = (userId: string) => ({ settings: { sourceKinds: { ...everyKind, ...settings.get(userId) } } });
+  const told = ({ text, userId: _, veskId: __, ...source }: Source) => ({
     ...{ ...source, state: 'ready' },
     ...(text !== '' && { chunkId: `${source.sourceId}.0` }),
   });
@@ -28,24 +38,52 @@ export function sourceHandlers({ accounts, records }: Core) {
   }
   return serve(knowledgeRoutes, accounts.signedIn, {
     sources: {
-      GET: ({ account }) => {
-        const own = shelf.all().filter(one => one.userId === account.userId);
+      GET: ({ account, headers }) => {
+        const veskId = agentIn(headers);
+        const own = shelf.all().filter(one => one.userId === account.userId && one.veskId === veskId);
         return ok({ sources: own.reverse().map(told) });
       },
-      POST({ account: { userId }, body }) {
+      POST({ account, body, headers }) {
+        const veskId = agentIn(headers);
+        const of = { userId: account.userId, ...(veskId && { veskId }) };
         const { title, content, fileName, contentBase64 } = body as Record<string, string | undefined>;
-        if (contentBase64 === undefined) return add({ userId, kind: 'text', title: title ?? 'Text', text: content! });
+        if (contentBase64 === undefined) return add({ ...of, kind: 'text', title: title ?? 'Text', text: content! });
         const bytes = Buffer.from(contentBase64, 'base64');
         // It reads plain text, and of other files the name.
         const text = bytes.includes(0) ? '' : bytes.toString();
-        return add({ userId, kind: 'file', title: title ?? fileName!, text });
+        return add({ ...of, kind: 'file', title: title ?? fileName!, text });
       },
     },
-    urls({ account: { userId }, body }) {
+    attachments({ account: { userId }, body }) {
+      const id = String(body['attachmentId']);
+      const held = attachments.get(id, userId);
+      if (!held) return notFound('attachment');
+      return add({ userId, kind: 'attachment', title: String(body['title'] ?? 'File'), text: '' });
+    },
+    settings: {
+      GET: ({ account }) => ok(settingsOf(account.userId)),
+      PUT({ account: { userId }, body }) {
+        settings.put(userId, { ...settings.get(userId), ...(body['sourceKinds'] as JsonRecord) });
+        return ok(settingsOf(userId));
+      },
+    },
+    urls({ account: { userId }, body, headers }) {
       const url = String(body['url']);
-      return add({ userId, kind: 'url', title: String(body['title'] ?? new URL(url).hostname), url, text: '' });
+      const veskId = agentIn(headers);
+      return add({
+        userId,
+        ...(veskId && { veskId }),
+        kind: 'url',
+        title: String(body['title'] ?? new URL(url).hostname),
+        url,
+        text: '',
+      });
     },
     read({ account, values }) {
+      if (values.filePath !== undefined) {
+        const note = vaults.of(account.userId).find(one => Object.hasOwn(one.notes, values.filePath!));
+        return note ? ok({ text: note.notes[values.filePath]!.content }) : notFound('note');
+      }
       const [sourceId = '', piece] = (values.chunkId ?? values.afterChunkId ?? '').split('.');
       const source = shelf.get(sourceId);
       if (source?.userId !== account.userId) return notFound('knowledge_chunk');

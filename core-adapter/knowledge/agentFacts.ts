@@ -1,0 +1,121 @@
+/** What an agent does, whom it works for and how it looks, as a page shows it. */
+import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
+import { bool, int, like, object, oneOf, text } from '../../shared/reading/values.ts';
+import { VESK_CONTACT_ID, VESK_STYLES } from './agentArea.ts';
+import { SOURCE_MODES } from './agentSpaces.ts';
+
+const moment = ifReads(from(['updatedAt', 'createdAt', 'at'], text(40)));
+const revision = ifReads(int(0));
+
+const appearance = record({ style: oneOf(VESK_STYLES) });
+export const readAppearance = (answer: Record<string, unknown>) =>
+  appearance(answer['appearance']) ?? appearance(answer); // assumed
+
+const contact = record({
+  id: from(['contactId', 'id'], like(VESK_CONTACT_ID)),
+  words: from(['text', 'message', 'summary', 'title'], text()),
+  revision,
+  /** Whether the person has said something to it. */
+  isAnswered: or(from(['answered', 'replied'], bool), false),
+  at: moment,
+}); // assumed
+export type AgentContact = Read<typeof contact>;
+export const readContacts = record({ contacts: from(['contacts', 'items'], readable(contact, { by: one => one.id })) }); // assumed
+
+const delegation = record({
+  id: from(['delegationId', 'id'], text(512)),
+  title: from(['title', 'goal', 'summary'], text()),
+  status: or(text(64), ''),
+  conversationId: ifReads(text(512)),
+  at: moment,
+}); // assumed
+export type Delegation = Read<typeof delegation>;
+export const readDelegations = record({
+  delegations: from(['delegations', 'items'], readable(delegation, { by: one => one.id })),
+}); // assumed
+export const readTimeline = record({
+  steps: from(
+    ['timeline', 'events', 'steps'],
+    readable(record({ words: from(['text', 'title', 'summary'], text()), at: moment })),
+  ),
+}); // assumed
+
+/** Kept as it came: the whole set is sent back with each change. */
+export const readTemplates = record({
+  revision: or(int(0), 0),
+  templates: readable(object),
+}); // assumed
+const template = record({
+  id: from(['id', 'templateId'], text(200)),
+  title: from(['title', 'name', 'label'], text(200)),
+  prompt: from(['prompt', 'text', 'template'], text(undefined, 0)),
+  /** Those of the system are not among the person's own. */
+  isOwn: from('origin', or(oneOf(['user', 'override', 'system']), 'user' as const)),
+}); // assumed
+export type AgentTemplate = Omit<Read<typeof template>, 'isOwn'> & { isOwn: boolean };
+export function readTemplate(value: unknown): AgentTemplate | undefined {
+  const read = template(value);
+  return read && { ...read, isOwn: read.isOwn !== 'system' };
+}
+
+const watched = record({
+  id: from(['id', 'sourceId'], text(512)),
+  revision: or(int(0), 0),
+  repository: text(200),
+  label: ifReads(text(200)),
+  mode: or(oneOf(SOURCE_MODES), 'off' as const),
+}); // assumed
+export type WatchedSource = Read<typeof watched>;
+export const readWatchedSources = record({
+  intakePaused: or(bool, false),
+  sources: readable(watched, { by: one => one.id }),
+}); // assumed
+export const readSourceDecisions = record({
+  decisions: from(
+    ['decisions', 'items'],
+    readable(
+      record({
+        words: from(['title', 'summary', 'text'], text()),
+        outcome: ifReads(from(['outcome', 'decision', 'state'], text(64))),
+        why: ifReads(text()),
+        at: moment,
+      }),
+    ),
+  ),
+}); // assumed
+
+export const readAgentRoutines = record({
+  routines: from(
+    ['routines', 'items'],
+    readable(record({ id: text(512), name: from(['name', 'title'], text()), nextRunAt: ifReads(text(40)) }), {
+      by: one => one.id,
+    }),
+  ),
+}); // assumed
+export const readRoutineResults = record({
+  results: from(
+    ['results', 'runs', 'items'],
+    readable(
+      record({
+        status: or(text(64), ''),
+        words: ifReads(from(['summary', 'text', 'title'], text())),
+        at: moment,
+        conversationId: ifReads(text(512)),
+      }),
+    ),
+  ),
+}); // assumed
+
+/** Whether the agent may write to the person by itself. */
+const preferences = record({ enabled: bool }); // assumed
+export const readContactPreferences = (answer: Record<string, unknown>) =>
+  preferences(answer['preferences']) ?? preferences(answer);
+
+export const readRewritten = record({ text: from(['text', 'draft', 'rewritten'], text()) }); // assumed
+
+const watches = or(
+  readable(record({ id: from(['watchId', 'id'], text(512)), conversationId: text(512) }), { by: one => one.id }),
+  [],
+);
+/** Of all that an agent's home holds, what nothing else tells. */
+export const readHome = record({ watches: from(['watches'], watches) }); // assumed
