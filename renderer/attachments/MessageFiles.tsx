@@ -10,6 +10,7 @@ import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
 import { attachmentWords, downloadTrouble, sizeText } from './attachmentWords.ts';
 import { chatNow } from './FetchButton.tsx';
+import { KeepFile } from './KeepFile.tsx';
 import './MessageFiles.css';
 import { SmallPicture } from './SmallPicture.tsx';
 import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
@@ -129,6 +130,7 @@ function Row({ file, about = [], poster }: RowProps) {
           <CloudParseMark attachmentId={attachmentId} />
         </Suspense>
       )}
+      <KeepFile file={{ name, attachmentId }} />
       <Fetch file={{ name, attachmentId }} />
     </div>
   );

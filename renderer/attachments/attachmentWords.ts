@@ -3,6 +3,9 @@ import type { Text } from '../words/useWords.ts';
 import type { FileTrouble } from './state/chosenFiles.ts';
 
 export const attachmentWords = {
+  keep: { zh: '加入资料，以后的回答可以引用', en: 'Add to your sources, for later answers too' },
+  kept: { zh: '已加入资料', en: 'Added to your sources' },
+  notKept: { zh: '没能加入资料。点按重试。', en: 'This could not be added to your sources. Click to try again.' },
   files: { zh: '文件…', en: 'Files…' },
   folder: { zh: '文件夹…', en: 'Folder…' },
   fits: {
