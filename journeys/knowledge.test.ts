@@ -81,7 +81,10 @@ test('a named agent has a chat of its own, also after a restart', async () => {
     await page.waitForText('Gardener');
     await page.click('.Sidebar-places .SideRow:last-child');
     await page.waitForText('What it remembers');
-    await page.click(button('Open chat'));
+    await page.click(button('Use'));
+    await page.waitFor(() => document.querySelector('textarea')?.value.startsWith('Look at what is open'));
+    await page.click({ role: 'textbox', name: 'Message' });
+    await page.press('Control+a');
     await say(page, 'When do I sow peas?');
     assert.notEqual(await wholeAnswer(page), '');
   }
@@ -89,6 +92,24 @@ test('a named agent has a chat of its own, also after a restart', async () => {
   const { page } = application;
   await page.waitForText('When do I sow peas?');
   assert.equal(await page.evaluate(() => document.querySelector('h1')?.textContent), 'Gardener');
+});
+
+test('a page that VeskBrell writes is compared with what it was and taken back, and leads to what belongs to it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await page.click(button('Knowledge'));
+  await page.waitForText('Worked out by VeskBrell');
+  await page.click(button('View'));
+  await page.waitForText('Bring the statutes.');
+  await page.click(button('Changes'));
+  await page.waitForText('-It meets every Thursday.');
+  await page.click(button('Restore'));
+  await page.waitForText('Version 3');
+  await page.waitFor(() => document.querySelector('.VaultView .Markdown')?.textContent.includes('every Thursday.'));
+  await page.click(button('What belongs to it'));
+  await page.waitFor(() => document.querySelector('.GraphView-picture')?.textContent.includes('The club meets'));
 });
 
 test('a folder of notes is read and followed, and written to only where the person lets that and has changed nothing', async () => {

@@ -1,41 +1,55 @@
 /** One named agent: what it waits for, what it remembers, and its notes. */
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { type AgentDecision, type NamedAgent, readDecisions } from '../../core-adapter/knowledge/agents.ts';
 import { readMemories } from '../../core-adapter/knowledge/memories.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, ShieldIcon, TrashIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Skeleton } from '../design/Skeleton.tsx';
+import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { AgentDialog } from './Agents.tsx';
-import { agentResult } from './agentList.ts';
+import { AgentRoutines } from './agents/AgentRoutines.tsx';
+import { AgentSources } from './agents/AgentSources.tsx';
+import { Contacts } from './agents/Contacts.tsx';
+import { Delegations } from './agents/Delegations.tsx';
+import { Looks } from './agents/Looks.tsx';
+import { OwnAgent } from './agents/OwnAgent.tsx';
+import { PersonalTasks } from './agents/PersonalTasks.tsx';
+import { Templates } from './agents/Templates.tsx';
+import { Watches } from './agents/Watches.tsx';
 import { agentWords } from './agentWords.ts';
-import './KnowledgePage.css';
+import './parts/Knowledge.css';
 import { knowledgeWords } from './knowledgeWords.ts';
+import { agentResult } from './parts/results.ts';
+import { Sources } from './Sources.tsx';
 import { agents } from './stores.ts';
 import { Vaults } from './Vaults.tsx';
+import { WikiPages } from './wiki/WikiPages.tsx';
 
 export default function AgentPage({ at }: { at: string | null }) {
   const t = useWords(agentWords);
-  const agent = useStore(agents, ({ list }) => list.find(({ id }) => id === at));
+  const agent = useStore(agents, ({ list, own }) => (own?.id === at ? own : list.find(({ id }) => id === at)));
+  const isRead = useStore(agents, held => held.isRead);
+  useEffect(() => void agents.load(), []);
   if (agent) return <Agent key={agent.id} agent={agent} />;
-  return (
-    <PlacePage title={t.agents}>
-      <Nothing>{t.gone}</Nothing>
-    </PlacePage>
-  );
+  return <PlacePage title={t.agents}>{isRead ? <Nothing>{t.gone}</Nothing> : <Skeleton lines={4} />}</PlacePage>;
 }
 
 function Agent({ agent }: { agent: NamedAgent }) {
   const t = useWords(agentWords);
-  const { id: veskId, name, title, conversationId, revision: expectedRevision } = agent;
+  const { id: veskId, name, title, conversationId, revision: expectedRevision, isDefault } = agent;
+  // It may have something to go on with once the person is back.
+  useEffect(() => void ask(api.veskArea.request('space.runFollowUps', { veskId })), [veskId]);
+  const load = () => void agents.load();
   const [isOpen, setOpen] = useState(false);
   const removing = useAction(() => agentResult(api.veskArea.request('space.remove', { veskId, expectedRevision })));
   async function remove() {
@@ -57,18 +71,39 @@ function Agent({ agent }: { agent: NamedAgent }) {
               {t.openChat}
             </Button>
           )}
-          <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.edit} />}>
-            <MenuItem onClick={() => setOpen(true)}>{t.change}</MenuItem>
-            {expectedRevision !== undefined && <MenuItem onClick={() => void remove()}>{t.remove}</MenuItem>}
-          </Menu>
+          {!isDefault && (
+            <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.edit} />}>
+              <MenuItem onClick={() => setOpen(true)}>{t.change}</MenuItem>
+              {expectedRevision !== undefined && <MenuItem onClick={() => void remove()}>{t.remove}</MenuItem>}
+            </Menu>
+          )}
         </>
       }
     >
       {title && <p>{title}</p>}
       <Refused refusal={removing.refusal}>{t.notDone}</Refused>
       <Decisions veskId={veskId} />
-      <AgentMemories veskId={veskId} />
-      <Vaults veskId={veskId} />
+      <Contacts veskId={veskId} />
+      <Delegations veskId={veskId} />
+      {/* What the default one knows stands under Knowledge. */}
+      {isDefault ? (
+        <>
+          <PersonalTasks />
+          <OwnAgent onChanged={load} />
+        </>
+      ) : (
+        <>
+          <AgentMemories veskId={veskId} />
+          <Vaults veskId={veskId} />
+          <Sources veskId={veskId} />
+          <WikiPages veskId={veskId} />
+        </>
+      )}
+      <AgentRoutines veskId={veskId} />
+      <Watches veskId={veskId} />
+      <AgentSources veskId={veskId} />
+      <Templates veskId={veskId} chat={conversationId} />
+      <Looks agent={agent} onChanged={load} />
       {isOpen && <AgentDialog agent={agent} onClose={() => setOpen(false)} />}
     </PlacePage>
   );
@@ -82,7 +117,9 @@ function Decisions({ veskId }: { veskId: string }) {
   if (!answer || answer.decisions.length === 0) return null;
   return (
     <section>
-      <h2>{t.waits}</h2>
+      <div className="Knowledge-head">
+        <h2>{t.waits}</h2>
+      </div>
       <ul className="Knowledge-list">
         {answer.decisions.map(one => (
           <Decision key={one.id} veskId={veskId} decision={one} onDecided={again} />
@@ -98,26 +135,42 @@ interface DecisionProps {
   onDecided(): void;
 }
 
-function Decision({ veskId, decision: { id: decisionId, question, actions, revision }, onDecided }: DecisionProps) {
+/** These ask for nothing that could go wrong. */
+const REFUSES = /^(?:reject|decline|deny|cancel|dismiss|skip|no)(?:_|$)/; // assumed
+
+function Decision({ veskId, decision, onDecided }: DecisionProps) {
   const t = useWords(agentWords);
-  const answering = useAction((action: string) => {
-    const of = { veskId, decisionId, action, ...(revision !== undefined && { expectedRevision: revision }) };
+  const { id: decisionId, question, actions, revision, reviewDigest, risk, takesText } = decision;
+  const [words, setWords] = useState('');
+  const answering = useAction((action: string, riskAcknowledged: boolean) => {
+    const of = {
+      ...{ veskId, decisionId, action },
+      ...(revision !== undefined && { expectedRevision: revision }),
+      ...(reviewDigest !== undefined && { reviewDigest }),
+      ...(words.trim() !== '' && { text: words }),
+      ...(riskAcknowledged && { riskAcknowledged }),
+    };
     return agentResult(api.veskArea.request('space.answerDecision', of));
   });
+  async function decide(action: string, label: string) {
+    const isRisky = risk !== undefined && !REFUSES.test(action);
+    const choice = { message: question, detail: risk ?? '', confirmLabel: label, destructive: true };
+    if (isRisky && !(await api.dialog.confirmChoice(choice))) return;
+    await answering.run(action, isRisky);
+    onDecided();
+  }
+  const { refusal } = answering;
   return (
     <li data-turn="">
       <ShieldIcon />
       <div className="Knowledge-words">
         <p>{question}</p>
-        <Refused refusal={answering.refusal}>{t.notDone}</Refused>
+        {risk && <small data-trouble="">{risk}</small>}
+        {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
+        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
       </div>
       {actions.map(({ action, label }) => (
-        <Button
-          key={action}
-          size="small"
-          disabled={answering.isBusy}
-          onClick={() => void answering.run(action).then(onDecided)}
-        >
+        <Button key={action} size="small" disabled={answering.isBusy} onClick={() => void decide(action, label)}>
           {label}
         </Button>
       ))}
@@ -132,9 +185,20 @@ function AgentMemories({ veskId }: { veskId: string }) {
   const forgetting = useAction((memoryId: string) =>
     agentResult(api.veskArea.request('space.removeMemory', { veskId, memoryId })),
   );
+  async function forget(id: string, content: string) {
+    const isSure = await api.dialog.confirmChoice({
+      message: known.sureToForget(content.length > 200 ? `${content.slice(0, 200)}…` : content),
+      ...{ confirmLabel: known.forget, destructive: true },
+    });
+    if (!isSure) return;
+    await forgetting.run(id);
+    asked.again();
+  }
   return (
     <section>
-      <h2>{t.remembered}</h2>
+      <div className="Knowledge-head">
+        <h2>{t.remembered}</h2>
+      </div>
       <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
       <Answered of={asked}>
         {({ memories }) =>
@@ -153,7 +217,7 @@ function AgentMemories({ veskId }: { veskId: string }) {
                     icon={TrashIcon}
                     label={known.forget}
                     disabled={forgetting.isBusy}
-                    onClick={() => void forgetting.run(id).then(asked.again)}
+                    onClick={() => void forget(id, content)}
                   />
                 </li>
               ))}

@@ -1,23 +1,30 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { readAppearance } from '../../core-adapter/knowledge/agentFacts.ts';
 import type { NamedAgent } from '../../core-adapter/knowledge/agents.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
-import { PlusIcon, SparkIcon } from '../design/icons.tsx';
+import { PlusIcon } from '../design/icons.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
-import { useAction } from '../page/answers.ts';
+import { part, useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
-import { agentResult } from './agentList.ts';
+import { AgentFace } from './agents/AgentFace.tsx';
+import { askAgent } from './agents/area.ts';
 import { agentWords } from './agentWords.ts';
+import { agentResult } from './parts/results.ts';
 import { agents } from './stores.ts';
 
 export function NamedAgents() {
   const t = useWords(agentWords);
   const isThere = useStore(agents, held => held.isThere);
   const list = useStore(agents, held => held.list);
+  const own = useStore(agents, held => held.own);
+  const { answer: looks } = useAnswer(() => part(askAgent('appearance.get'), readAppearance));
+  useEffect(() => void agents.load(), []);
   const [isOpen, setOpen] = useState(false);
   if (!isThere) return null;
   return (
@@ -28,19 +35,18 @@ export function NamedAgents() {
           {t.add}
         </Button>
       </div>
-      {list.length === 0 ? (
-        <Nothing>{t.about}</Nothing>
-      ) : (
+      {list.length === 0 && <Nothing>{t.about}</Nothing>}
+      {(own || list.length > 0) && (
         <ul className="Knowledge-list">
-          {list.map(({ id, name, title }) => (
+          {[...(own ? [own] : []), ...list].map(({ id, name, title, accent, isDefault }) => (
             <li key={id}>
-              <SparkIcon />
+              <AgentFace style={looks?.style} accent={accent} />
               <div className="Knowledge-words">
                 <p>{name}</p>
-                {title && <small>{title}</small>}
+                {(title || isDefault) && <small>{title ?? t.yours}</small>}
               </div>
               <Button size="small" onClick={() => route.openPlace('agents', id)}>
-                {t.change}
+                {t.look}
               </Button>
             </li>
           ))}

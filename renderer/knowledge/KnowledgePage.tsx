@@ -1,12 +1,15 @@
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useWords } from '../words/useWords.ts';
 import { NamedAgents } from './Agents.tsx';
-import './KnowledgePage.css';
+import { ContactPreferences } from './agents/Contacts.tsx';
+import './parts/Knowledge.css';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { Memories, WaitingMemories } from './Memories.tsx';
 import { MemorySettings } from './MemorySettings.tsx';
+import { SourceSettings } from './SourceSettings.tsx';
 import { Sources } from './Sources.tsx';
 import { Vaults } from './Vaults.tsx';
+import { WikiPages } from './wiki/WikiPages.tsx';
 
 /** What VeskBrell knows of the person, and where it reads. */
 export default function KnowledgePage() {
@@ -17,8 +20,11 @@ export default function KnowledgePage() {
       <Memories />
       <Vaults />
       <Sources />
+      <WikiPages />
       <NamedAgents />
       <MemorySettings />
+      <SourceSettings />
+      <ContactPreferences />
     </PlacePage>
   );
 }

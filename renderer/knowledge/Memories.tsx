@@ -9,6 +9,7 @@ import { Menu, MenuItem } from '../design/Menu.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { openView } from '../page/openView.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -16,6 +17,7 @@ import { conversations } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 import { memories } from './stores.ts';
+import { wikiWords } from './wiki/wikiWords.ts';
 
 /** What was proposed and waits for a word. */
 export function WaitingMemories() {
@@ -24,7 +26,9 @@ export function WaitingMemories() {
   if (waiting.length === 0) return null;
   return (
     <section>
-      <h2>{t.shouldRemember}</h2>
+      <div className="Knowledge-head">
+        <h2>{t.shouldRemember}</h2>
+      </div>
       <ul className="Knowledge-list">
         {waiting.map(memory => (
           <WaitingMemory key={memory.id} memory={memory} />
@@ -115,7 +119,8 @@ export function Memories() {
 
 function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) {
   const t = useWords(knowledgeWords);
-  const { content, kind, revision } = memory;
+  const wiki = useWords(wikiWords);
+  const { id, content, kind, revision } = memory;
   const forgetting = useAction(memories.forget);
   async function forget() {
     const isSure = await api.dialog.confirmChoice({
@@ -134,6 +139,7 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
       </div>
       <Menu align="end" trigger={<IconButton icon={MoreIcon} label={content.slice(0, 80)} />}>
         {revision !== undefined && <MenuItem onClick={onChange}>{t.change}</MenuItem>}
+        <MenuItem onClick={() => openView('graph', { focus: `memory:${id}` })}>{wiki.related}</MenuItem>
         <MenuItem onClick={() => void forget()}>{t.forget}</MenuItem>
       </Menu>
     </li>

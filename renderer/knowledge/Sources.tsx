@@ -5,7 +5,8 @@ import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/
 import { KNOWLEDGE_INLINE_MAX_BYTES } from '../../core-contracts/knowledge/sources.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
-import { FileIcon, GlobeIcon, PlusIcon } from '../design/icons.tsx';
+import { IconButton } from '../design/IconButton.tsx';
+import { FileIcon, GlobeIcon, MoreIcon, PlusIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
@@ -15,6 +16,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { sourceWords } from './sourceWords.ts';
+import { wikiWords } from './wiki/wikiWords.ts';
 
 const { knowledgeBase } = api;
 
@@ -40,15 +42,18 @@ function pickFile(): Promise<File | null> {
 
 const tooLarge: Refusal = { success: false, code: 'knowledge_source_size_invalid' };
 
-export function Sources() {
+/** Of the default agent, or of a named one. */
+export function Sources({ veskId }: { veskId?: string }) {
   const t = useWords(sourceWords);
-  const asked = useAnswer(() => part(knowledgeBase.sources(), readSources));
+  const scope = veskId === undefined ? {} : { veskId };
+  const asked = useAnswer(() => part(knowledgeBase.sources(scope), readSources), veskId);
   const [open, setOpen] = useState<'url' | 'text' | null>(null);
   const adding = useAction(async (file: File) => {
     // Not even read when it can't go.
     if (file.size > KNOWLEDGE_INLINE_MAX_BYTES) return tooLarge;
     const contentBase64 = await base64Of(file);
-    return knowledgeBase.addFile({ fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }) });
+    const given = { fileName: file.name, contentBase64, ...(file.type && { mediaType: file.type }) };
+    return knowledgeBase.addFile(given, scope);
   });
   // This Core keeps none.
   if (!asked.answer && asked.refusal?.status === 404) return null;
@@ -82,7 +87,7 @@ export function Sources() {
           return (
             <ul className="Knowledge-list">
               {shown.map(one => (
-                <SourceRow key={one.id} source={one} />
+                <SourceRow key={one.id} source={one} scope={scope} />
               ))}
             </ul>
           );
@@ -91,6 +96,7 @@ export function Sources() {
       {open && (
         <SourceDialog
           kind={open}
+          scope={scope}
           onClose={() => setOpen(null)}
           onAdded={() => {
             setOpen(null);
@@ -104,8 +110,12 @@ export function Sources() {
 
 const STATES = { queued: 'reading', processing: 'reading', indexing: 'reading', failed: 'failed' } as const; // assumed
 
-function SourceRow({ source: { title, kind, url, state, chunkId } }: { source: KnowledgeSource }) {
+type Scope = { veskId?: string };
+
+function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope }) {
+  const { id, title, kind, url, state, chunkId } = source;
   const t = useWords(sourceWords);
+  const wiki = useWords(wikiWords);
   const words = STATES[state as keyof typeof STATES];
   return (
     <li>
@@ -115,21 +125,27 @@ function SourceRow({ source: { title, kind, url, state, chunkId } }: { source: K
         <small>{[url, words && t[words]].filter(Boolean).join(' · ')}</small>
       </div>
       {chunkId !== undefined && (
-        <Button size="small" onClick={() => openView('source', { title, chunkId })}>
+        <Button size="small" onClick={() => openView('source', { title, chunkId, ...scope })}>
           {t.look}
         </Button>
       )}
+      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={title} />}>
+        <MenuItem onClick={() => openView('graph', { focus: `knowledge_source:${id}`, ...scope })}>
+          {wiki.related}
+        </MenuItem>
+      </Menu>
     </li>
   );
 }
 
 interface DialogProps {
   kind: 'url' | 'text';
+  scope: Scope;
   onClose(): void;
   onAdded(): void;
 }
 
-function SourceDialog({ kind, onClose, onAdded }: DialogProps) {
+function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
   // The same for each try, so that a lost answer adds nothing twice.
   const [idempotencyKey] = useState(() => crypto.randomUUID());
@@ -138,9 +154,9 @@ function SourceDialog({ kind, onClose, onAdded }: DialogProps) {
   const isPage = kind === 'url';
   const adding = useAction(() => {
     const named = title.trim() === '' ? {} : { title };
-    if (!isPage) return knowledgeBase.addText({ ...named, content, idempotencyKey });
+    if (!isPage) return knowledgeBase.addText({ ...named, content, idempotencyKey }, scope);
     const url = content.trim();
-    return knowledgeBase.addUrl({ ...named, url: /^[a-z]+:/i.test(url) ? url : `https://${url}` });
+    return knowledgeBase.addUrl({ ...named, url: /^https?:/i.test(url) ? url : `https://${url}` }, scope);
   });
   return (
     <FormDialog

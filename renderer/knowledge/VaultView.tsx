@@ -1,5 +1,5 @@
 /** What VeskBrell reads in a folder of notes, and what it writes there. */
-import { useEffect } from 'react';
+import { Fragment, useEffect } from 'react';
 import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
@@ -7,12 +7,13 @@ import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
+import { openView } from '../page/openView.ts';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
-import './KnowledgePage.css';
+import './parts/Knowledge.css';
 import { vaults } from './stores.ts';
 import { type VaultStep, vaultResult } from './vaultList.ts';
 import { vaultWords } from './vaultWords.ts';
@@ -40,6 +41,7 @@ const useTime = () => {
 export function VaultView({ of }: ViewProps) {
   const t = useWords(vaultWords);
   const sourceId = String(of);
+  const veskId = useStore(vaults, held => held.list?.find(one => one.sourceId === sourceId)?.veskId);
   const steps = useStore(vaults, held => held.steps.get(sourceId) ?? NO_STEPS);
   // What was written is in Core's list.
   const wroteAt = steps.find(({ kind }) => kind === 'vault.write' || kind === 'vault.revert')?.id ?? 0;
@@ -103,7 +105,7 @@ export function VaultView({ of }: ViewProps) {
         ) : (
           <ul className="Knowledge-list">
             {reads.map(step => (
-              <Step key={step.id} step={step} />
+              <Step key={step.id} step={step} veskId={veskId} />
             ))}
           </ul>
         )}
@@ -141,14 +143,30 @@ function Written({ sourceId, write: one }: { sourceId: string; write: Read<typeo
   );
 }
 
-function Step({ step: { kind, at, paths, failureCode } }: { step: VaultStep }) {
+function Step({ step, veskId }: { step: VaultStep; veskId: string | undefined }) {
+  const { kind, at, paths, failureCode } = step;
   const t = useWords(vaultWords);
   const time = useTime();
   return (
     <li>
       <div className="Knowledge-words">
         <p>{kind === 'vault.enumerate' ? t.listed : t.sent(paths.length)}</p>
-        {paths.length > 0 && <small>{paths.join(' · ')}</small>}
+        {paths.length > 0 && (
+          <small>
+            {paths.map((path, at) => (
+              <Fragment key={path}>
+                {at > 0 && ' · '}
+                <button
+                  type="button"
+                  className="Knowledge-link"
+                  onClick={() => openView('source', { title: path, filePath: path, ...(veskId && { veskId }) })}
+                >
+                  {path}
+                </button>
+              </Fragment>
+            ))}
+          </small>
+        )}
         <small data-trouble={failureCode === null ? undefined : ''}>
           {[time(at), failureCode !== null && t.notDone].filter(Boolean).join(' · ')}
         </small>

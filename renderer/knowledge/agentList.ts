@@ -1,27 +1,21 @@
 /** The agents that the person named. Each has a chat, memories and notes of its own; the default one is VeskBrell itself. */
 import { type NamedAgent, readAgents } from '../../core-adapter/knowledge/agents.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import type { AgentAnswer } from '../../window-contract/requests/knowledge.ts';
 import { part } from '../page/answers.ts';
-import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { refusalOf } from './memoryList.ts';
+import { agentResult } from './parts/results.ts';
 
 export interface AgentList {
   list: readonly NamedAgent[];
+  /** The one that everybody has. */
+  own: NamedAgent | null;
   /** False where Core has none. */
   isThere: boolean;
+  /** Whether anybody knows by now. */
+  isRead: boolean;
 }
-const EMPTY: AgentList = { list: [], isThere: false };
-
-/** What an agent's request brought, as all others answer. */
-export async function agentResult(request: Promise<AgentAnswer>): Promise<Record<string, unknown> | Refusal> {
-  const answer = await ask(request);
-  if (!('ok' in answer)) return answer;
-  const { ok, status, data } = answer;
-  const body = (data ?? {}) as Record<string, unknown>;
-  return ok && body['ok'] !== false ? body : { ...refusalOf(data), status };
-}
+const EMPTY: AgentList = { list: [], own: null, isThere: false, isRead: false };
 
 export interface AgentListOptions {
   api: Pick<WindowApi, 'veskArea'>;
@@ -43,7 +37,7 @@ export function createAgentList({ api: { veskArea }, named, inScope }: AgentList
     if (by !== identity || mine !== turn) return;
     if (isRefusal(answer)) {
       // What was known stays while Core is away.
-      return answer.status === 404 ? store.set(EMPTY) : undefined;
+      return answer.status === 404 ? store.set({ ...EMPTY, isRead: true }) : undefined;
     }
     const list = answer.agents.filter(one => !one.isDefault);
     named(new Map(list.flatMap(one => (one.conversationId ? [[one.conversationId, one.name]] : []))));
@@ -56,13 +50,22 @@ export function createAgentList({ api: { veskArea }, named, inScope }: AgentList
       registered.add(conversationId);
       inScope(conversationId);
     }
-    store.set({ list, isThere: true });
+    store.set({ list, own: answer.agents.find(one => one.isDefault) ?? null, isThere: true, isRead: true });
   }
 
   return {
     get: store.get,
     subscribe: store.subscribe,
     load,
+    /** The person looks at this chat: what was said in it is read. */
+    seen(chat: string): void {
+      const agent = store.get().list.find(({ conversationId }) => conversationId === chat);
+      if (!agent?.unread || agent.latestSeq === undefined) return;
+      const { id: veskId, latestSeq: throughSeq } = agent;
+      const list = store.get().list.map(one => (one === agent ? { ...one, unread: 0 } : one));
+      store.set(held => ({ ...held, list }));
+      void ask(veskArea.request('agents.read', { veskId, throughSeq }));
+    },
     /** Somebody else is signed in, or nobody. */
     reset(): void {
       identity++;

@@ -8,6 +8,7 @@ import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
+import { refusalOf } from './parts/results.ts';
 
 export interface MemoryList {
   /** What waits for a word of the person. */
@@ -139,15 +140,5 @@ export function createMemoryList({ api, asks }: MemoryListOptions) {
       asked.clear();
       store.set(EMPTY);
     },
-  };
-}
-
-export function refusalOf(data: unknown): Refusal {
-  const { error, ...flat } = (data ?? {}) as Record<string, unknown>;
-  const { code, message } = (typeof error === 'object' && error !== null ? error : flat) as Record<string, unknown>;
-  return {
-    success: false,
-    ...(typeof code === 'string' && { code }),
-    ...(typeof message === 'string' && message !== '' && { error: message }),
   };
 }

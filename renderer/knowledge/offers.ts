@@ -1,13 +1,19 @@
 import { lazy } from 'react';
 import { isRecord } from '../../shared/reading/read.ts';
-import { BookIcon, FileIcon, SparkIcon } from '../design/icons.tsx';
+import { BookIcon, ClockIcon, FileIcon, GlobeIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
+import { openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
+import { viewWords } from './agents/viewWords.ts';
 import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
 // What a chat leaves to remember is asked whatever page is open.
 import { sourceWords } from './sourceWords.ts';
 import { agents, memories, vaults } from './stores.ts';
 import { vaultWords } from './vaultWords.ts';
+import { wikiWords } from './wiki/wikiWords.ts';
+
+const titleIn = (ref: unknown) => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : undefined);
+const agentOf = (chat: string) => agents.get().list.find(one => one.conversationId === chat);
 
 export const offers: Offers = {
   views: [
@@ -23,8 +29,66 @@ export const offers: Offers = {
       kind: 'source',
       icon: FileIcon,
       wish: 560,
-      title: ref => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : sourceWords.sources),
+      title: ref => titleIn(ref) ?? sourceWords.sources,
       Body: lazy(async () => ({ default: (await import('./SourceView.tsx')).SourceView })),
+    },
+    {
+      kind: 'wiki',
+      icon: FileIcon,
+      wish: 560,
+      title: ref => titleIn(ref) ?? wikiWords.pages,
+      Body: lazy(async () => ({ default: (await import('./wiki/WikiView.tsx')).WikiView })),
+    },
+    {
+      kind: 'graph',
+      icon: BookIcon,
+      wish: 560,
+      title: () => wikiWords.related,
+      Body: lazy(async () => ({ default: (await import('./wiki/GraphView.tsx')).GraphView })),
+    },
+    {
+      kind: 'delegation',
+      icon: TasksIcon,
+      wish: 440,
+      title: ref => titleIn(ref) ?? viewWords.delegated,
+      Body: lazy(async () => ({ default: (await import('./agents/Delegations.tsx')).DelegationView })),
+    },
+    {
+      kind: 'agentIntake',
+      icon: GlobeIcon,
+      wish: 440,
+      title: () => viewWords.decided,
+      Body: lazy(async () => ({ default: (await import('./agents/AgentSources.tsx')).IntakeView })),
+    },
+    {
+      kind: 'routineResults',
+      icon: ClockIcon,
+      wish: 440,
+      title: ref => titleIn(ref) ?? viewWords.results,
+      Body: lazy(async () => ({ default: (await import('./agents/AgentRoutines.tsx')).ResultsView })),
+    },
+    {
+      kind: 'rewrite',
+      icon: SparkIcon,
+      wish: 440,
+      title: () => viewWords.rewrite,
+      Body: lazy(async () => ({ default: (await import('./agents/RewriteView.tsx')).RewriteView })),
+    },
+  ],
+  chatActions: [
+    {
+      id: 'rewrite',
+      words: viewWords.rewrite,
+      run: chat => openView('rewrite', { chat, veskId: agentOf(chat)?.id }),
+      isThere: chat => agentOf(chat) !== undefined,
+      watch: agents.subscribe,
+    },
+    {
+      id: 'related',
+      words: wikiWords.related,
+      run: chat => openView('graph', { focus: `conversation:${chat}` }),
+      isThere: () => memories.get().kept !== null,
+      watch: memories.subscribe,
     },
   ],
   places: [

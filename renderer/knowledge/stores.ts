@@ -3,7 +3,7 @@ import { asks } from '../page/asks.ts';
 import { chatNames } from '../page/chatNames.ts';
 import { dropView } from '../page/openView.ts';
 import { api } from '../state/bridge.ts';
-import { session } from '../state/stores.ts';
+import { route, session } from '../state/stores.ts';
 import { createAgentList } from './agentList.ts';
 import { createMemoryList } from './memoryList.ts';
 import { createVaultList } from './vaultList.ts';
@@ -19,6 +19,12 @@ export const agents = createAgentList({
 
 for (const store of [memories, vaults]) store.start();
 addEventListener('focus', () => void (session.get().phase === 'signedIn' && agents.load()));
+const look = () => {
+  const { route: shown } = route.get();
+  if (shown.page === 'chat' && shown.conversationId !== null && document.hasFocus()) agents.seen(shown.conversationId);
+};
+route.subscribe(look);
+agents.subscribe(look);
 session.onIdentity(({ phase }) => {
   for (const store of [memories, vaults, agents]) {
     store.reset();

@@ -10,6 +10,7 @@ import { chatScenes } from './scenes/chat.ts';
 import { connectorScenes } from './scenes/connectors.ts';
 import { desktopScenes } from './scenes/desktop.ts';
 import { frameScenes, madeUpList } from './scenes/frame.ts';
+import { knowledgeScenes } from './scenes/knowledge.ts';
 import { projectScenes } from './scenes/projects.ts';
 import { runnerScenes } from './scenes/runner.ts';
 import { settingsScenes } from './scenes/settings.ts';
@@ -75,4 +76,5 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...terminalScenes,
   ...desktopScenes,
   ...browserScenes,
+  ...knowledgeScenes,
 };

@@ -1,0 +1,97 @@
+/** What the person asked VeskBrell to keep in view until it is done. */
+import type { ToldPersonalTask } from '../../../core-adapter/knowledge/personalTasks.ts';
+import { Button } from '../../design/Button.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { MoreIcon, TasksIcon } from '../../design/icons.tsx';
+import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { route } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { useMoment } from './area.ts';
+import { areaWords } from './areaWords.ts';
+
+type Disposition = ToldPersonalTask['binding']['disposition'];
+
+export function PersonalTasks() {
+  const t = useWords(areaWords);
+  const asked = useAnswer(() => api.personalAssistant.tasks({ fresh: true }));
+  const { answer, refusal } = asked;
+  // Switched off for this account, not there, or never used.
+  if (!answer && (!refusal || refusal.status === 404 || refusal.status === 403)) return null;
+  if (answer?.tasks.length === 0) return null;
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.tasks}</h2>
+      </div>
+      <Answered of={asked} lines={2}>
+        {({ tasks, more }) => (
+          <>
+            <ul className="Knowledge-list">
+              {tasks.map(task => (
+                <TaskRow key={task.binding.id} task={task} onChanged={asked.again} />
+              ))}
+            </ul>
+            {more && <Nothing>{t.more}</Nothing>}
+          </>
+        )}
+      </Answered>
+    </section>
+  );
+}
+
+const WAYS: Readonly<Record<Disposition, readonly (readonly [Disposition, 'close' | 'archive' | 'reopen'])[]>> = {
+  tracking: [
+    ['closed', 'close'],
+    ['archived', 'archive'],
+  ],
+  closed: [
+    ['tracking', 'reopen'],
+    ['archived', 'archive'],
+  ],
+  archived: [['tracking', 'reopen']],
+};
+
+const STATUS = {
+  queued: 'running',
+  route_deciding: 'running',
+  routed: 'running',
+  executing: 'running',
+  succeeded: 'done',
+  failed: 'failed',
+  timed_out: 'failed',
+  cancelled: 'stopped',
+} as const;
+
+function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: ToldPersonalTask; onChanged(): void }) {
+  const t = useWords(areaWords);
+  const moment = useMoment();
+  const { id, disposition, revision: expectedRevision, conversationId, updatedAt } = binding;
+  const changing = useAction((next: Disposition) =>
+    api.personalAssistant.updateTask(id, { expectedRevision, disposition: next }),
+  );
+  const { refusal } = changing;
+  return (
+    <li>
+      <TasksIcon />
+      <div className="Knowledge-words">
+        <p>{goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}</p>
+        <small>{[status && t[STATUS[status]], t[disposition], moment(updatedAt)].filter(Boolean).join(' · ')}</small>
+        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+      </div>
+      <Button size="small" onClick={() => route.openChat(conversationId)}>
+        {t.openChat}
+      </Button>
+      <Menu align="end" trigger={<IconButton icon={MoreIcon} label={goalText.slice(0, 80)} />}>
+        {WAYS[disposition].map(([next, words]) => (
+          <MenuItem key={next} onClick={() => void changing.run(next).then(onChanged)}>
+            {t[words]}
+          </MenuItem>
+        ))}
+      </Menu>
+    </li>
+  );
+}

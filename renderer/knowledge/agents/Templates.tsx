@@ -1,0 +1,153 @@
+/** What a person often asks of an agent. */
+import { useState } from 'react';
+import { VESK_INTENT_TEMPLATES_MAX } from '../../../core-adapter/knowledge/agentArea.ts';
+import { type AgentTemplate, readTemplate, readTemplates } from '../../../core-adapter/knowledge/agentFacts.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { drafts } from '../../chat/state/stores.ts';
+import { Button } from '../../design/Button.tsx';
+import { FormDialog } from '../../design/FormDialog.tsx';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ListIcon, MoreIcon, PlusIcon } from '../../design/icons.tsx';
+import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { TextField } from '../../design/TextField.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api, type Refusal } from '../../state/bridge.ts';
+import { route } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { askAgent } from './area.ts';
+import { areaWords } from './areaWords.ts';
+
+type Kept = { raw: JsonRecord; template: AgentTemplate };
+
+export function Templates({ veskId, chat }: { veskId: string; chat: string | undefined }) {
+  const t = useWords(areaWords);
+  const asked = useAnswer(() => part(askAgent('intentTemplates.get', { veskId }), readTemplates), veskId);
+  const [open, setOpen] = useState<Kept | 'new' | null>(null);
+  const held = asked.answer;
+  const all: Kept[] = (held?.templates ?? []).flatMap(raw => {
+    const template = readTemplate(raw);
+    return template ? [{ raw, template }] : [];
+  });
+  // The whole set goes back, also what cannot be shown here.
+  const own = (held?.templates ?? []).filter(raw => readTemplate(raw)?.isOwn !== false);
+  const saving = useAction((templates: readonly JsonRecord[]) =>
+    askAgent('intentTemplates.put', { veskId, expectedRevision: held?.revision, templates }),
+  );
+  const resetting = useAction(() => askAgent('intentTemplates.reset', { veskId, expectedRevision: held?.revision }));
+  const isSure = (message: string, confirmLabel: string) =>
+    api.dialog.confirmChoice({ message, confirmLabel, destructive: true });
+  async function remove({ raw, template }: Kept) {
+    if (!(await isSure(t.sureToRemove(template.title), t.remove))) return;
+    await saving.run(own.filter(one => one !== raw));
+    asked.again();
+  }
+  async function reset() {
+    if (!(await isSure(t.sureToReset, t.reset))) return;
+    await resetting.run();
+    asked.again();
+  }
+  function use({ prompt }: AgentTemplate, id: string) {
+    const written = drafts.get().get(id)?.text ?? '';
+    // What stands in the field stays there.
+    drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
+    route.openChat(id);
+  }
+  if (!held && asked.refusal?.status === 404) return null;
+  const refusal = saving.refusal ?? resetting.refusal;
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.templates}</h2>
+        {own.length < VESK_INTENT_TEMPLATES_MAX && held && (
+          <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
+            {t.add}
+          </Button>
+        )}
+        {own.length > 0 && (
+          <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.templates} />}>
+            <MenuItem onClick={() => void reset()}>{t.reset}</MenuItem>
+          </Menu>
+        )}
+      </div>
+      {!open && <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>}
+      <Answered of={asked} lines={2}>
+        {() =>
+          all.length === 0 ? (
+            <Nothing>{t.noTemplates}</Nothing>
+          ) : (
+            <ul className="Knowledge-list">
+              {all.map(one => (
+                <li key={one.template.id}>
+                  <ListIcon />
+                  <div className="Knowledge-words">
+                    <p>{one.template.title}</p>
+                    <small>{one.template.prompt}</small>
+                  </div>
+                  {chat && (
+                    <Button size="small" onClick={() => use(one.template, chat)}>
+                      {t.use}
+                    </Button>
+                  )}
+                  <Menu align="end" trigger={<IconButton icon={MoreIcon} label={one.template.title} />}>
+                    <MenuItem onClick={() => setOpen(one)}>{t.change}</MenuItem>
+                    {one.template.isOwn && <MenuItem onClick={() => void remove(one)}>{t.remove}</MenuItem>}
+                  </Menu>
+                </li>
+              ))}
+            </ul>
+          )
+        }
+      </Answered>
+      {open && (
+        <TemplateDialog
+          kept={open === 'new' ? null : open}
+          isBusy={saving.isBusy}
+          refusal={saving.refusal}
+          onClose={() => setOpen(null)}
+          onSave={async fields => {
+            const before = open === 'new' ? null : open;
+            const origin = before?.template.isOwn === false ? 'override' : (before?.raw['origin'] ?? 'user');
+            const next = { ...(before?.raw ?? { id: crypto.randomUUID() }), ...fields, origin };
+            // By its name: what is shown may have been read anew since the dialog was opened.
+            const rest = own.filter(one => !before || readTemplate(one)?.id !== before.template.id);
+            if (await saving.run([...rest, next])) setOpen(null);
+            asked.again();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+interface DialogProps {
+  kept: Kept | null;
+  isBusy: boolean;
+  refusal: Refusal | null;
+  onClose(): void;
+  onSave(fields: { title: string; prompt: string }): Promise<void>;
+}
+
+function TemplateDialog({ kept, isBusy, refusal, onClose, onSave }: DialogProps) {
+  const t = useWords(areaWords);
+  const [title, setTitle] = useState(kept?.template.title ?? '');
+  const [prompt, setPrompt] = useState(kept?.template.prompt ?? '');
+  return (
+    <FormDialog
+      className="Knowledge-form"
+      title={kept ? t.changeTemplate : t.newTemplate}
+      isWhole={title.trim() !== '' && prompt.trim() !== ''}
+      isBusy={isBusy}
+      onClose={onClose}
+      onSend={() => void onSave({ title, prompt })}
+    >
+      <TextField label={t.name} value={title} maxLength={200} onValue={setTitle} />
+      <label className="Knowledge-text">
+        {t.prompt}
+        <textarea rows={5} maxLength={8_000} value={prompt} onChange={event => setPrompt(event.target.value)} />
+      </label>
+      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+    </FormDialog>
+  );
+}

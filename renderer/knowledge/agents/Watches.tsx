@@ -1,0 +1,70 @@
+/** Chats of the person that an agent follows: it hears when what goes on there comes to an end. */
+import { readHome } from '../../../core-adapter/knowledge/agentFacts.ts';
+import { Button } from '../../design/Button.tsx';
+import { ChatIcon, PlusIcon } from '../../design/icons.tsx';
+import { Menu, MenuItem } from '../../design/Menu.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useTitleOf } from '../../page/useTitleOf.ts';
+import { useStore } from '../../state/createStore.ts';
+import { conversations } from '../../state/stores.ts';
+import { useWords } from '../../words/useWords.ts';
+import { askAgent } from './area.ts';
+import { areaWords } from './areaWords.ts';
+
+const OFFERED = 12;
+
+export function Watches({ veskId }: { veskId: string }) {
+  const t = useWords(areaWords);
+  const titleOf = useTitleOf();
+  const chats = useStore(conversations, held => held.list);
+  const { answer, again } = useAnswer(() => part(askAgent('space.home', { veskId }), readHome), veskId);
+  const following = useAction((conversationId: string) => askAgent('space.watch', { veskId, conversationId }));
+  const leaving = useAction((watchId: string) => askAgent('space.unwatch', { veskId, watchId }));
+  if (!answer) return null;
+  const { watches } = answer;
+  const followed = new Set(watches.map(one => one.conversationId));
+  const others = (chats ?? []).filter(({ id }) => !followed.has(id)).slice(0, OFFERED);
+  const nameOf = (id: string) => {
+    const chat = chats?.find(one => one.id === id);
+    return chat ? titleOf(chat) : id;
+  };
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.follows}</h2>
+        {others.length > 0 && (
+          <Menu
+            align="end"
+            trigger={
+              <Button size="small" kind="quiet" icon={PlusIcon} busy={following.isBusy}>
+                {t.follow}
+              </Button>
+            }
+          >
+            {others.map(chat => (
+              <MenuItem key={chat.id} onClick={() => void following.run(chat.id).then(again)}>
+                {titleOf(chat)}
+              </MenuItem>
+            ))}
+          </Menu>
+        )}
+      </div>
+      <Refused refusal={following.refusal ?? leaving.refusal}>{t.notDone}</Refused>
+      {watches.length > 0 && (
+        <ul className="Knowledge-list">
+          {watches.map(({ id, conversationId }) => (
+            <li key={id}>
+              <ChatIcon />
+              <div className="Knowledge-words">{nameOf(conversationId)}</div>
+              <Button size="small" disabled={leaving.isBusy} onClick={() => void leaving.run(id).then(again)}>
+                {t.unfollow}
+              </Button>
+            </li>
+          ))}
+        </ul>
+      )}
+    </section>
+  );
+}

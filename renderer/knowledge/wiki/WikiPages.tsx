@@ -1,0 +1,90 @@
+/** The pages that Core writes from what it knows of the person. */
+import {
+  readKnowledgeCounts,
+  readWikiHealth,
+  readWikiPages,
+  type WikiPage,
+} from '../../../core-adapter/knowledge/wiki.ts';
+import { Button } from '../../design/Button.tsx';
+import { FileIcon, InfoIcon } from '../../design/icons.tsx';
+import { Answered, Nothing } from '../../page/Answered.tsx';
+import { part } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { foundationResult } from '../parts/results.ts';
+import { wikiWords } from './wikiWords.ts';
+
+/** `veskId`: of a named agent, which has pages of its own. */
+export function WikiPages({ veskId }: { veskId?: string }) {
+  const t = useWords(wikiWords);
+  const scope = veskId === undefined ? {} : { veskId };
+  const read = (operation: string) => foundationResult(api.knowledgeFoundation.call(operation, {}, scope));
+  const asked = useAnswer(() => part(read('wiki.list'), readWikiPages), veskId);
+  const { answer: counted } = useAnswer(() => part(read('overview'), readKnowledgeCounts), veskId);
+  const { answer: health } = useAnswer(() => part(read('wiki.health'), readWikiHealth), veskId);
+  // This Core writes none.
+  if (!asked.answer && asked.refusal?.status === 404) return null;
+  const { memories = 0, notes = 0, pages: written = 0 } = counted ?? {};
+  return (
+    <section>
+      <div className="Knowledge-head">
+        <h2>{t.pages}</h2>
+      </div>
+      {memories + notes + written > 0 && (
+        <small className="Knowledge-quiet">{t.counts(memories, notes, written)}</small>
+      )}
+      <Answered of={asked} lines={2}>
+        {({ pages }) =>
+          pages.length === 0 ? (
+            <Nothing>{t.about}</Nothing>
+          ) : (
+            <ul className="Knowledge-list">
+              {pages.map(page => (
+                <PageRow key={page.id} page={page} veskId={veskId} />
+              ))}
+            </ul>
+          )
+        }
+      </Answered>
+      {health && health.issues.length > 0 && (
+        <details className="Knowledge-more">
+          <summary>
+            {t.toMend} ({health.issues.length})
+          </summary>
+          <ul className="Knowledge-list">
+            {health.issues.map(({ words, pageId }, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: they have no names, and only come anew all together.
+              <li key={at}>
+                <InfoIcon />
+                <div className="Knowledge-words">{words}</div>
+                {pageId && (
+                  <Button size="small" onClick={() => openView('wiki', { pageId, ...scope })}>
+                    {t.look}
+                  </Button>
+                )}
+              </li>
+            ))}
+          </ul>
+        </details>
+      )}
+    </section>
+  );
+}
+
+function PageRow({ page: { id: pageId, title, summary }, veskId }: { page: WikiPage; veskId: string | undefined }) {
+  const t = useWords(wikiWords);
+  return (
+    <li>
+      <FileIcon />
+      <div className="Knowledge-words">
+        <p>{title}</p>
+        {summary && <small>{summary}</small>}
+      </div>
+      <Button size="small" onClick={() => openView('wiki', { pageId, title, ...(veskId && { veskId }) })}>
+        {t.look}
+      </Button>
+    </li>
+  );
+}

@@ -1,0 +1,123 @@
+/** One page that Core writes, and how it became what it is. Every version stays, so each can come back. */
+import { useState } from 'react';
+import {
+  readWikiDiff,
+  readWikiText,
+  readWikiVersions,
+  type WikiVersion,
+} from '../../../core-adapter/knowledge/wiki.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { Button } from '../../design/Button.tsx';
+import { CodeBlock } from '../../markdown/CodeBlock.tsx';
+import { Markdown } from '../../markdown/Markdown.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import '../parts/Knowledge.css';
+import { foundationResult } from '../parts/results.ts';
+import { wikiWords } from './wikiWords.ts';
+
+export function WikiView({ of }: ViewProps) {
+  const t = useWords(wikiWords);
+  const { pageId, veskId } = isRecord(of) ? of : {};
+  const scope = typeof veskId === 'string' ? { veskId } : {};
+  const call = (operation: string, more: object = {}) =>
+    foundationResult(api.knowledgeFoundation.call(operation, { pageId, ...more }, scope));
+  const asked = useAnswer(() => part(call('wiki.page'), readWikiText), pageId);
+  const listed = useAnswer(() => part(call('wiki.versions'), readWikiVersions), pageId);
+  const restoring = useAction((version: number) => call('wiki.restore', { version }));
+  const versions = listed.answer?.versions ?? [];
+  const newest = Math.max(...versions.map(one => one.version));
+  async function restore(version: number) {
+    if (!(await restoring.run(version))) return;
+    asked.again();
+    listed.again();
+  }
+  return (
+    <div className="VaultView">
+      <Answered of={asked} lines={6}>
+        {({ text }) => (text.trim() === '' ? <Nothing>{t.empty}</Nothing> : <Markdown text={text} />)}
+      </Answered>
+      <div>
+        <Button size="small" onClick={() => openView('graph', { focus: `knowledge_source:${pageId}`, ...scope })}>
+          {t.related}
+        </Button>
+      </div>
+      <Refused refusal={restoring.refusal}>{t.notDone}</Refused>
+      {versions.length > 1 && (
+        <section>
+          <h2>{t.versions}</h2>
+          <ul className="Knowledge-list">
+            {versions.map(one => (
+              <VersionRow
+                key={one.version}
+                version={one}
+                isNewest={one.version === newest}
+                isBusy={restoring.isBusy}
+                readDiff={() => part(call('wiki.diff', { from: one.version, to: newest }), readWikiDiff)}
+                onRestore={() => void restore(one.version)}
+              />
+            ))}
+          </ul>
+        </section>
+      )}
+    </div>
+  );
+}
+
+interface VersionProps {
+  version: WikiVersion;
+  isNewest: boolean;
+  isBusy: boolean;
+  /** What differs between it and the newest. */
+  readDiff(): Promise<unknown>;
+  onRestore(): void;
+}
+
+function VersionRow({ version: { version, at, why }, isNewest, isBusy, readDiff, onRestore }: VersionProps) {
+  const t = useWords(wikiWords);
+  const language = useLanguage();
+  const [isOpen, setOpen] = useState(false);
+  const comparing = useAction(readDiff);
+  const diff = (comparing.answer as { diff: string } | null)?.diff;
+  const date = new Date(at ?? '');
+  const when = Number.isNaN(date.getTime())
+    ? null
+    : date.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' });
+  return (
+    <li>
+      <div className="Knowledge-words">
+        <p>{t.version(version)}</p>
+        <small>{[isNewest && t.current, when, why].filter(Boolean).join(' · ')}</small>
+        <Refused refusal={comparing.refusal}>{t.notDone}</Refused>
+      </div>
+      {!isNewest && (
+        <>
+          <Button
+            size="small"
+            busy={comparing.isBusy}
+            aria-expanded={isOpen}
+            onClick={() => {
+              setOpen(!isOpen);
+              if (!isOpen) void comparing.run();
+            }}
+          >
+            {t.changes}
+          </Button>
+          <Button size="small" disabled={isBusy} onClick={onRestore}>
+            {t.restore}
+          </Button>
+        </>
+      )}
+      {isOpen && diff !== undefined && (
+        <div className="Knowledge-below">
+          {diff.trim() === '' ? <Nothing>{t.noChanges}</Nothing> : <CodeBlock code={diff} language="diff" />}
+        </div>
+      )}
+    </li>
+  );
+}
