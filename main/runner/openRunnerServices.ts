@@ -176,6 +176,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const scopes = createTaskScopeHost({
     ...{ link, records, deviceName, confirmer, log },
     emit: event => emit('localRunner:taskScope', event),
+    remembered: policies.getPolicy,
   });
   const grants = createRunGrants({ link, runFolders, timings, emit, log, approvals: () => approvals });
   const approvals = createLocalApprovals({

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 
 type Desk = Awaited<ReturnType<typeof boundDesk>>;
@@ -37,6 +38,17 @@ test('a question waits for the person, who decides it once', async t => {
   assert.equal(await command, 'done');
   assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'two\n');
   assert.deepEqual([desk.handlers['localRunner:listApprovals'](null), desk.boxes], [[], []]);
+});
+
+test('an answer that is remembered stands at once among what the folder allows', async t => {
+  const { desk, command, request } = await askingDesk(t);
+  const decision = { approve: true, remember: request.suggestedRule };
+  assert.ok((await desk.handlers['localRunner:decideApproval'](null, request.approvalId, decision)).ok);
+  await desk.until<LocalRunnerBindingSummary[]>(
+    'localRunner:bindings',
+    ([folder]) => folder?.policy.rules.length === 1,
+  );
+  await command;
 });
 
 test('only a literal yes approves, and what is refused does not run', async t => {

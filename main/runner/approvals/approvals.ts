@@ -47,7 +47,7 @@ export interface ApprovalsOptions {
   records: Pick<FolderRecords, 'hostRecord'>;
   reviews: Pick<RunnerBatchReviewService, 'readReview'>;
   scopes: Pick<LocalTaskScopeHost, 'verifyTaskScopeGrant' | 'scopePrompt'>;
-  policies: Pick<FolderPolicies, 'setFolderPackageRegistries'>;
+  policies: Pick<FolderPolicies, 'setFolderPackageRegistries' | 'getPolicy'>;
   confirmer: Confirmer;
   deviceName(): string;
   /** What the person asked the task for, as its box names it. */
@@ -216,6 +216,8 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     const { grantScope, grantSite, acknowledged } = choice;
     const extra = { ...proof, senderFrame, grantScope, grantSite };
     const answer = await send(buildApprovalDecision(request, true, rule, acknowledged === true, extra));
+    // The Runner has added the rule to the folder's policy. Unread, the next change of that would take it away again.
+    if (rule) void policies.getPolicy(request.rootId);
     const taskScope = grantOf(answer);
     if (taskScope) log.info(`Task scope ${taskScope.grantId} granted to run ${taskScope.runId}.`);
     return { approvalId: request.approvalId, decision: 'approved' as const, taskScope };

@@ -59,6 +59,8 @@ export interface TaskScopeHostOptions {
   deviceName(): string;
   confirmer: Confirmer;
   emit(event: TaskScopeEvent): void;
+  /** The Runner has added rules to the folder's policy. */
+  remembered(rootId: string): unknown;
   log: Pick<Log, 'info' | 'warn'>;
 }
 export type LocalTaskScopeHost = ReturnType<typeof createTaskScopeHost>;
@@ -74,7 +76,7 @@ export const grantOf = (answer: unknown): TaskScopeGrant | null =>
   sanitizeTaskScopeGrant(own(object(answer) ?? {}, 'taskScope'));
 
 export function createTaskScopeHost(options: TaskScopeHostOptions) {
-  const { link, records, deviceName, confirmer, emit, log } = options;
+  const { link, records, deviceName, confirmer, emit, remembered, log } = options;
   /** The tasks of this application that ran something through the Runner. */
   const hostTasks = new BoundedMap<string, true>(HOST_TASK_RUN_LIMIT);
   const invalid = () => hostError('task_scope_invalid');
@@ -150,16 +152,19 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
       if (!isTaskRunId(runId) || !isLocalRootId(rootId)) throw invalid();
       const picked = (Array.isArray(chosen) ? chosen : []).slice(0, LOCAL_TASK_SCOPE_LIMITS.rememberBatchRules);
       if (picked.length === 0) throw hostError('remember_batch_empty');
+      const wanted = picked.map(item => {
+        const rule = sanitizePermissionRule(item);
+        if (!rule) throw hostError('approval_rule_invalid');
+        return permissionRuleKey(rule);
+      });
       const offered = new Map(
         (await suggestedRules(runId))
           .filter(row => row.rootId === rootId)
           .map(({ rule }) => [permissionRuleKey(rule), rule]),
       );
       const rules = new Set(
-        picked.map(item => {
-          const rule = sanitizePermissionRule(item);
-          if (!rule) throw hostError('approval_rule_invalid');
-          const own = offered.get(permissionRuleKey(rule));
+        wanted.map(key => {
+          const own = offered.get(key);
           if (!own) throw hostError('approval_remember_not_suggested');
           return own;
         }),
@@ -178,6 +183,7 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
         refused: code => log.info(`Remember batch for run ${runId} not confirmed (${code}).`),
       });
       const answer = await connection.rpc.request('approval.rememberBatch', { ...facts, confirmation });
+      remembered(rootId);
       log.info(`Remembered ${facts.rules.length} suggested rule(s) of run ${runId} in one confirmation.`);
       return { remembered: count(own(object(answer) ?? {}, 'remembered')) ?? facts.rules.length };
     },

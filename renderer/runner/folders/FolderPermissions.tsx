@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import {
   allowlistDomain,
   type PermissionPolicyV2,
@@ -6,6 +6,7 @@ import {
   policyWithAxes,
 } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import {
+  LOCAL_FULL_ACCESS_PER_TASK_FEATURE,
   LOCAL_PERMISSION_APPROVALS,
   LOCAL_PERMISSION_NETWORKS,
   LOCAL_PERMISSION_PRESETS_V2,
@@ -23,6 +24,7 @@ import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { useRunnerStatus } from '../useRunnerStatus.ts';
 import { FolderRefused } from './FolderRefused.tsx';
 import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
 import { RetiredPermissions } from './RetiredPermissions.tsx';
@@ -31,22 +33,38 @@ import './FolderPermissions.css';
 const { localRunner } = api;
 const PRESETS = Object.keys(LOCAL_PERMISSION_PRESETS_V2) as PermissionPresetRow[];
 
+/** Made to what the folder allows at that moment: answers that were remembered meanwhile must stay. */
+export type PolicyChange = (now: PermissionPolicyV2) => PermissionPolicyV2;
+
+const withPreset =
+  (preset: PermissionPresetRow): PolicyChange =>
+  now => ({ ...policyFromLocalPreset(preset, now), ...(now.dataPolicy && { dataPolicy: now.dataPolicy }) });
+
 /** What a folder allows. What widens it is confirmed in a box of the system before it holds. */
 export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(folderWords);
   const [presets, details] = [useWords(presetWords), useWords(presetDetails)];
   const [approvals, networks] = [useWords(approvalWords), useWords(networkWords)];
   const { rootId, displayPath, policy } = folder;
-  const saving = useAction((next: PermissionPolicyV2) => done(localRunner.setPolicy(rootId, next)));
+  const saving = useAction(async (change: PolicyChange) => {
+    const now = await done(localRunner.getPolicy(rootId));
+    return isRefusal(now) ? now : done(localRunner.setPolicy(rootId, change(now.policy)));
+  });
+  useEffect(() => {
+    // Where the Runner holds another one than is shown, the folders are told anew.
+    void ask(localRunner.getPolicy(rootId));
+  }, [rootId]);
   const removing = useAction(() => done(localRunner.revokeBinding(rootId)));
   /** A list of hosts is sent once it has one. */
   const [isListing, setListing] = useState(false);
-  const save = (next: PermissionPolicyV2) => {
+  const save = (change: PolicyChange) => {
     setListing(false);
-    void saving.run(next);
+    void saving.run(change);
   };
   const isOwn = policy.presetId === 'custom';
-  const choices: PermissionPresetId[] = isOwn ? [...PRESETS, 'custom'] : PRESETS;
+  const canAskPerTask = useRunnerStatus().answer?.capabilities?.includes(LOCAL_FULL_ACCESS_PER_TASK_FEATURE) === true;
+  const offered = PRESETS.filter(id => id !== 'full_access_per_task' || id === policy.presetId || canAskPerTask);
+  const choices: PermissionPresetId[] = isOwn ? [...offered, 'custom'] : offered;
   const reachable = LOCAL_PERMISSION_NETWORKS.filter(network => network !== 'on' || policy.scope === 'unsandboxed');
 
   async function remove() {
@@ -73,7 +91,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
             ...(value !== 'custom' && { detail: details[value] }),
           }))}
           disabled={saving.isBusy}
-          onValue={preset => preset !== 'custom' && save(policyFromLocalPreset(preset, policy))}
+          onValue={preset => preset !== 'custom' && save(withPreset(preset))}
         />
       </CardRow>
       <CardRow label={t.approval}>
@@ -82,7 +100,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           value={policy.approval}
           options={LOCAL_PERMISSION_APPROVALS.map(value => ({ value, label: approvals[value] }))}
           disabled={saving.isBusy}
-          onValue={approval => save(policyWithAxes(policy, { approval }))}
+          onValue={approval => save(now => policyWithAxes(now, { approval }))}
         />
       </CardRow>
       <CardRow label={t.network}>
@@ -91,7 +109,9 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           value={isListing ? 'allowlist' : policy.network}
           options={reachable.map(value => ({ value, label: networks[value] }))}
           disabled={saving.isBusy || policy.scope === 'read_only'}
-          onValue={network => (network === 'allowlist' ? setListing(true) : save(policyWithAxes(policy, { network })))}
+          onValue={network =>
+            network === 'allowlist' ? setListing(true) : save(now => policyWithAxes(now, { network }))
+          }
         />
       </CardRow>
       {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} onSave={save} />}
@@ -101,7 +121,12 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           <Button
             size="small"
             disabled={saving.isBusy}
-            onClick={() => save({ ...policy, rules: policy.rules.filter(one => one !== rule) })}
+            onClick={() =>
+              save(now => ({
+                ...now,
+                rules: now.rules.filter(one => permissionRuleKey(one) !== permissionRuleKey(rule)),
+              }))
+            }
           >
             {t.forget}
           </Button>
@@ -119,7 +144,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
   );
 }
 
-function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(next: PermissionPolicyV2): void }) {
+function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(change: PolicyChange): void }) {
   const t = useWords(folderWords);
   const [text, setText] = useState(policy.allowlist.join(', '));
   const hosts = text.split(/[\s,，、]+/).filter(Boolean);
@@ -127,7 +152,7 @@ function Hosts({ policy, onSave }: { policy: PermissionPolicyV2; onSave(next: Pe
   const isReadable = allowlist.length === hosts.length && hosts.length > 0;
   function save(event: FormEvent) {
     event.preventDefault();
-    if (isReadable) onSave({ ...policyWithAxes(policy, { network: 'allowlist' }), allowlist });
+    if (isReadable) onSave(now => ({ ...policyWithAxes(now, { network: 'allowlist' }), allowlist }));
   }
   return (
     <form className="FolderPermissions-hosts" onSubmit={save}>

@@ -14,7 +14,7 @@ export interface RetiredPermissionsProps {
   rootId: string;
   policy: PermissionPolicyV2;
   busy: boolean;
-  onSave(next: PermissionPolicyV2): void;
+  onSave(change: (now: PermissionPolicyV2) => PermissionPolicyV2): void;
 }
 
 /** What was allowed once and is followed no more: the person says that they have seen it, and it goes. */
@@ -27,9 +27,8 @@ export function RetiredPermissions({ rootId, policy, busy, onSave }: RetiredPerm
     return item.kind === 'allowlist_too_broad' ? t.host(item.host) : t[item.kind];
   };
   return ofFolder?.retired.map(item => {
-    const next = policyWithoutRetiredItem(policy, item);
-    const action = next && (
-      <Button size="small" busy={busy} onClick={() => onSave(next)}>
+    const action = policyWithoutRetiredItem(policy, item) && (
+      <Button size="small" busy={busy} onClick={() => onSave(now => policyWithoutRetiredItem(now, item) ?? now)}>
         {t.agree}
       </Button>
     );
