@@ -15,11 +15,16 @@ const { localRunner } = api;
 /** What the person let once, by run: only of those that ended while this window was open. */
 const suggested = createStore<{ byRun: ReadonlyMap<string, readonly SuggestedRule[]> }>({ byRun: new Map() });
 
+const keep = (runId: string, change: (held: readonly SuggestedRule[]) => readonly SuggestedRule[]) =>
+  suggested.set(({ byRun }) => ({ byRun: new Map([...byRun, [runId, change(byRun.get(runId) ?? [])]]) }));
+
 async function load(runId: string) {
   const { identity } = session.get();
+  const before = suggested.get().byRun.get(runId);
   const rules = await ask(done(localRunner.suggestedRules(runId)));
-  if (isRefusal(rules) || identity !== session.get().identity) return;
-  suggested.set(({ byRun }) => ({ byRun: new Map([...byRun, [runId, rules]]) }));
+  // An answer from before something was remembered would offer it again.
+  if (isRefusal(rules) || identity !== session.get().identity || before !== suggested.get().byRun.get(runId)) return;
+  keep(runId, () => rules);
 }
 
 localRunner.onAgent(({ runId, kind }) => void (runId && kind === 'agent.run.finished' && load(runId)));
@@ -33,9 +38,13 @@ export function RememberRules({ runId }: AnswerPartProps) {
     for (const rootId of new Set(chosen.map(one => one.rootId))) {
       const ofFolder = chosen.filter(one => one.rootId === rootId).map(({ rule }) => rule);
       const answer = await done(localRunner.rememberRuleBatch(runId, rootId, ofFolder));
-      if (isRefusal(answer)) return answer;
+      if (isRefusal(answer)) {
+        // What is offered may have changed since.
+        void load(runId);
+        return answer;
+      }
+      keep(runId, rules => rules.filter(one => one.rootId !== rootId));
     }
-    await load(runId);
     return { isRemembered: true };
   });
   if (!rules || rules.length === 0) return null;

@@ -49,3 +49,43 @@ test('deletions that were put back wait in their chat until they are decided or 
   assert.deepEqual([...shown.keys()], []);
   assert.equal(asked.filter(([channel]) => channel === 'localRunner:confirmHeldDeletions').length, 2);
 });
+
+test('a list that could not be applied stays and says why, and one that expired is not lost without a word', async () => {
+  const list = { batchId: 'l', runId: 'run', state: 'pending', origin: 'core_command', operations: 2, createdAt: null };
+  let refused: string | undefined = 'batch_refused_conflicts';
+  const { api, emit } = createFakeApi({
+    'localRunner:listBindings': () => [{ rootId: 'r' }] as never,
+    'localRunner:listHeldDeletions': () => ({ ok: true, value: [] }),
+    'localRunner:listProposals': () => ({ ok: true, value: [] }),
+    'localRunner:listFileBatches': () => ({ ok: true, value: [{ ...list, summary: 'Tidy up' }] as never }),
+    'localRunner:confirmFileBatch': () => ({
+      ok: true,
+      value: { refused, applied: refused ? 0 : 1, conflicts: [{ path: 'a.txt' }] } as never,
+    }),
+  });
+  const shown = new Map<string, Ask>();
+  const held = createHeldAsks({
+    api,
+    chats: { chatOf: async () => 'chat' },
+    asks: { put: ask => shown.set(ask.id, ask), drop: id => shown.delete(id) },
+    language: () => 'en',
+    Fields: () => null,
+  });
+  held.start();
+  const settle = async () => {
+    for (let turns = 0; turns < 8; turns++) await turn();
+  };
+  await held.reload();
+  await settle();
+  const apply = shown.get('l')!.choices[0]!;
+  assert.match((await apply.run())?.error ?? '', /Nothing was applied: a\.txt/);
+  refused = undefined;
+  assert.equal(await apply.run(), null);
+  await settle();
+  assert.equal(await held.read('l:left'), 'a.txt');
+
+  emit('localRunner:activity' as never, { type: 'file_batch', event: 'expired', batchId: 'l', rootId: 'r' } as never);
+  await settle();
+  assert.equal(await shown.get('l:expired')!.choices[0]!.run(), null);
+  assert.deepEqual([...shown.keys()], ['l', 'l:left']);
+});

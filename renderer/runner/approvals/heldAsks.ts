@@ -1,13 +1,17 @@
 /** What commands did and the Runner took back, since the person should decide: many deletions, files that start programs, work in a copy. */
 import { fileBatchOperationText } from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import type { LocalRunnerActivity } from '../../../core-contracts/runner/files/runnerActivity.ts';
+import type { RecoverabilityHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
+import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
 import { done } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
-import { heldWords } from './heldWords.ts';
-import type { RunChats } from './runChats.ts';
+import { type Text, textIn } from '../../words/useWords.ts';
+import { abortWords, heldWords } from './heldWords.ts';
+import type { RunChats, RunRef } from './runChats.ts';
 
 export interface HeldAsksOptions {
   api: Pick<WindowApi, 'localRunner'>;
@@ -15,7 +19,11 @@ export interface HeldAsksOptions {
   asks: { put(ask: Ask): void; drop(id: string): void };
   language(): Language;
   Fields: NonNullable<Ask['Fields']>;
+  clock?: Clock;
 }
+
+/** Whatever else of a folder changes, none of these comes or goes. */
+const HINTS: readonly (RecoverabilityHint | undefined)[] = ['held_deletions', 'proposals', 'file_batches'];
 
 interface Held {
   id: string;
@@ -28,25 +36,54 @@ interface Held {
   read(): Promise<string | Refusal>;
 }
 
-export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksOptions) {
+export function createHeldAsks({ api, chats, asks, language, Fields, clock = systemClock }: HeldAsksOptions) {
   const { localRunner } = api;
   /** Of each folder. */
   const held = new Map<string, Map<string, Held>>();
+  /** What came of them, until the person has seen it. */
+  const notes = new Map<string, string>();
+  /** Of each folder: an answer that was overtaken counts no more. */
+  const turns = new Map<string, number>();
   let session = 0;
 
-  const choice = (
+  /** Says what happened instead of what the person was asked, or beside it. */
+  async function tell(id: string, of: RunRef, question: Text, about: Text | null, lines: readonly string[]) {
+    const mine = session;
+    const chat = await chats.chatOf(of);
+    if (mine !== session) return;
+    notes.set(id, lines.join('\n'));
+    const seen: AskChoice = {
+      verb: heldWords.seen,
+      async run() {
+        notes.delete(id);
+        asks.drop(id);
+        return null;
+      },
+    };
+    const card = { id, chat, since: clock.now(), question, ...(about && { about }), choices: [seen] };
+    asks.put(lines.length > 0 ? { ...card, Fields } : card);
+  }
+
+  const choice = <Value>(
     rootId: string,
     verb: AskChoice['verb'],
-    request: () => Promise<OperationResult<unknown>>,
+    request: () => Promise<OperationResult<Value>>,
     kind?: AskChoice['kind'],
+    /** Whether it was done at all. */
+    came: (value: Value) => Refusal | null = () => null,
   ): AskChoice => ({
     verb,
     ...(kind && { kind }),
     async run() {
       const answer = await ask(done(request()));
       void load(rootId);
-      return isRefusal(answer) ? answer : null;
+      return isRefusal(answer) ? answer : came(answer as Value);
     },
+  });
+  const notApplied = (paths: readonly string[]): Refusal => ({
+    success: false,
+    code: 'batch_refused_conflicts',
+    error: textIn(heldWords.refused(paths), language()),
   });
 
   async function waitingIn(rootId: string): Promise<Held[] | null> {
@@ -60,7 +97,17 @@ export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksO
       ...listed(deletions).map(({ batchId: id, runId, createdAt, count, paths }) => ({
         ...{ id, runId, createdAt, question: heldWords.deletions(count), about: heldWords.deletionsAbout },
         choices: [
-          choice(rootId, heldWords.deleteThem, () => localRunner.confirmHeldDeletions(id), 'danger'),
+          choice(
+            rootId,
+            heldWords.deleteThem,
+            () => localRunner.confirmHeldDeletions(id),
+            'danger',
+            ({ conflicts = [] }) => {
+              const kept = conflicts.map(({ path }) => path);
+              if (kept.length > 0) void tell(`${id}:kept`, { runId, rootId }, heldWords.kept(kept.length), null, kept);
+              return null;
+            },
+          ),
           choice(rootId, heldWords.keepThem, () => localRunner.discardHeldDeletions(id)),
         ],
         read: async () => paths.join('\n'),
@@ -76,13 +123,28 @@ export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksO
           return isRefusal(detail) ? detail : detail.diff;
         },
       })),
-      // One that has a question of its own is decided there.
+      // The assistant's own lists have a question of the Runner's, and are decided there.
       ...listed(batches)
-        .filter(({ state, origin }) => state === 'pending' && origin === 'isolated_copy')
-        .map(({ batchId: id, runId, createdAt, operations }) => ({
-          ...{ id, runId, createdAt, question: heldWords.copy(operations), about: heldWords.copyAbout },
+        .filter(({ state, origin }) => state === 'pending' && origin !== 'agent')
+        .map(({ batchId: id, runId, createdAt, operations, origin, summary }) => ({
+          ...{ id, runId, createdAt },
+          ...(origin === 'isolated_copy'
+            ? { question: heldWords.copy(operations), about: heldWords.copyAbout }
+            : { question: heldWords.list(operations), about: summary ?? heldWords.copyAbout }),
           choices: [
-            choice(rootId, heldWords.apply, () => localRunner.confirmFileBatch(id), 'primary'),
+            choice(
+              rootId,
+              heldWords.apply,
+              () => localRunner.confirmFileBatch(id),
+              'primary',
+              ({ refused, applied, conflicts }) => {
+                const left = conflicts.map(({ path }) => path);
+                if (refused !== undefined || (applied === 0 && left.length > 0)) return notApplied(left);
+                if (left.length > 0)
+                  void tell(`${id}:left`, { runId, rootId }, heldWords.left(left.length), null, left);
+                return null;
+              },
+            ),
             choice(rootId, heldWords.leave, () => localRunner.discardFileBatch(id)),
           ],
           async read() {
@@ -96,8 +158,10 @@ export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksO
 
   async function load(rootId: string): Promise<void> {
     const mine = session;
+    const turn = (turns.get(rootId) ?? 0) + 1;
+    turns.set(rootId, turn);
     const waiting = await waitingIn(rootId);
-    if (mine !== session || !waiting) return;
+    if (mine !== session || turn !== turns.get(rootId) || !waiting) return;
     const before = held.get(rootId) ?? new Map<string, Held>();
     const now = new Map(waiting.map(one => [one.id, before.get(one.id) ?? one]));
     held.set(rootId, now);
@@ -127,16 +191,37 @@ export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksO
     if (mine === session && !isRefusal(folders)) loadAll(folders);
   }
 
+  /** What nobody has to decide any more, and yet has to know. */
+  function take(activity: LocalRunnerActivity) {
+    const { runId, rootId } = activity;
+    if (activity.type === 'file_batch' && activity.event === 'expired') {
+      const { batchId } = activity;
+      if (![...held.values()].some(one => one.has(batchId))) return;
+      void tell(`${batchId}:expired`, activity, heldWords.expired, heldWords.expiredAbout, []);
+    } else if (activity.type === 'exception_restored') {
+      const { batchId, restored, occupied, paths } = activity;
+      // Those that are held have a card of their own.
+      if (occupied === 0 && batchId !== null) return;
+      const id = `restored:${batchId ?? runId ?? rootId}`;
+      const about = occupied > 0 ? heldWords.occupied(occupied) : null;
+      void tell(id, activity, heldWords.restored(restored), about, paths);
+    } else if (activity.type === 'preparing' && activity.phase === 'aborted') {
+      const { commandId, reason } = activity;
+      const about = reason && reason !== 'cancelled' ? abortWords[reason] : null;
+      if (about) void tell(`aborted:${commandId ?? runId}`, activity, heldWords.notRun, about, []);
+    }
+  }
+
   return {
     reload,
-    read: (id: string): Promise<string | Refusal> =>
-      [...held.values()]
-        .find(one => one.has(id))
-        ?.get(id)
-        ?.read() ?? Promise.resolve(''),
+    read(id: string): Promise<string | Refusal> {
+      const waiting = [...held.values()].find(one => one.has(id))?.get(id);
+      return waiting ? waiting.read() : Promise.resolve(notes.get(id) ?? '');
+    },
     start(): () => void {
       const stops = [
-        localRunner.onChanges(({ rootId }) => void load(rootId)),
+        localRunner.onChanges(({ rootId, recoverability }) => void (HINTS.includes(recoverability) && load(rootId))),
+        localRunner.onActivity(take),
         localRunner.onBindings(loadAll),
         localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && reload())),
       ];
@@ -148,6 +233,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields }: HeldAsksO
     reset() {
       session++;
       held.clear();
+      notes.clear();
     },
   };
 }

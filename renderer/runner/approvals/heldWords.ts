@@ -20,8 +20,58 @@ export const heldWords = {
     en: count === 1 ? 'Apply the change from the copy?' : `Apply the ${count} changes from the copy?`,
   }),
   copyAbout: { zh: '文件夹本身还没有改动。', en: 'The folder itself is still as it was.' },
+  list: (count: number) => ({
+    zh: `要执行这 ${count} 项文件操作吗？`,
+    en: count === 1 ? 'Carry out this file operation?' : `Carry out these ${count} file operations?`,
+  }),
   apply: { zh: '应用', en: 'Apply' },
   leave: { zh: '放弃', en: 'Leave as it is' },
+
+  refused: (paths: readonly string[]) => {
+    const named = paths.slice(0, 3).join(', ');
+    const more = paths.length - 3;
+    return {
+      zh: `没有应用：${named || '文件夹'}${more > 0 ? `等 ${paths.length} 个文件` : ''}之后又有改动。`,
+      en: `Nothing was applied: ${named || 'the folder'}${more > 0 ? ` and ${more} more` : ''} changed meanwhile.`,
+    };
+  },
+  kept: (count: number) => ({
+    zh: `${count} 个文件之后又有改动，所以没有删除。`,
+    en: count === 1 ? 'One file was kept, since it has changed.' : `${count} files were kept, since they have changed.`,
+  }),
+  left: (count: number) => ({
+    zh: `${count} 项没有应用，因为文件之后又有改动。`,
+    en: count === 1 ? 'One of the changes was left out.' : `${count} of the changes were left out.`,
+  }),
+  expired: { zh: '副本中的更改没有应用。', en: 'The changes from the copy weren’t applied.' },
+  expiredAbout: {
+    zh: '在你决定之前任务已结束。文件夹保持原样。',
+    en: 'The task ended before you decided. The folder is as it was.',
+  },
+  restored: (count: number) => ({
+    zh: `${count} 个文件已恢复原样。`,
+    en: count === 1 ? 'One file was put back as it was.' : `${count} files were put back as they were.`,
+  }),
+  occupied: (count: number) => ({
+    zh: `${count} 个文件无法放回：原处已有别的内容。`,
+    en:
+      count === 1
+        ? 'One couldn’t be: something else is in its place.'
+        : `${count} couldn’t be: something else is in their place.`,
+  }),
+  notRun: { zh: '命令没有运行。', en: 'The command wasn’t run.' },
+  seen: { zh: '知道了', en: 'OK' },
+} as const;
+
+/** Why the folder could not be made ready for a command. */
+export const abortWords = {
+  too_large: { zh: '文件夹太大，无法先做保护。', en: 'The folder is too large to be protected first.' },
+  disk_full: {
+    zh: '磁盘空间不足，无法先保护文件夹里的文件。',
+    en: 'The disk is too full to protect the folder’s files first.',
+  },
+  timeout: { zh: '准备文件夹用时太长。', en: 'Getting the folder ready took too long.' },
+  failed: { zh: '无法先保护文件夹里的文件。', en: 'The folder’s files couldn’t be protected first.' },
 } as const;
 
 export const rememberWords = {
