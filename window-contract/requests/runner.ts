@@ -26,19 +26,21 @@ import type {
   LocalFileWriteReceipt,
 } from '../../core-contracts/runner/files/projectFiles.ts';
 import type {
+  FileRecoverability,
   HeldDeletionBatch,
   HeldDeletionDecision,
   ProtectedProposal,
   ProtectedProposalDetail,
   RevertDataPurge,
-  SourceWriteFacts,
 } from '../../core-contracts/runner/files/recoverability.ts';
 import type {
+  LocalFileChange,
   LocalFileDiff,
   LocalRevertResult,
   LocalRunChanges,
   UnsandboxedRequest,
 } from '../../core-contracts/runner/files/runChanges.ts';
+import type { RunNote } from '../../core-contracts/runner/files/runNotes.ts';
 import type { LocalRunnerActivity } from '../../core-contracts/runner/files/runnerActivity.ts';
 import type { LocalRunnerChangesHint } from '../../core-contracts/runner/runs/eventChannels.ts';
 import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
@@ -134,8 +136,12 @@ export interface FullAccessStatus {
   endReason: string | null;
 }
 
-/** What a run changed, with what its commands did beside it. */
-export type RunChangesWithFacts = LocalRunChanges & { commands: SourceWriteFacts[] };
+/** What a run changed, with what its commands told about it. */
+export interface RunChangesWithFacts extends Omit<LocalRunChanges, 'files'> {
+  /** Without a word on whether it can be undone, the Runner gave none. */
+  files: (LocalFileChange & { recoverability?: Exclude<FileRecoverability, 'unknown'> })[];
+  notes: RunNote[];
+}
 
 /** Where a question stands after the person decided. */
 export interface ApprovalDecided {

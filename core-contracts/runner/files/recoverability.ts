@@ -182,21 +182,30 @@ export function sanitizeSourceWriteChanges(value: unknown, meta: { commandId?: u
 
 export type FileRecoverability = 'recoverable' | 'not_recoverable' | 'unprotected' | 'unknown';
 
-/** Whether one changed file can be undone, given the commands of its run in their order. */
-export function localFileRecoverability(commands: readonly SourceWriteFacts[], path: string): FileRecoverability {
-  let isNamed = false;
-  for (const { uncovered, changes, recoverable } of commands) {
-    if (uncovered.some(fact => fact.path === path)) return 'not_recoverable';
-    const change = changes.find(entry => entry.path === path);
-    if (!change) continue;
-    isNamed = true;
-    const { protection } = change;
-    if (protection === 'unprotected_registered_output') return 'unprotected';
-    if (protection === undefined && recoverable === null) return 'unknown';
-    if (protection === undefined ? !recoverable : protection !== 'recoverable') return 'not_recoverable';
-  }
-  return isNamed ? 'recoverable' : 'unknown';
+/** Whether a changed file can be undone, given the commands of its run in their order. Made for many files of one run. */
+export function recoverabilityIn(commands: readonly SourceWriteFacts[]): (path: string) => FileRecoverability {
+  const known = commands.map(({ uncovered, changes, recoverable }) => ({
+    uncovered: new Set(uncovered.map(fact => fact.path)),
+    changes: new Map(changes.toReversed().map(change => [change.path, change])),
+    recoverable,
+  }));
+  return path => {
+    let isNamed = false;
+    for (const { uncovered, changes, recoverable } of known) {
+      if (uncovered.has(path)) return 'not_recoverable';
+      const change = changes.get(path);
+      if (!change) continue;
+      isNamed = true;
+      const { protection } = change;
+      if (protection === 'unprotected_registered_output') return 'unprotected';
+      if (protection === undefined && recoverable === null) return 'unknown';
+      if (protection === undefined ? !recoverable : protection !== 'recoverable') return 'not_recoverable';
+    }
+    return isNamed ? 'recoverable' : 'unknown';
+  };
 }
+export const localFileRecoverability = (commands: readonly SourceWriteFacts[], path: string): FileRecoverability =>
+  recoverabilityIn(commands)(path);
 
 const heldBatch = record({
   batchId: heldDeletionBatchId,

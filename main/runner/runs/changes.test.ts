@@ -13,7 +13,7 @@ test('what a run changed is shown, and undone where nobody worked on it since', 
   const listed = await desk.handlers['localRunner:listChanges'](null, rootId);
   assert.ok(listed.ok);
   const [run] = listed.value;
-  assert.deepEqual([run?.runId, run?.files.length, run?.commands[0]?.recoverable], [runId, 3, true]);
+  assert.deepEqual([run?.runId, run?.files.length, run?.files[0]?.recoverability], [runId, 3, 'recoverable']);
   const diff = await desk.handlers['localRunner:fileDiff'](null, rootId, runId, 'a.txt');
   assert.deepEqual(diff.ok && [diff.value.before, diff.value.after], ['one\n', 'two\n']);
 

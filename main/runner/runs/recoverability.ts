@@ -102,7 +102,7 @@ export function createRecoverability(options: RecoverabilityOptions) {
         const { commandId, processId } = facts;
         const key =
           typeof eventId === 'string' ? eventId : [commandId, processId, own(given, 'sequence')].map(String).join('|');
-        commandFacts.set(runId, new Map(commandFacts.get(runId)).set(key, facts));
+        commandFacts.set(runId, (commandFacts.get(runId) ?? new Map<string, SourceWriteFacts>()).set(key, facts));
       }
     }
     const root = own(payload, 'rootId');

@@ -1,4 +1,5 @@
 /** What was changed in a bound folder, how each file differs, and undoing it. */
+import { recoverabilityIn } from '../../../core-contracts/runner/files/recoverability.ts';
 import {
   buildLocalRevertArgs,
   buildLocalRevertExecuteArgs,
@@ -10,6 +11,7 @@ import {
   sanitizeUnsandboxedRequest,
   type UnsandboxedRequest,
 } from '../../../core-contracts/runner/files/runChanges.ts';
+import { runNotesOf } from '../../../core-contracts/runner/files/runNotes.ts';
 import { isLocalRootId, isOpaqueRunnerId, isSafeRelativePath } from '../../../core-contracts/runner/forms.ts';
 import { LOCAL_RUNNER_SHADOW_LIMITS } from '../../../core-contracts/runner/limits.ts';
 import {
@@ -72,10 +74,16 @@ export function createRunChanges(options: RunChangesOptions) {
     if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
     return rootId;
   }
-  const withCommandFacts = (run: LocalRunChanges): RunChangesWithFacts => ({
-    ...run,
-    commands: recoverability.factsOf(run.runId),
-  });
+  /** Only what a person is shown: the facts themselves may be longer than the changes. */
+  function withCommandFacts(run: LocalRunChanges): RunChangesWithFacts {
+    const commands = recoverability.factsOf(run.runId);
+    const of = recoverabilityIn(commands);
+    const files = run.files.map(file => {
+      const told = of(file.path);
+      return told === 'unknown' ? file : { ...file, recoverability: told };
+    });
+    return { ...run, files, notes: runNotesOf(commands) };
+  }
 
   async function listChanges(rootId: string): Promise<RunChangesWithFacts[]> {
     const { rpc } = requireConnection(link);

@@ -71,7 +71,7 @@ export function changesOf(
       ...{ runId: state.checkpointId, startedAt: null, finishedAt: state.createdAt ?? null },
       title: titles.get(changesetId ?? '') ?? (isFromFolder ? t.fromFolder : t.changed),
       files: [...changed, ...gone],
-      ...{ unsandboxedCommands: [], commands: [] },
+      ...{ unsandboxedCommands: [], notes: [] },
     };
   });
   return told.reverse().slice(0, SHOWN_STATES);

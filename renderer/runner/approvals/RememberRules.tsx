@@ -45,6 +45,8 @@ export function RememberRules({ runId }: AnswerPartProps) {
       }
       keep(runId, rules => rules.filter(one => one.rootId !== rootId));
     }
+    // There may be more than go into one box.
+    void load(runId);
     return { isRemembered: true };
   });
   if (!rules || rules.length === 0) return null;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { LocalRevertConflict } from '../../../core-contracts/runner/files/runChanges.ts';
+import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
@@ -13,7 +14,7 @@ import type { ProjectSource } from '../../projects/source/source.ts';
 import { useFollowed } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { changeWords } from './changeWords.ts';
+import { changeWords, noteWords } from './changeWords.ts';
 import { FileDiff } from './FileDiff.tsx';
 import './ChangesView.css';
 
@@ -33,7 +34,7 @@ function Runs({ source, answer }: { source: ProjectSource; answer: string | null
   return (
     <Answered of={runs}>
       {list => {
-        const changed = list.filter(({ files }) => files.length > 0);
+        const changed = list.filter(run => run.files.length + run.notes.length + run.unsandboxedCommands.length > 0);
         if (changed.length === 0) return <Nothing>{t.none}</Nothing>;
         const shown = isWhole ? changed : changed.filter(({ runId }) => runId === answer);
         return (
@@ -60,13 +61,14 @@ interface RunProps {
 
 function Run({ source, run, isNewest }: RunProps) {
   const t = useWords(changeWords);
-  const { runId, title, files, finishedAt } = run;
+  const { runId, title, files, finishedAt, notes, unsandboxedCommands } = run;
   const language = useLanguage();
   const [open, setOpen] = useState<string | null>(null);
   const undoing = useAction((paths: string[] | null) => source.undo!(runId, paths));
   const restoring = useAction(() => source.restore!(runId));
   const { reverted = [], conflicts = [] } = undoing.answer ?? {};
-  const canUndo = source.undo !== undefined && files.some(({ state }) => state !== 'reverted');
+  const isKept = ({ recoverability: told }: (typeof files)[number]) => (told ?? 'recoverable') === 'recoverable';
+  const canUndo = source.undo !== undefined && files.some(file => file.state !== 'reverted' && isKept(file));
   return (
     <section className="ChangesView-run">
       <header>
@@ -91,39 +93,67 @@ function Run({ source, run, isNewest }: RunProps) {
       <Refused refusal={restoring.refusal}>{t.notRestored}</Refused>
       {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
       {reverted.length > 0 && <Notice kind="good">{t.undone(reverted.length)}</Notice>}
+      {undoing.answer && reverted.length + conflicts.length === 0 && <Notice>{t.nothingToUndo}</Notice>}
       {conflicts.map(conflict => (
         <Conflict key={conflict.path} conflict={conflict} />
       ))}
-      <ul>
-        {files.map(({ path, change, state }) => (
+      <ul hidden={files.length === 0}>
+        {files.map(({ path, change, state, recoverability }) => (
           <li key={path}>
             <div className="ChangesView-file">
               <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
                 <span>{path}</span>
-                <small data-kind={change}>{state === 'reverted' ? t.reverted : t[change]}</small>
+                <small data-kind={change}>
+                  {state === 'reverted' ? t.reverted : t[change]}
+                  {recoverability && recoverability !== 'recoverable' && ` · ${t[recoverability]}`}
+                </small>
               </button>
-              {canUndo && files.length > 1 && state !== 'reverted' && (
-                <Button
-                  size="small"
-                  kind="quiet"
-                  aria-label={t.undoOf(path)}
-                  disabled={undoing.isBusy}
-                  onClick={() => void undoing.run([path])}
-                >
-                  {t.undo}
-                </Button>
-              )}
+              {canUndo &&
+                files.length > 1 &&
+                state !== 'reverted' &&
+                (recoverability ?? 'recoverable') === 'recoverable' && (
+                  <Button
+                    size="small"
+                    kind="quiet"
+                    aria-label={t.undoOf(path)}
+                    disabled={undoing.isBusy}
+                    onClick={() => void undoing.run([path])}
+                  >
+                    {t.undo}
+                  </Button>
+                )}
             </div>
             {open === path && <FileDiff source={source} runId={runId} path={path} />}
           </li>
         ))}
       </ul>
+      {unsandboxedCommands.map(({ commandId, command }) => (
+        <details key={commandId}>
+          <summary>{t.outsideSandbox}</summary>
+          <pre className="FileDiff">{command}</pre>
+        </details>
+      ))}
+      {notes.map(note => (
+        <Note key={note.kind} note={note} />
+      ))}
     </section>
   );
 }
 
+/** What the commands of the run were kept from, or did elsewhere. */
+function Note({ note: { kind, paths, count } }: { note: RunNote }) {
+  const words = useWords(noteWords);
+  if (paths.length === 0 || paths[0] === '.') return <p className="ChangesView-note">{words[kind](count)}</p>;
+  return (
+    <details>
+      <summary>{words[kind](count)}</summary>
+      <pre className="FileDiff">{`${paths.join('\n')}${count > paths.length ? '\n…' : ''}`}</pre>
+    </details>
+  );
+}
+
 /** The person may have written there since: all three texts are shown, and none is lost. */
-function Conflict({ conflict: { path, base, runOutput, current } }: { conflict: LocalRevertConflict }) {
+function Conflict({ conflict: { path, base, runOutput, current, reason } }: { conflict: LocalRevertConflict }) {
   const t = useWords(changeWords);
   const texts = [
     [t.before, base],
@@ -132,7 +162,7 @@ function Conflict({ conflict: { path, base, runOutput, current } }: { conflict: 
   ] as const;
   return (
     <>
-      <Notice kind="warning">{t.conflict(path)}</Notice>
+      <Notice kind="warning">{reason === 'revert_image_missing' ? t.notKept(path) : t.conflict(path)}</Notice>
       {texts.map(
         ([label, text]) =>
           text !== null && (

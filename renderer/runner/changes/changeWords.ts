@@ -31,6 +31,14 @@ export const changeWords = {
     zh: (path: string) => `${path} 之后又被改动，所以保持原样。`,
     en: (path: string) => `${path} has changed since, so it was left as it is.`,
   },
+  notKept: {
+    zh: (path: string) => `${path} 的旧版本没有保留，所以保持原样。`,
+    en: (path: string) => `The earlier version of ${path} wasn’t kept, so it was left as it is.`,
+  },
+  nothingToUndo: { zh: '这些文件已经是改动之前的样子。', en: 'These files are already as they were before.' },
+  not_recoverable: { zh: '无法撤销', en: 'can’t be undone' },
+  unprotected: { zh: '命令的输出，无法撤销', en: 'output of a command, can’t be undone' },
+  outsideSandbox: { zh: '在沙箱外运行了一条命令', en: 'Ran a command outside the sandbox' },
   before: { zh: '改动之前', en: 'Before' },
   byRun: { zh: '助手写入的', en: 'As the assistant left it' },
   current: { zh: '现在', en: 'Now' },
@@ -38,4 +46,28 @@ export const changeWords = {
   same: { zh: '内容相同。', en: 'The text is the same.' },
   tooDifferent: { zh: '差别太大，无法逐行比较。', en: 'There are too many differences to show line by line.' },
   more: { zh: '后面还有更多。', en: 'There is more below.' },
+} as const;
+
+export const noteWords = {
+  write_denied: {
+    zh: (count: number) => `命令不能写入 ${count} 处`,
+    en: (count: number) =>
+      count === 1 ? 'Commands couldn’t write to one place' : `Commands couldn’t write to ${count} places`,
+  },
+  deletion_refused: {
+    zh: (count: number) => `${count} 个文件没有被删除`,
+    en: (count: number) => (count === 1 ? 'One file was kept from deletion' : `${count} files were kept from deletion`),
+  },
+  left_in_copy: {
+    zh: () => '副本中的部分更改没有放入文件夹',
+    en: () => 'Some of what was done in a copy didn’t come into the folder',
+  },
+  no_copy: {
+    zh: () => '命令直接在文件夹里运行，没有使用副本',
+    en: () => 'Commands ran in the folder itself, not in a copy',
+  },
+  outside_area: {
+    zh: () => '命令也在允许的范围之外做了改动',
+    en: () => 'Commands also changed something beyond where they may write',
+  },
 } as const;

@@ -53,11 +53,22 @@ const BEFORE = 'nav {\n  display: flex;\n  gap: 24px;\n}\n';
 const AFTER = 'nav {\n  display: flex;\n  flex-wrap: wrap;\n  gap: 12px;\n}\n';
 const CONFLICT = { path: 'styles/nav.css', currentRevision: null, runOutputRevision: null };
 const changes = (runId: string, title: string) => ({
-  ...{ runId, title, startedAt: null, finishedAt: null, unsandboxedCommands: [], commands: [] },
+  ...{
+    runId,
+    title,
+    startedAt: null,
+    finishedAt: null,
+    unsandboxedCommands: [{ commandId: 'c', command: 'make deploy' }],
+  },
+  notes: [
+    { kind: 'write_denied', paths: ['dist'], count: 1 },
+    { kind: 'outside_area', paths: [], count: 1 },
+  ],
   files: [
     { path: 'styles/nav.css', change: 'modified', state: 'unchanged_since_run' },
     { path: 'index.html', change: 'modified', state: 'reverted' },
     { path: 'images/menu.svg', change: 'added', state: 'unchanged_since_run' },
+    { path: 'dist/site.css', change: 'modified', state: 'unchanged_since_run', recoverability: 'unprotected' },
   ],
 });
 
