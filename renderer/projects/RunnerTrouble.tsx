@@ -1,8 +1,8 @@
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useAction } from '../page/answers.ts';
+import { useRunnerStatus } from '../runner/folders/useRunnerStatus.ts';
 import { lifecycleWords, runnerWords } from '../runner/runnerWords.ts';
-import { useRunnerStatus } from '../runner/useRunnerStatus.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 

@@ -5,8 +5,8 @@ import { Answered } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
+import { useRunnerStatus } from './folders/useRunnerStatus.ts';
 import { lifecycleWords, reasonWords, runnerWords } from './runnerWords.ts';
-import { useRunnerStatus } from './useRunnerStatus.ts';
 
 /** Where only the person starts it again. */
 const GIVEN_UP = ['stopped', 'crash_loop', 'degraded'];

@@ -24,10 +24,10 @@ import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { useRunnerStatus } from '../useRunnerStatus.ts';
 import { FolderRefused } from './FolderRefused.tsx';
 import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
 import { RetiredPermissions } from './RetiredPermissions.tsx';
+import { useRunnerStatus } from './useRunnerStatus.ts';
 import './FolderPermissions.css';
 
 const { localRunner } = api;

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import type { LocalRunnerStatus } from '../../window-contract/requests/runnerHost.ts';
-import { type Asked, useAnswer } from '../page/useAnswer.ts';
-import { api } from '../state/bridge.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import { type Asked, useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 
 /** Follows the Local Runner for as long as the page is open. */
 export function useRunnerStatus(): Asked<LocalRunnerStatus> {
