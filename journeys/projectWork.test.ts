@@ -84,6 +84,16 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await (await application.pageAt('127.0.0.1')).waitFor(() => document.title === 'Club');
   await wholeAnswer(page);
 
+  // So does a file that it wants to be looked at, with its line in sight.
+  await say(page, 'Run `seq 200 > lines.txt` and show the file lines.txt:150');
+  await page.click({ role: 'tab', name: 'lines.txt New' });
+  const isLineInSight = () => {
+    const mark = document.querySelector('.CodeBlock-mark')?.getBoundingClientRect();
+    return mark !== undefined && mark.top > 0 && mark.bottom < innerHeight;
+  };
+  await page.waitFor(isLineInSight);
+  await wholeAnswer(page);
+
   // An answer leads to what was changed for it, and from there to the rest.
   await page.click(button('One file changed'));
   const isAlone = () =>

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useLayoutEffect, useRef } from 'react';
 import { later, useLater } from '../state/later.ts';
 import { CopyButton } from './CopyButton.tsx';
 import './CodeBlock.css';
@@ -25,9 +25,21 @@ const plainLine = (text: string, at: number) => <div key={at}>{text || <br />}</
 export interface CodeBlockProps {
   code: string;
   language: string;
+  /** The line to which the reader is led, from 1. */
+  line?: number | null;
 }
 
-export function CodeBlock({ code, language }: CodeBlockProps) {
+/** Lines are all of one height and never wrap. */
+const LINE_HEIGHT = 20;
+
+function Mark({ line }: { line: number }) {
+  const mark = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another line moves the mark, and the reader with it.
+  useLayoutEffect(() => mark.current?.scrollIntoView({ block: 'center' }), [line]);
+  return <i ref={mark} className="CodeBlock-mark" style={{ top: (line - 1) * LINE_HEIGHT }} />;
+}
+
+export function CodeBlock({ code, language, line = null }: CodeBlockProps) {
   const loaded = useLater(highlighter, language !== '');
   const rules = loaded?.languageOf(language) ?? null;
   const before = useRef<readonly CodeLine[]>([]);
@@ -42,6 +54,7 @@ export function CodeBlock({ code, language }: CodeBlockProps) {
       {/* What has to be scrolled can be reached by keyboard: the browser sees to it, and to nothing else. */}
       <pre className="CodeBlock-code">
         <code>
+          {line !== null && <Mark line={Math.min(line, lines.length)} />}
           {rules ? <Groups items={before.current} render={codeLine} /> : <Groups items={lines} render={plainLine} />}
         </code>
       </pre>

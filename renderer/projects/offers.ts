@@ -5,6 +5,7 @@ import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
 import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
+import { shownFileOf } from './files/shownFile.ts';
 import { previewWords } from './preview/previewWords.ts';
 import './planAsks.ts';
 import '../page/linkPlace.ts';
@@ -29,7 +30,7 @@ export const offers: Offers = {
       kind: 'files',
       icon: FolderIcon,
       wish: 560,
-      title: () => filesWords.files,
+      title: ref => shownFileOf(ref)?.path.split('/').at(-1) ?? filesWords.files,
       Body: lazy(async () => ({ default: (await import('./files/FilesView.tsx')).FilesView })),
       add: { words: filesWords.files, ref: folderRefOf },
     },

@@ -9,6 +9,7 @@ import type { AppAccessRun } from '../../core-adapter/tasks/appAccess.ts';
 import type { AgentCoreRejection } from '../../core-contracts/runner/runs/agentRunFacts.ts';
 import type { AgentRunClarification } from '../../core-contracts/runner/runs/clarification.ts';
 import type { DeviceAgentRunStatus, LocalAgentRun } from '../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { LocalRunnerOpenFileRequest } from '../../core-contracts/runner/runs/eventChannels.ts';
 import type { RunEvidenceGroup } from '../../core-contracts/runner/runs/evidenceList.ts';
 import type { LocalPreview, LocalPreviewFact } from '../../core-contracts/runner/runs/previewFact.ts';
 import type { LocalProcessOutputEvent } from '../../core-contracts/runner/runs/processOutput.ts';
@@ -167,4 +168,6 @@ export const runnerRunEvents = {
   'localRunner:processOutput': event<LocalProcessOutputEvent>(),
   /** A link to a program on this computer was clicked in the window. */
   'localRunner:openLink': event<{ url: string }>(),
+  /** The assistant wants a file of a folder to be looked at. */
+  'localRunner:openFile': event<LocalRunnerOpenFileRequest>(),
 };

@@ -15,25 +15,27 @@ import { WithSource } from '../source/WithSource.tsx';
 import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
 import './FilesView.css';
 import { filesWords } from './filesWords.ts';
+import { type ShownFile, shownFileOf } from './shownFile.ts';
 
 /** What lies in a project, folder by folder, and what stands in each file. */
 export const FilesView = ({ of }: ViewProps) => (
-  <WithSource of={of}>{source => <Browse key={source.id} source={source} />}</WithSource>
+  <WithSource of={of}>{source => <Browse key={source.id} source={source} first={shownFileOf(of)} />}</WithSource>
 );
 
 /** The place that is shown. */
 interface At {
   path: string;
   isFile: boolean;
+  line?: number | null;
 }
 
-function Browse({ source }: { source: ProjectSource }) {
+function Browse({ source, first }: { source: ProjectSource; first: ShownFile | null }) {
   const t = useWords(filesWords);
-  const [at, setAt] = useState<At>({ path: '', isFile: false });
+  const [at, setAt] = useState<At>(first ? { ...first, isFile: true } : { path: '', isFile: false });
   const [query, setQuery] = useState('');
   const wanted = useDeferredValue(query.trim());
   const revealing = useAction((path: string) => source.reveal!(path));
-  const openFile = (path: string) => setAt({ path, isFile: true });
+  const openFile = (path: string, line: number) => setAt({ path, isFile: true, line });
   return (
     <div className="FilesView">
       <header className="FilesView-head">
@@ -65,7 +67,7 @@ function Browse({ source }: { source: ProjectSource }) {
         </div>
       )}
       {at.isFile ? (
-        <File key={at.path} source={source} path={at.path} />
+        <File key={at.path} source={source} path={at.path} line={at.line ?? null} />
       ) : wanted ? (
         <Found source={source} query={wanted} onOpen={openFile} />
       ) : (
@@ -137,7 +139,7 @@ function Folder({ source, path, onOpen }: { source: ProjectSource; path: string;
 interface FoundProps {
   source: ProjectSource;
   query: string;
-  onOpen(path: string): void;
+  onOpen(path: string, line: number): void;
 }
 
 function Found({ source, query, onOpen }: FoundProps) {
@@ -151,7 +153,7 @@ function Found({ source, query, onOpen }: FoundProps) {
           <ul className="FilesView-list">
             {matches.map(({ path, line, preview }) => (
               <li key={`${path}:${line}`}>
-                <button type="button" onClick={() => onOpen(path)}>
+                <button type="button" onClick={() => onOpen(path, line)}>
                   <FileIcon />
                   <span>
                     {path}
@@ -175,7 +177,7 @@ const PICTURES: Readonly<Record<string, string>> = {
 };
 const endingOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 
-function File({ source, path }: { source: ProjectSource; path: string }) {
+function File({ source, path, line }: { source: ProjectSource; path: string; line: number | null }) {
   const t = useWords(filesWords);
   const ending = endingOf(path);
   const picture = Object.hasOwn(PICTURES, ending) ? PICTURES[ending] : undefined;
@@ -205,7 +207,7 @@ function File({ source, path }: { source: ProjectSource; path: string }) {
                 </Button>
               </p>
             )}
-            <CodeBlock code={content.replace(/\n$/, '')} language={ending} />
+            <CodeBlock code={content.replace(/\n$/, '')} language={ending} line={line} />
           </>
         );
       }}

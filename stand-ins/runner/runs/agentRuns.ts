@@ -70,6 +70,11 @@ export const agentRuns: Subject = runner => {
       if (printed['exitCode'] !== 0) break;
     }
     taskScopesOf(runner).end(({ runId }) => runId === run.run_id, 'run_finished');
+    const [, file, line] = /\bshow the file ([^\s:]+)(?::(\d+))?/i.exec(run.goal) ?? [];
+    if (file) {
+      const args = { rootId: folder.rootId, path: file, ...(line && { line: Number(line) }) };
+      await runner.ask('host.request', { requestId: `file_request_${hex(16)}`, kind: 'preview.open', args });
+    }
     if (/\bpreview\b/i.test(run.goal)) await servePreviewOf(runner, folder, run.run_id);
     const isDone = printed['exitCode'] === 0;
     if (runs.find(run.run_id).state === 'active') {
