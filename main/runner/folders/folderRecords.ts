@@ -5,7 +5,7 @@ import { policyFromLegacyPreset } from '../../../core-contracts/runner/approvals
 import { sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts';
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { CoalescedFlight } from '../../../shared/coalescedFlight.ts';
-import { isRecord, own, readable } from '../../../shared/reading/read.ts';
+import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { displayPath } from '../../shared/files/fileNames.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';
@@ -26,9 +26,7 @@ export interface FolderRecordsOptions {
 
 export type FolderRecords = ReturnType<typeof createFolderRecords>;
 
-const rows = readable((row: unknown) =>
-  isRecord(row) && own(row, 'state') !== 'revoked' ? (sanitizeRunnerBinding(row) ?? undefined) : undefined,
-);
+const isBound = (row: unknown): row is JsonRecord => isRecord(row) && own(row, 'state') !== 'revoked';
 
 export function createFolderRecords(options: FolderRecordsOptions) {
   const { store, link, timings, ownerKey, isAutoCreated = () => false, emit, home = homedir() } = options;
@@ -69,14 +67,16 @@ export function createFolderRecords(options: FolderRecordsOptions) {
     const known = new Set(store.getBindings().map(({ rootId }) => rootId));
     const answer = await rpc.request('binding.list', {}, { timeoutMs: timings.healthTimeoutMs }).catch(() => null);
     // Without a list nothing is known. Taken for an empty one, it would cost every folder its record.
-    const listed = isRecord(answer) ? rows(own(answer, 'bindings')) : undefined;
-    if (!listed) return;
-    const byRoot = new Map(listed.map(row => [row.rootId, row]));
+    const listed = isRecord(answer) ? own(answer, 'bindings') : undefined;
+    if (!Array.isArray(listed)) return;
+    const byRoot = new Map(listed.filter(isBound).map(row => [own(row, 'rootId'), sanitizeRunnerBinding(row)]));
     store.setBindings(
       store.getBindings().flatMap(item => {
         const row = byRoot.get(item.rootId);
         // One that was bound while the Runner answered is not in its list yet.
-        if (!row) return known.has(item.rootId) ? [] : [item];
+        if (row === undefined) return known.has(item.rootId) ? [] : [item];
+        // It is bound, though a newer Runner says more of it than reads here.
+        if (row === null) return [item];
         const { generation, editStrategy, manifest, state, protectedPathsRevision } = row;
         const core = state && {
           attached: state === 'attached',
@@ -91,7 +91,7 @@ export function createFolderRecords(options: FolderRecordsOptions) {
             editStrategy,
             ...(manifest && { manifest }),
             ...core,
-            ...(protectedPathsRevision && { protectedPathsRevision }),
+            ...(protectedPathsRevision !== null && { protectedPathsRevision }),
           },
         ];
       }),
@@ -134,8 +134,7 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       const record = ofProject(projectId);
       return record && summary(record);
     },
-    /** For the main process alone. */
-    /** The folder itself, for the account that bound it. */
+    /** The folder itself, for the account that bound it and for the main process alone. */
     rootPathOf(rootId: string): string | null {
       const record = hostRecord(rootId);
       return record && isOwn(record) ? absoluteRootOf(record.displayPath) : null;

@@ -22,11 +22,12 @@ test('settings and folders are kept beside each other, and a damaged file loses 
 
   for (const damaged of ['{"bindings": [{"rootId": "local_ro', '[]']) {
     writeFileSync(path, damaged);
-    assert.deepEqual(store.getBindings(), []);
+    assert.deepEqual(store.getBindings(), [{ rootId: 'local_root_1', label: 'a' }]);
     assert.equal(readFileSync(path, 'utf8'), damaged, 'reading changes nothing');
     store.setSettings({});
     const aside = readdirSync(join(folder, 'inner')).filter(name => name.includes('damaged'));
     assert.ok(aside.some(name => readFileSync(join(folder, 'inner', name), 'utf8') === damaged));
+    assert.equal(store.getBindings().length, 1);
   }
   assert.equal(log.lines.length, 2);
 });

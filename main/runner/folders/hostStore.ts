@@ -10,26 +10,33 @@ export type LocalRunnerHostStore = ReturnType<typeof createJsonFileHostStore>;
 /** A bound folder as it was stored; the Runner's id of it is all that is certain. */
 export type StoredBinding = JsonRecord & { rootId: string };
 
-/** One JSON file. It is read at each use, and what others keep in it stays. */
-export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
-  function read(): JsonRecord {
-    const file = privateFiles.readJson(path);
-    return file.state === 'found' && isRecord(file.value) ? file.value : {};
-  }
+type Read = ReturnType<typeof privateFiles.readJson>;
+const contentOf = (file: Read) => (file.state === 'found' && isRecord(file.value) ? file.value : null);
+const isDamaged = (file: Read) =>
+  file.state === 'found' ? !isRecord(file.value) : file.state === 'unreadable' && file.code === 'invalid_json';
 
-  /** Folders that only this file names must not be lost with the next write: a damaged file is put aside. */
+/**
+ * One JSON file. It is read at each use, and what others keep in it stays. Only here stands where the bound folders are,
+ * so a copy lies beside it that counts when the file itself is damaged.
+ */
+export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
+  const copyPath = `${path}.copy`;
+
+  const wholeOf = (file: Read): JsonRecord =>
+    contentOf(file) ?? (isDamaged(file) ? contentOf(privateFiles.readJson(copyPath)) : null) ?? {};
+  const read = () => wholeOf(privateFiles.readJson(path));
+
   function set(member: string, value: unknown) {
     const file = privateFiles.readJson(path);
-    let content: JsonRecord = {};
-    if (file.state === 'found' && isRecord(file.value)) content = file.value;
-    else if (file.state === 'found' || (file.state === 'unreadable' && file.code === 'invalid_json')) {
-      const aside = `${path}.damaged-${Date.now()}`;
-      renameSync(path, aside);
-      log.warn('Local Runner host store was damaged; it was put aside and a new one begun.');
+    const content = { ...wholeOf(file), [member]: value };
+    if (isDamaged(file)) {
+      renameSync(path, `${path}.damaged-${Date.now()}`);
+      log.warn('Local Runner host store was damaged; it was put aside, and its copy used.');
     } else if (file.state === 'unreadable') {
       throw hostError('host_store_unreadable', { message: `The host store cannot be read (${file.code}).` });
     }
-    privateFiles.writeJson(path, { ...content, [member]: value });
+    privateFiles.writeJson(path, content);
+    privateFiles.writeJson(copyPath, content);
   }
 
   return {
