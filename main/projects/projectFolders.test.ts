@@ -23,7 +23,10 @@ const PROJECTS = 'Documents/VeskBrell Projects';
 function setUp(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'projects-'));
   t.after(() => rmSync(home, { recursive: true, force: true }));
-  const held = { picks: null as string | null, bind: async () => {}, rebind: async () => true };
+  const held = {
+    ...{ picks: null as string | null, bind: async () => {}, rebind: async () => true },
+    check: (_path: string): void => {},
+  };
   const reports: unknown[] = [];
   const options: ProjectFoldersOptions = {
     ...{ home, files: privateFiles, statePath: join(home, 'state.json'), log: recordingLog() },
@@ -33,6 +36,8 @@ function setUp(t: TestContext) {
     now: () => Date.now() + 60_000,
     records: { bindingForProject: () => null, emitBindings() {} },
     binding: {
+      refuseProtected() {},
+      checkMove: (_rootId, path) => held.check(path),
       async bindPickedFolder(_path) {
         await held.bind();
         return { rootId: 'local_root_1', workspaceBindingId: 'b' } as never;
@@ -81,6 +86,12 @@ test("a folder moves into the person's own, and nothing there or written meanwhi
   held.picks = join(home, 'none');
   await assert.rejects(folders.bindMigrate('local_root_1'), { code: 'migrate_target_missing' });
   held.picks = join(home, 'mine');
+  held.check = path => {
+    throw new Error(path);
+  };
+  await assert.rejects(folders.bindMigrate('local_root_1'));
+  assert.ok(!existsSync(join(home, 'mine/a (2).txt')), 'nothing is copied to where the project may not be');
+  held.check = () => {};
   held.rebind = async () => Promise.reject(new Error('Core is away'));
   await assert.rejects(folders.bindMigrate('local_root_1'));
   assert.equal(read(`${made}/a.txt`), 'new');

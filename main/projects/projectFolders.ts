@@ -42,7 +42,7 @@ export interface ProjectFoldersOptions {
   documentsDir(): string;
   pickFolder(of: { title: string; startAt: string }): Promise<string | null>;
   records: Pick<FolderRecords, 'bindingForProject' | 'emitBindings'>;
-  binding: Pick<FolderBinding, 'bindPickedFolder' | 'rebindToPath'>;
+  binding: Pick<FolderBinding, 'refuseProtected' | 'checkMove' | 'bindPickedFolder' | 'rebindToPath'>;
   log: Pick<Log, 'info' | 'warn'>;
   now?: () => number;
 }
@@ -206,6 +206,8 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       const path = await pickFolder({ title, startAt: currentRoot() });
       if (!isPath(path)) return null;
       const chosen = resolve(path);
+      // What can't be bound later must not be made there.
+      binding.refuseProtected(join(chosen, PROJECT_FOLDER_DEFAULT_DIR));
       write({ projectsRoot: chosen === resolve(defaultRoot()) ? null : chosen });
       return projectsRoot();
     },
@@ -238,6 +240,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
       if (!record) throw hostError('project_folder_not_auto_created');
       const target = await pickFolder({ title: 'Choose the folder for this project', startAt: home });
       if (target === null) throw hostError('cancelled');
+      binding.checkMove(rootId, resolve(target));
       return migrateTo(record, resolve(target));
     },
   };

@@ -1,10 +1,10 @@
 import type { ProjectsRoot } from '../../window-contract/requests/projectFolders.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
-import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { done } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { projectsWords } from './parts/projectsWords.ts';
@@ -32,7 +32,7 @@ export function NewFolders() {
           </Button>
         </span>
       </CardRow>
-      <Refused refusal={choosing.refusal ?? resetting.refusal}>{t.notChanged}</Refused>
+      <FolderRefused refusal={choosing.refusal ?? resetting.refusal} />
     </Card>
   );
 }

@@ -67,6 +67,12 @@ export function createFolderBinding(options: FolderBindingOptions) {
     if (reason) throw hostError(reason);
   }
 
+  /** Before a file goes there. The person may have signed out while the box was open. */
+  function checkMove(rootId: string, path: string) {
+    refuseProtected(path);
+    if (!records.ownRecord(rootId)) throw hostError('binding_not_found');
+  }
+
   async function picked(title: string, startAt = home): Promise<string> {
     const path = await pickFolder({ title, startAt });
     if (path === null) throw hostError('cancelled');
@@ -78,6 +84,11 @@ export function createFolderBinding(options: FolderBindingOptions) {
   async function introduce(rpc: LocalRunnerRpcClient, rootId: string, attachProjectId: string | null) {
     const folder = records.hostRecord(rootId);
     if (!folder) throw hostError('binding_not_found');
+    if (!records.isOwn(folder)) {
+      // Who signed in meanwhile must not get it among their projects.
+      records.change(rootId, { coreRegistration: { state: 'failed', code: 'not_signed_in', currentGeneration: null } });
+      throw hostError('not_signed_in');
+    }
     let outcome = await registration.registerViaRunner(rpc, rootId, attachProjectId, folder.label);
     if (!outcome) {
       const manifest = await registration.bindingManifest(rpc, rootId);
@@ -112,6 +123,8 @@ export function createFolderBinding(options: FolderBindingOptions) {
     const { rpc } = requireConnection(link);
     const { defaultPreset: preset, defaultDataPolicy: dataPolicy } = options.defaults();
     const owner = ownerKey();
+    // Without an account it would belong to every one.
+    if (owner === null) throw hostError('not_signed_in');
     const created = await rpc.request(
       'binding.create',
       { path, preset, dataPolicy },
@@ -132,7 +145,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
       workspaceBindingId: null,
       storageLocation: null,
       ownerNodeId: null,
-      ...(owner && { ownerKey: owner }),
+      ownerKey: owner,
       attached: false,
       coreRegistration: PENDING,
       runtimeSpec: NOT_REGISTERED,
@@ -148,7 +161,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
 
   /** The Runner raises the generation, and with it every older authority over the folder ends. */
   async function rebindToPath(rootId: string, path: string, migration?: FolderMigration) {
-    refuseProtected(path);
+    checkMove(rootId, path);
     const { rpc } = requireConnection(link);
     const answer = await rpc.request('binding.rebind', { rootId, path }, { timeoutMs: timings.bindingCreateTimeoutMs });
     const row = sanitizeRunnerBinding(own(object(answer) ?? {}, 'binding') ?? answer);
@@ -234,6 +247,8 @@ export function createFolderBinding(options: FolderBindingOptions) {
   };
 
   return {
+    refuseProtected,
+    checkMove,
     bindPickedFolder,
     rebindToPath,
     /** Its listeners end what still waits for the folder. */
@@ -246,7 +261,9 @@ export function createFolderBinding(options: FolderBindingOptions) {
         const projectId = cut(text()(own(given, 'projectId')) ?? '', 200) || null;
         const title = cut(text()(own(given, 'title')) ?? '', 120) || 'Bind a folder to VeskBrell';
         const at = text(4_096)(own(given, 'defaultPath'));
+        const owner = ownerKey();
         const path = await picked(title, at && isAbsolute(at) ? at : home);
+        if (ownerKey() !== owner) throw hostError('cancelled');
         return { binding: await bindPickedFolder(path, projectId) };
       }, 'binding_failed'),
 

@@ -2,7 +2,10 @@ import assert from 'node:assert/strict';
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { RunnerConnection } from '../connection/runnerLink.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
+import { createFolderRecords } from './folderRecords.ts';
+import type { StoredBinding } from './hostStore.ts';
 import { protectedBindingReason } from './protectedFolders.ts';
 
 test('a folder is bound, known to Core and to the Runner, and let go', async t => {
@@ -65,6 +68,30 @@ test('no folder is forgotten for a bad answer, and none comes back that was unbo
   records.remove(rootId);
   assert.equal(records.change(rootId, { attached: true }), null);
   assert.deepEqual(list(null), []);
+});
+
+test('a folder of which a newer Runner says something else stays bound', async () => {
+  const [rootId, gone] = ['local_root_1', 'local_root_2'];
+  let kept: StoredBinding[] = [{ rootId }, { rootId: gone }];
+  const rpc = { closed: false, request: async () => ({ bindings: [{ rootId, generation: 'second' }] }) };
+  const records = createFolderRecords({
+    store: { getBindings: () => kept, setBindings: bindings => (kept = [...bindings]) },
+    link: { current: () => ({ rpc }) as unknown as RunnerConnection },
+    ...{ timings: { healthTimeoutMs: 1 }, ownerKey: () => null, emit() {} },
+  });
+  await records.refreshBindings();
+  assert.deepEqual(kept, [{ rootId }]);
+});
+
+test('a folder belongs to who chose it, whoever has signed in since', async t => {
+  const desk = await boundDesk(t, {
+    async pickFolder() {
+      desk.owner.key = 'owner-b';
+      return desk.person.picks;
+    },
+  });
+  await assert.rejects(desk.bind(), /cancelled/);
+  assert.deepEqual(desk.handlers['localRunner:listBindings'](null), []);
 });
 
 test("another account's folder is none, whoever asks for its files", async t => {

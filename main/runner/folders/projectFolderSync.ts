@@ -2,6 +2,7 @@
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
+import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { ProjectFolderMigration } from '../../../window-contract/requests/projectFolders.ts';
@@ -49,9 +50,9 @@ export function createProjectFolderSync(options: ProjectFolderSyncOptions) {
   const { link, records, binding, control, creator, ownerKey, isDeskReady, clock = systemClock, log } = options;
   const { minIntervalMs, offMs, askFloorMs } = FOLDER_AUTO_CREATE_SYNC;
   let running: Promise<void> | null = null;
-  let lastAt = 0;
-  let nextAt = 0;
-  let offUntil = 0;
+  let floor: Deadline | null = null;
+  let next: Deadline | null = null;
+  let off: Deadline | null = null;
 
   async function makeFolder(item: FolderAutoCreate) {
     const { rootId } = await creator.autoCreate(item);
@@ -67,12 +68,12 @@ export function createProjectFolderSync(options: ProjectFolderSyncOptions) {
     let pending: FolderAutoCreate[];
     try {
       pending = creator.readPending(await control('GET', LOCAL_RUNNER_CONTROL_ROUTES.folderAutoCreates.path()));
-      nextAt = clock.now() + minIntervalMs;
-      offUntil = 0;
+      next = deadlineIn(clock, minIntervalMs);
+      off = null;
     } catch (error) {
       const isOff = ['core_http_404', 'folder_auto_create_disabled'].includes(codeOfFailure(error, ''));
-      nextAt = clock.now() + (isOff ? offMs : minIntervalMs);
-      if (isOff) offUntil = nextAt;
+      next = deadlineIn(clock, isOff ? offMs : minIntervalMs);
+      if (isOff) off = next;
       return;
     }
     for (const item of pending.toReversed()) {
@@ -96,10 +97,10 @@ export function createProjectFolderSync(options: ProjectFolderSyncOptions) {
     /** After each poll of this device; `now` when the chat shows that it wants a folder. */
     syncFolderAutoCreates({ now = false }: { now?: boolean } = {}): Promise<void> {
       if (running) return running;
-      const at = clock.now();
-      const isAsked = now && at >= offUntil && at - lastAt >= askFloorMs;
-      if ((!isAsked && at < nextAt) || !link.current() || !isDeskReady()) return Promise.resolve();
-      lastAt = at;
+      const isOver = (deadline: Deadline | null) => timeLeft(clock, deadline) === 0;
+      const isDue = isOver(next) || (now && isOver(off) && isOver(floor));
+      if (!isDue || !link.current() || !isDeskReady()) return Promise.resolve();
+      floor = deadlineIn(clock, askFloorMs);
       running = sync().finally(() => {
         running = null;
       });
