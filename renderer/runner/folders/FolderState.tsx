@@ -12,8 +12,12 @@ import { folderWords } from './folderWords.ts';
 /** Chats can work there. */
 export const isReady = ({ attached, coreRegistration, projectId }: LocalRunnerBindingSummary): boolean =>
   attached && coreRegistration.state === 'registered' && projectId !== null;
-const isTroubled = (folder: LocalRunnerBindingSummary) =>
-  !isReady(folder) && folder.coreRegistration.state !== 'pending';
+/** The service hears of a new folder well within this time: what waits for longer was cut off. */
+const BEING_ADDED_MS = 5 * 60_000;
+function isTroubled(folder: LocalRunnerBindingSummary): boolean {
+  const isNew = Date.now() - Date.parse(folder.createdAt ?? '') < BEING_ADDED_MS;
+  return !isReady(folder) && !(isNew && folder.coreRegistration.state === 'pending');
+}
 
 /** What keeps chats from working in a folder, and the way out. */
 export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary }) {
