@@ -89,6 +89,7 @@ export function openDesktopLocalRunner({ sessionSignal, ...hub }: DesktopLocalRu
       pickFile,
       openExternal: url => shell.openExternal(url),
       logTail: logger.tail,
+      rendererAvailable: () => mainWindow() !== null,
       onSystemSleep: listener => powerMonitor.on('suspend', listener),
       showItemInFolder: path => shell.showItemInFolder(path),
       openPath: guardedOpenPath(path => shell.openPath(path), log),

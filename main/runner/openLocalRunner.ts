@@ -1,5 +1,6 @@
 /** The Local Runner as one piece of the hub: its host, and what the window asks of it. */
 import { join } from 'node:path';
+import { coreActivity } from '../../core-adapter/core-access/coreActivity.ts';
 import { RUNNER_BROWSER_FRAMES_PATH } from '../../core-contracts/browser/browserFramePushContracts.ts';
 import type { LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
@@ -248,6 +249,7 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
       hub.onPolled(status.noteDeviceStatus);
       // What the old account allowed ends first. It takes two tries at most, and none may reach into the next session.
       hub.onSessionEnded(services.sessionEnded);
+      coreActivity.subscribe(services.relay.wake);
       platform.onSystemSleep(() => void services.relay.abortRelayedLongPolls('system_sleep'));
       void host.start();
     },

@@ -49,6 +49,7 @@ import { createVpnStartGate } from './requests/vpnStartGate.ts';
 import { openRuns, type RunsOptions } from './runs/openRuns.ts';
 import { createRecoverability } from './runs/recoverability.ts';
 import { createRunChanges } from './runs/runChanges.ts';
+import { noteRemoteStart, REMOTE_START_ACCEPTED_EVENT } from './runs/runEvents.ts';
 import { createVpnDaemonHost, type VpnDaemonHostOptions } from './vpn/vpnDaemonHost.ts';
 import { createVpnStatusReader } from './vpn/vpnStatusReader.ts';
 
@@ -86,6 +87,8 @@ export interface RunnerServicesOptions
   confirmer: Confirmer;
   confirmHeldDeletion: ((deletion: HeldDeletion) => Promise<NativeConfirmOutcome>) | null;
   pickFolder: PickFolder;
+  /** Whether there is a window that could show a file. */
+  rendererAvailable?(): boolean;
   showItemInFolder(path: string): void;
   openPath(path: string): Promise<string>;
   /** For one file; null when the person closed the box. */
@@ -111,6 +114,7 @@ export type RunnerServicesPlatform = Pick<
   | 'confirmHeldDeletion'
   | 'pickFolder'
   | 'pickFile'
+  | 'rendererAvailable'
   | 'showItemInFolder'
   | 'openPath'
   | 'openExternal'
@@ -223,6 +227,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     ...{ link, records, ownerKey, emit, log, isStopping: options.isStopping },
     deviceNodeId: () => options.identity().deviceNodeId,
     healthTimeoutMs: timings.healthTimeoutMs,
+    ...(options.rendererAvailable && { rendererAvailable: options.rendererAvailable }),
   });
   const appControl = new AppControlHost({
     log,
@@ -230,7 +235,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     ...(options.terminals ?? { terminal: () => null }),
     ...(options.administrator && { privilegedCommands: options.administrator }),
   });
-  hostRequests.serveOthers(params => appControl.handle(params));
+  hostRequests.serveOthers((params, connection) => appControl.handle(params, () => link.current() === connection));
   link.onDisconnected(() => appControl.cancelPrivilegedCommands());
   const vpnStatus = createVpnStatusReader();
   const vpn = createVpnStartGate({
@@ -246,7 +251,10 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const requests = createRunnerRequests({
     relay,
     answers: { 'host.request': hostRequests.answerHostRequest },
-    notifications: { 'host.request': hostRequests.answerHostRequestAsNotification },
+    notifications: {
+      'host.request': hostRequests.answerHostRequestAsNotification,
+      [REMOTE_START_ACCEPTED_EVENT]: params => noteRemoteStart(params, options.remoteStartAccepted),
+    },
     signing: createRunnerSigning({ ...options, credentials: options.identity }),
     hostInfo: () => ({
       appVersion: options.appVersion,
@@ -385,6 +393,8 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       voidApprovals(reason);
       vpn.forgetApprovals();
       await sessionEnd.endIdentitySession(reason);
+      // Work of this account must not reach the Runner in the next one's session.
+      relay.abortRelayedLongPolls(reason);
       records.emitBindings();
     },
     /** Comes before anything else that is said on a new connection. */

@@ -80,14 +80,17 @@ export function serveHostCaptures(
   });
 
   services.requests.serve(HOST_PREVIEW_SCREENSHOT_METHOD, capture.answerHostPreviewScreenshot);
-  services.hostRequests.serve(HOST_PREVIEW_CAPTURE_KIND, async params => {
+  services.hostRequests.serve(HOST_PREVIEW_CAPTURE_KIND, async (params, connection) => {
     const read = sanitizeHostRequest(params);
     if ('invalid' in read) {
       return read.requestId === null ? null : { requestId: read.requestId, ok: false, code: 'app_invalid_input' };
     }
     const { request } = read;
     if (request.kind !== HOST_PREVIEW_CAPTURE_KIND) return null;
-    return { requestId: request.requestId, ok: true, result: await capture.answerHostPreviewCapture(request.args) };
+    const { requestId, args } = request;
+    const isWanted = () => host.current() === connection && !host.isStopping;
+    const result = await capture.answerHostPreviewCapture(args, isWanted);
+    return result ? { requestId, ok: true, result } : { requestId, ok: false, code: 'app_source_unavailable' };
   });
   services.hostRequests.serve(LOCAL_RUNNER_FILE_OPEN_CHECK_KIND, async params => {
     const read = sanitizeFileOpenCheckRequest(params);

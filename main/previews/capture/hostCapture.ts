@@ -127,8 +127,11 @@ export function createHostCapture(options: HostCaptureOptions) {
     };
   }
 
-  /** The Runner gets the picture itself; nothing of it stays here. */
-  async function answerHostPreviewCapture(args: HostPreviewCaptureArgs): Promise<HostPreviewCaptureResultV1> {
+  /** The Runner gets the picture itself; nothing of it stays here. Null when nobody is left who asked for it. */
+  async function answerHostPreviewCapture(
+    args: HostPreviewCaptureArgs,
+    isWanted: () => boolean = () => true,
+  ): Promise<HostPreviewCaptureResultV1 | null> {
     const notTaken = (reason: 'page_unreachable' | 'capture_failed' | 'capture_invalid') => {
       log.info(`Host preview capture not taken (${reason}).`);
       return { captured: false as const, reason };
@@ -140,6 +143,10 @@ export function createHostCapture(options: HostCaptureOptions) {
     const isAsShown = Object.keys(wishes).length === 0;
     const shown = isAsShown ? await orNull(captureShown({ previewId: null, url, exactPath: true })) : null;
     const picture = shown ? { ...shown, probe: null, failedRequests: [] } : await orNull(window.capture(url, layout));
+    if (!isWanted()) {
+      log.info('Host preview capture dropped (runner_disconnected).');
+      return null;
+    }
     if (picture === 'unreachable') return notTaken('page_unreachable');
     if (!picture) return notTaken('capture_failed');
     if (!isPicture(picture)) return notTaken('capture_invalid');

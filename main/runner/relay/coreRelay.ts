@@ -13,6 +13,7 @@ import type { Log } from '../../../shared/log.ts';
 import { RateLimiter } from '../../../shared/rateLimiter.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
+import { parseRetryAfterMs } from '../../../shared/retryAfter.ts';
 import {
   RUNNER_CLAIM_LONG_POLL_MARGIN_MS,
   RUNNER_CLAIM_PATH,
@@ -52,7 +53,7 @@ export function createCoreRelay(options: CoreRelayOptions) {
   const { link, coreUrl, credentialHeaders, relayed, timings, log } = options;
   const { pacer = new RunnerClaimPacer(), fetch = nodeHttpCoreFetch, clock = systemClock } = options;
   const limiter = new RateLimiter(CORE_PROXY_RATE_PER_MINUTE);
-  const relayAborts = new Map<string, AbortController>();
+  const relayAborts = new Map<string, { abort: AbortController; connection: RunnerConnection }>();
   const relayLongPolls = new Set<string>();
   /** An id may come again on another connection: the answer of the first was lost with its own. */
   const seen = new WeakMap<RunnerConnection, Map<string, number>>();
@@ -92,11 +93,16 @@ export function createCoreRelay(options: CoreRelayOptions) {
     const body = own(asked, 'body') ?? undefined;
     const bodyText = body === undefined ? undefined : JSON.stringify(body);
     if (Buffer.byteLength(bodyText ?? '') > rule.maxBodyBytes) throw hostError('core_relay_body_too_large');
-    if (relayAborts.has(requestId) || isReplay(connection, requestId)) throw hostError('core_relay_request_replayed');
+    const running = relayAborts.get(requestId);
+    if (running?.connection === connection || isReplay(connection, requestId)) {
+      throw hostError('core_relay_request_replayed');
+    }
     if (!limiter.take()) throw hostError('core_relay_rate_limited');
+    // Nobody is left who could take the answer to the first one.
+    if (running) stop(requestId);
 
     const abort = new AbortController();
-    relayAborts.set(requestId, abort);
+    relayAborts.set(requestId, { abort, connection });
     const waitMs = isClaim(path) ? RunnerClaimPacer.waitMsOf(body) : 0;
     if (waitMs > 0) relayLongPolls.add(requestId);
     try {
@@ -114,8 +120,10 @@ export function createCoreRelay(options: CoreRelayOptions) {
       // The system's own codes are in capitals, and name a failed connection.
       throw hostError(/^[a-z]/.test(code) ? code : 'core_unreachable');
     } finally {
-      if (relayAborts.get(requestId) === abort) relayAborts.delete(requestId);
-      relayLongPolls.delete(requestId);
+      if (relayAborts.get(requestId)?.abort === abort) {
+        relayAborts.delete(requestId);
+        relayLongPolls.delete(requestId);
+      }
     }
   }
 
@@ -136,7 +144,8 @@ export function createCoreRelay(options: CoreRelayOptions) {
       const answer = withRetryAfterHint(parsedJson(text()) ?? null, retryAfter, clock.now());
       const error = isRecord(answer) ? own(answer, 'error') : null;
       const wait = isRecord(error) ? own(error, 'retryAfterMs') : null;
-      const retryAfterMs = typeof wait === 'number' ? wait : null;
+      // What stands between here and Core refuses without such a body.
+      const retryAfterMs = typeof wait === 'number' ? wait : parseRetryAfterMs(retryAfter, clock.now());
       if (lane) pacer.afterClaim(lane, { status, body: answer, retryAfterMs });
       else if (status === 429) pacer.noteRateLimited(retryAfterMs);
       relayed?.(pathOf(path), body, { status, body: answer });
@@ -147,8 +156,9 @@ export function createCoreRelay(options: CoreRelayOptions) {
   }
 
   function stop(requestId: string, reason = 'core_request_aborted'): boolean {
-    const abort = relayAborts.get(requestId);
+    const { abort } = relayAborts.get(requestId) ?? {};
     relayAborts.delete(requestId);
+    relayLongPolls.delete(requestId);
     if (!abort || abort.signal.aborted) return false;
     abort.abort(reason);
     return true;
@@ -194,6 +204,9 @@ export function createCoreRelay(options: CoreRelayOptions) {
       if (count > 0) log.info(`Stopped ${count} waiting Core claim(s) (${reason}).`);
       return count;
     },
+
+    /** The person sent or stopped something: claims that are held back go on. */
+    wake: () => pacer.wake(),
 
     /** For pictures of the browser's pages, which this process sends itself. */
     async post(path: string, body: unknown, timeoutMs: number): Promise<RelayAnswer> {

@@ -97,6 +97,21 @@ test('an answer goes only to the connection that asked', async () => {
   assert.equal(desk.answers.length, 1);
 });
 
+test('a Runner that has lost its connection asks again at once, also while Core works on the first request', async () => {
+  const addresses: string[] = [];
+  const { relay, ask } = relayTo(async (address, init) => {
+    addresses.push(address);
+    return addresses.length === 1 ? untilAborted(address, init) : { status: 200, text: '{}' };
+  });
+  const first = ask('request_1');
+  first.catch(() => {});
+  await assert.rejects(ask('request_1'), { code: 'core_relay_request_replayed' });
+  const next = { rpc: {} } as RunnerConnection;
+  const params = { requestId: 'request_1', method: 'POST', path: `${RUNNER}/events`, body: {} };
+  assert.equal((await relay.relayDeviceRequest(next, params))['status'], 200);
+  await assert.rejects(first, { code: 'core_request_aborted' });
+});
+
 test('only what is put together here is signed, and only so often', () => {
   const identity = generateIdentity();
   const credentials = { userToken: 'user', deviceToken: 'device' };

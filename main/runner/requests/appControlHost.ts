@@ -89,15 +89,15 @@ export class AppControlHost {
     this.#options = options;
   }
 
-  /** Null when the request names nobody to answer. Never fails. */
-  async handle(value: unknown): Promise<HostResponseV1 | null> {
+  /** Null when the request names nobody to answer. Never fails. `isWanted` says whether who asked is still there. */
+  async handle(value: unknown, isWanted: () => boolean = () => true): Promise<HostResponseV1 | null> {
     const read = sanitizeHostRequest(value);
     if ('invalid' in read) {
       return read.requestId === null ? null : { requestId: read.requestId, ok: false, code: 'app_invalid_input' };
     }
     const { requestId, kind } = read.request;
     try {
-      return { requestId, ok: true, result: await this.#answer(read.request) };
+      return { requestId, ok: true, result: await this.#answer(read.request, isWanted) };
     } catch (error) {
       const code = appControlFailureCode(error);
       if (code === 'app_source_unavailable') {
@@ -112,7 +112,7 @@ export class AppControlHost {
     this.#options.privilegedCommands?.dispose();
   }
 
-  async #answer(request: HostRequest): Promise<unknown> {
+  async #answer(request: HostRequest, isWanted: () => boolean): Promise<unknown> {
     switch (request.kind) {
       case 'command.privileged.start':
         return this.#privileged().start(request.args);
@@ -141,7 +141,7 @@ export class AppControlHost {
         return { ...tail, entries: tail.entries.slice(-LOCAL_RUNNER_V1_HOST_REQUEST_LIMITS.logLimit) };
       }
       case 'terminal.send':
-        return this.#send(request.args);
+        return this.#send(request.args, isWanted);
       case 'terminal.resume': {
         const terminal = this.#terminal();
         if (!terminal.resumeTakeover) throw unavailable('Terminal takeover unavailable.');
@@ -153,7 +153,7 @@ export class AppControlHost {
   }
 
   /** One command into a terminal that the person sees. */
-  async #send(args: HostRequestOf<'terminal.send'>['args']): Promise<unknown> {
+  async #send(args: HostRequestOf<'terminal.send'>['args'], isWanted: () => boolean): Promise<unknown> {
     const { input, waitMs, quietMs } = args;
     if (!args.explicitPanelRequest) throw invalid('Explicit terminal-panel request required.');
     if (input.replace(/\n$/, '').includes('\n')) throw invalid('One command per action.');
@@ -166,6 +166,8 @@ export class AppControlHost {
     }
     if (!this.#options.authorizeTerminal) throw unavailable('Nobody lets the assistant into a terminal.');
     await this.#options.authorizeTerminal(projectId);
+    // The person may have taken their time, and who asked will ask again.
+    if (!isWanted()) throw unavailable('Nobody waits for the terminal any more.');
     const sessionId = args.sessionId ?? (await this.#open(terminal, projectId));
     if (!terminal.send) throw unavailable('Terminal writer unavailable.');
     this.#options.showTerminal?.(projectId, sessionId);

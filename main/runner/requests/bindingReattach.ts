@@ -91,8 +91,10 @@ export function createBindingReattach(options: BindingReattachOptions) {
       return failed(codeOfFailure(error, 'attach_failed'));
     }
     const coreRegistration = { state: 'registered', code: null, currentGeneration: null } as const;
-    // The person may have unbound it while the Runner was at it.
-    if (!records.change(rootId, { attached: true, coreRegistration })) return { code: 'app_target_not_owned' };
+    // While the Runner was at it the person may have unbound the folder, moved it, or signed out.
+    if (refusalOf(args) || !records.change(rootId, { attached: true, coreRegistration })) {
+      return { code: 'app_target_not_owned' };
+    }
     records.emitBindings();
     log.info(`Local Runner binding re-attached for ${root} (generation ${generation}, on the Runner's request).`);
     return 'attached';
@@ -115,7 +117,9 @@ export function createBindingReattach(options: BindingReattachOptions) {
     }
     if (reattachInflight.size >= guards.maxConcurrent) return refused(`busy: ${reattachInflight.size} in flight`);
     recent.push(now());
-    const outcome = runBindingReattach(args).finally(() => reattachInflight.delete(rootId));
+    const outcome = runBindingReattach(args).finally(() => {
+      if (reattachInflight.get(rootId)?.outcome === outcome) reattachInflight.delete(rootId);
+    });
     reattachInflight.set(rootId, { of, outcome });
     return outcome;
   }

@@ -6,7 +6,7 @@ import {
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { readRunnerPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
-import { like } from '../../../shared/reading/values.ts';
+import { like, object } from '../../../shared/reading/values.ts';
 import type { LocalAgentEvent } from '../../../window-contract/requests/runnerRuns.ts';
 import type { RowHandler, RowHandlers, RunnerRow } from '../connection/eventIntake.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
@@ -18,6 +18,15 @@ import type { RunFacts } from './runFacts.ts';
 /** This computer's Runner took a task that was started from elsewhere. */
 export const REMOTE_START_ACCEPTED_EVENT = 'remote_start.accepted';
 const conversationId = like(/^[A-Za-z0-9_.:-]{1,128}$/);
+
+/** The same stands in a row and in a notification. */
+export function noteRemoteStart(told: unknown, accepted: RunEventsOptions['remoteStartAccepted']): void {
+  const payload = object(told) ?? {};
+  const ids = [payload, object(own(payload, 'core')) ?? {}].map(half => conversationId(own(half, 'conversationId')));
+  const id = ids.find(one => one !== undefined);
+  // The task can queue without it.
+  if (id !== undefined) void (async () => accepted(id))().catch(() => {});
+}
 
 export interface RunEventsOptions {
   records: Pick<FolderRecords, 'hostRecord' | 'isOwn'>;
@@ -39,6 +48,12 @@ export function runEventRows(options: RunEventsOptions): RowHandlers {
   const { records, runFolders, facts, output, previews, remoteStartAccepted, emit } = options;
   const tell = (event: LocalAgentEvent) => emit(LOCAL_RUNNER_EVENT_CHANNELS.agent, event);
 
+  /** Whether another account is known to have bound the folder in which the run works. */
+  function isOfOthers(runId: string): boolean {
+    const folder = records.hostRecord(runFolders.rootOf(runId) ?? '');
+    return folder !== null && !records.isOwn(folder);
+  }
+
   const preview: RowHandler = ({ kind, runId, core, local, row }, { isHistory }) => {
     // The preview's record and its address may stand in different halves.
     if (kind !== 'preview.session.stopped') previews.rememberPreview({ ...core, ...local });
@@ -54,8 +69,10 @@ export function runEventRows(options: RunEventsOptions): RowHandlers {
       if (!runId) return;
       if (kind === 'agent.run.finished') facts.noteFinish(runId, { ...local, ...coreHalf(row) });
       const news = facts.noteReflectionFacts(runId, kind, coreHalf(row), local);
+      if (isHistory) return;
       const rootId = runFolders.rootOf(runId);
-      if (!isHistory) tell({ runId, kind, ...(rootId && { rootId }), ...news });
+      const hasWords = Object.keys(news).length > 0;
+      tell({ runId, kind, ...(rootId && { rootId }), ...(hasWords && !isOfOthers(runId) && news) });
     },
     'preview.session.started': preview,
     'preview.ready': preview,
@@ -69,15 +86,11 @@ export function runEventRows(options: RunEventsOptions): RowHandlers {
       const undo = [core, payload, row].map(readProjectUpdateReverted).find(told => told !== null);
       if (!undo || isHistory) return;
       const runId = ofRow ?? undo.undoRunId;
-      const folder = records.hostRecord(runFolders.rootOf(runId) ?? '');
-      if (folder && !records.isOwn(folder)) return;
-      tell({ runId, kind: PROJECT_UPDATE_REVERTED_EVENT_TYPE, projectUpdateReverted: undo });
+      if (!isOfOthers(runId)) tell({ runId, kind: PROJECT_UPDATE_REVERTED_EVENT_TYPE, projectUpdateReverted: undo });
     },
 
-    [REMOTE_START_ACCEPTED_EVENT]({ payload, core }, { isHistory }) {
-      const id = conversationId(own(payload, 'conversationId')) ?? conversationId(own(core, 'conversationId'));
-      // The task can queue without it.
-      if (id !== undefined && !isHistory) void (async () => remoteStartAccepted(id))().catch(() => {});
+    [REMOTE_START_ACCEPTED_EVENT]({ payload }, { isHistory }) {
+      if (!isHistory) noteRemoteStart(payload, remoteStartAccepted);
     },
   };
 }
