@@ -130,7 +130,7 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
         const folder = host.folderDisplayFor(projectId);
         if (!folder) throw new LocalTerminalHostError('terminal_project_unbound', 'Terminal unavailable.');
         const access = await gate.authorizeOpen(projectId, folder);
-        if (!access.ok) throw new LocalTerminalHostError(access.code, OPEN_REFUSALS[access.code]);
+        if (!access.ok) throw new LocalTerminalHostError(access.code, 'Terminal access not granted.');
       },
       /** The panel with this terminal comes into the window. */
       show: (projectId: string, sessionId: string) => emit(show, { projectId, sessionId }),
