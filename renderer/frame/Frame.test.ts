@@ -144,6 +144,9 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await hasFocus(page, 'textarea');
   await page.click(row('c1'));
   await page.click('[type="search"]');
+  await page.perform({ press: 'Escape' });
+  await hasFocus(page, 'textarea');
+  await page.click('[type="search"]');
   await page.emit('app:menuCommand', { command: 'newChat' });
   await hasFocus(page, 'textarea');
   await page.close();

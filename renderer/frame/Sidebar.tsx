@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type UIEvent, useEffect, useRef, useState } from 'react';
 import { count } from '../../shared/reading/values.ts';
+import { focusComposer } from '../chat/composer/focusComposer.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
@@ -42,7 +43,8 @@ function ChatsSide() {
   const scroller = useRef<HTMLDivElement>(null);
 
   const onSearchKey = (event: KeyboardEvent) => {
-    if (event.key === 'Escape') setQuery('');
+    if (event.key === 'Escape' && query) setQuery('');
+    else if (event.key === 'Escape') focusComposer();
     if (event.key === 'ArrowDown') scroller.current?.querySelector<HTMLElement>('[data-conversation]')?.focus();
   };
   return (
