@@ -32,6 +32,23 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click('.FilesView-list button');
   await page.waitForText('Closed');
 
+  // The person changes a file here, unless somebody else has done so meanwhile, and deletes it.
+  write('pages/note.txt', 'old\n');
+  await page.click(button('pages'));
+  await page.click(button('note.txt 4 B'));
+  await page.click(button('Edit'));
+  await page.type('more', { role: 'textbox', name: 'Text of pages/note.txt' });
+  write('pages/note.txt', 'new\n');
+  await page.click(button('Save'));
+  await page.waitForText('This file has changed since you began.');
+  write('pages/note.txt', 'old\n');
+  await page.click(button('Save'));
+  await page.click(button('Delete'));
+  assert.equal(read('pages/note.txt'), 'old\nmore');
+  await electron.answerMessageBox('Delete');
+  await page.click(button('Delete'));
+  await page.waitFor(() => document.querySelector('.FilesView-list')?.textContent === 'home.txt7 B');
+
   await page.click(button('Preview'));
   const preview = await application.pageAt('127.0.0.1');
   await preview.waitFor(() => document.title === 'Club');

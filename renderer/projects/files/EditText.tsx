@@ -7,21 +7,37 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { useTyped } from '../../page/useTyped.ts';
+import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { filesWords } from './filesWords.ts';
 
 const anyText = text(undefined, 0);
 /** What Core says of a change whose text is no longer the one that it began with. */
-const OUTDATED: readonly string[] = ['base_mismatch', 'find_not_found', 'find_ambiguous'] satisfies PatchConflictKind[];
+const OUTDATED: readonly string[] = [
+  ...(['base_mismatch', 'find_not_found', 'find_ambiguous'] satisfies PatchConflictKind[]),
+  'revision_conflict',
+];
+/** Why the Runner let nobody change a file. */
+export function whyNotChanged(code: string, t: { notAllowed: string; busy: string }): string | null {
+  if (code === 'policy_denied' || code === 'path_denied') return t.notAllowed;
+  return code === 'fs_binding_busy' ? t.busy : null;
+}
 
 /** What the person writes, and the text that they began with: it may change meanwhile. */
 const readDraft = orNull(record({ revision: text(), before: anyText, written: anyText }));
 type Draft = Read<typeof readDraft>;
 
 /** A field knows one kind of line ending: a text with several would come back changed all over. */
-export const canBeEdited = (content: string): boolean =>
-  content !== '' && !/\r(?!\n)/.test(content) && (!content.includes('\r') || !/(?<!\r)\n/.test(content));
+const hasOneEnding = (content: string) =>
+  !/\r(?!\n)/.test(content) && (!content.includes('\r') || !/(?<!\r)\n/.test(content));
+/** What was read must be the whole file, byte for byte: else saving it would lose the rest. */
+const isWhole = ({ content, size, truncated }: LocalFileContent) =>
+  !truncated && new TextEncoder().encode(content).length === size;
+export function canBeEdited({ planEdit, write }: ProjectSource, file: LocalFileContent): boolean {
+  if (!hasOneEnding(file.content)) return false;
+  return write ? isWhole(file) : planEdit !== undefined && !file.truncated && file.content !== '';
+}
 
 /** The draft of a file, kept until it is planned or discarded. */
 export const useDraft = (source: ProjectSource, path: string) =>
@@ -38,11 +54,16 @@ interface EditTextProps {
   onDraft(next: Draft): void;
 }
 
-/** The person changes a text. What comes of it is a plan, which they see before it counts. */
+/** The person changes a text. In a folder that is all; at Core it becomes a plan, which they see before it counts. */
 export function EditText({ source, path, draft, onDraft }: EditTextProps) {
   const t = useWords(filesWords);
   const { revision, before, written } = draft;
-  const planning = useAction(async () => {
+  const saving = useAction(async () => {
+    if (source.write) {
+      const saved = await source.write({ path, revision }, written);
+      if (!isRefusal(saved)) onDraft(null);
+      return saved;
+    }
     const planned = await source.planEdit!({ path, revision, content: before }, written);
     if ('commandId' in planned) {
       onDraft(null);
@@ -50,7 +71,8 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
     }
     return planned;
   });
-  const isOutdated = OUTDATED.includes(planning.refusal?.code ?? '');
+  const code = saving.refusal?.code ?? '';
+  const isOutdated = OUTDATED.includes(code);
   return (
     <div className="FilesView-edit">
       <textarea
@@ -62,7 +84,9 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
           onDraft({ ...draft, written: before.includes('\r\n') ? value.replaceAll('\n', '\r\n') : value })
         }
       />
-      <Refused refusal={planning.refusal}>{isOutdated ? t.editedMeanwhile : t.notPlanned}</Refused>
+      <Refused refusal={saving.refusal}>
+        {isOutdated ? t.editedMeanwhile : (whyNotChanged(code, t) ?? t.notPlanned)}
+      </Refused>
       <div>
         <Button size="small" onClick={() => onDraft(null)}>
           {t.discard}
@@ -70,11 +94,11 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
         <Button
           size="small"
           kind="primary"
-          busy={planning.isBusy}
+          busy={saving.isBusy}
           disabled={written === before}
-          onClick={() => void planning.run()}
+          onClick={() => void saving.run()}
         >
-          {t.check}
+          {source.write ? t.save : t.check}
         </Button>
       </div>
     </div>

@@ -1,4 +1,5 @@
 import { type ReactNode, useDeferredValue, useState } from 'react';
+import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
@@ -8,11 +9,12 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { useFollowed } from '../source/useFollowed.ts';
 import { WithSource } from '../source/WithSource.tsx';
-import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
+import { canBeEdited, draftOf, EditText, useDraft, whyNotChanged } from './EditText.tsx';
 import './FilesView.css';
 import { filesWords } from './filesWords.ts';
 import { type ShownFile, shownFileOf } from './shownFile.ts';
@@ -67,7 +69,13 @@ function Browse({ source, first }: { source: ProjectSource; first: ShownFile | n
         </div>
       )}
       {at.isFile ? (
-        <File key={at.path} source={source} path={at.path} line={at.line ?? null} />
+        <File
+          key={at.path}
+          source={source}
+          path={at.path}
+          line={at.line ?? null}
+          onDeleted={() => setAt({ path: at.path.split('/').slice(0, -1).join('/'), isFile: false })}
+        />
       ) : wanted ? (
         <Found source={source} query={wanted} onOpen={openFile} />
       ) : (
@@ -177,7 +185,14 @@ const PICTURES: Readonly<Record<string, string>> = {
 };
 const endingOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 
-function File({ source, path, line }: { source: ProjectSource; path: string; line: number | null }) {
+interface FileProps {
+  source: ProjectSource;
+  path: string;
+  line: number | null;
+  onDeleted(): void;
+}
+
+function File({ source, path, line, onDeleted }: FileProps) {
   const t = useWords(filesWords);
   const ending = endingOf(path);
   const picture = Object.hasOwn(PICTURES, ending) ? PICTURES[ending] : undefined;
@@ -189,28 +204,63 @@ function File({ source, path, line }: { source: ProjectSource; path: string; lin
   };
   const [draft, setDraft] = useDraft(source, path);
   // What was written stays, whatever has become of the file.
-  if (draft && source.planEdit) return <EditText {...{ source, path, draft }} onDraft={setDraft} />;
+  if (draft && (source.planEdit || source.write)) return <EditText {...{ source, path, draft }} onDraft={setDraft} />;
   const problem = problems[file.refusal?.code ?? ''];
   if (problem) return <Nothing>{problem}</Nothing>;
   return (
     <Answered of={file} lines={6}>
-      {({ content, truncated, revision }): ReactNode => {
-        if (picture && truncated) return <Nothing>{t.tooLarge}</Nothing>;
-        if (picture) return <img className="FilesView-picture" src={`data:${picture};base64,${content}`} alt={path} />;
+      {(read): ReactNode => {
+        const { content, truncated } = read;
         return (
           <>
-            {truncated && <Nothing>{t.moreText}</Nothing>}
-            {source.planEdit && !truncated && canBeEdited(content) && (
-              <p className="FilesView-tools">
-                <Button size="small" onClick={() => setDraft(draftOf({ content, revision }))}>
+            {truncated && <Nothing>{picture ? t.tooLarge : t.moreText}</Nothing>}
+            <Tools source={source} file={read} onDeleted={onDeleted}>
+              {!picture && canBeEdited(source, read) && (
+                <Button size="small" onClick={() => setDraft(draftOf(read))}>
                   {t.edit}
                 </Button>
-              </p>
+              )}
+            </Tools>
+            {!picture && <CodeBlock code={content.replace(/\n$/, '')} language={ending} line={line} />}
+            {picture && !truncated && (
+              <img className="FilesView-picture" src={`data:${picture};base64,${content}`} alt={path} />
             )}
-            <CodeBlock code={content.replace(/\n$/, '')} language={ending} line={line} />
           </>
         );
       }}
     </Answered>
+  );
+}
+
+interface ToolsProps extends Omit<FileProps, 'path' | 'line'> {
+  file: LocalFileContent;
+  children: ReactNode;
+}
+
+/** What can be done with a file. */
+function Tools({ source, file, onDeleted, children }: ToolsProps) {
+  const t = useWords(filesWords);
+  const deleting = useAction(() => source.remove!(file));
+  const ask = async () => {
+    const message = t.deleteAsk(file.path.split('/').at(-1) ?? '');
+    const choice = { message, detail: t.deleteAbout, confirmLabel: t.delete, destructive: true };
+    if ((await api.dialog.confirmChoice(choice)) && (await deleting.run())) onDeleted();
+  };
+  const code = deleting.refusal?.code ?? '';
+  if (!children && !source.remove) return null;
+  return (
+    <>
+      <p className="FilesView-tools">
+        {children}
+        {source.remove && (
+          <Button size="small" busy={deleting.isBusy} onClick={() => void ask()}>
+            {t.delete}
+          </Button>
+        )}
+      </p>
+      <Refused refusal={deleting.refusal}>
+        {code === 'revision_conflict' ? t.changedMeanwhile : (whyNotChanged(code, t) ?? t.notDeleted)}
+      </Refused>
+    </>
   );
 }

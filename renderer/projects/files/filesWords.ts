@@ -18,6 +18,20 @@ export const filesWords = {
   edit: { zh: '编辑', en: 'Edit' },
   text: { zh: (path: string) => `${path} 的内容`, en: (path: string) => `Text of ${path}` },
   check: { zh: '查看改动…', en: 'Check the change…' },
+  save: { zh: '保存', en: 'Save' },
+  delete: { zh: '删除', en: 'Delete' },
+  deleteAsk: { zh: (name: string) => `删除“${name}”？`, en: (name: string) => `Delete “${name}”?` },
+  deleteAbout: { zh: '可以在“改动”中恢复它。', en: 'You can bring it back under Changes.' },
+  notDeleted: { zh: '没有删除。', en: 'It wasn’t deleted.' },
+  changedMeanwhile: {
+    zh: '没有删除：它刚刚被改动过。',
+    en: 'It wasn’t deleted: it has just been changed.',
+  },
+  notAllowed: { zh: '这个文件夹的权限不允许改动它。', en: 'The permissions of this folder don’t allow that.' },
+  busy: {
+    zh: 'VeskBrell 正在这个文件夹里工作，请稍后再试。',
+    en: 'VeskBrell is working in this folder. Try again when it’s done.',
+  },
   discard: { zh: '放弃编辑', en: 'Discard' },
   notPlanned: { zh: '没有成功，你写的内容还在。', en: 'That didn’t work. Your text is still here.' },
   editedMeanwhile: {

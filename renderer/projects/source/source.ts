@@ -11,6 +11,9 @@ import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
 import { done } from '../../page/operation.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
+import { settings } from '../../state/stores.ts';
+import { wordsIn } from '../../words/useWords.ts';
+import { sourceWords } from './sourceWords.ts';
 
 type Told<T> = Promise<T | Refusal>;
 
@@ -24,6 +27,9 @@ export interface ProjectSource {
   search(query: string): Told<LocalFileSearchResult>;
   /** Plans an edit of a text as the person has read it, and names the command that waits for their word. */
   planEdit?(file: Pick<LocalFileContent, 'path' | 'revision' | 'content'>, text: string): Told<{ commandId: string }>;
+  /** Only of the file as the person has read it. Both can be undone among the changes. */
+  write?(file: Pick<LocalFileContent, 'path' | 'revision'>, text: string): Told<unknown>;
+  remove?(file: Pick<LocalFileContent, 'path' | 'revision'>): Told<unknown>;
   /** By run, newest first. */
   changes(): Told<RunChangesWithFacts[]>;
   diff(runId: string, path: string): Told<LocalFileDiff>;
@@ -37,6 +43,7 @@ export interface ProjectSource {
 }
 
 const { localRunner } = api;
+const editOf = (path: string) => wordsIn(sourceWords, settings.get().language).edited(path);
 
 export const nameOf = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
   displayPath.split('/').at(-1) || displayPath;
@@ -52,6 +59,9 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   list: folder => done(localRunner.filesList(rootId, folder)),
   read: (path, encoding) => done(localRunner.filesRead(rootId, path, { encoding })),
   search: query => done(localRunner.filesSearch(rootId, query)),
+  write: ({ path, revision: expectedRevision }, text) =>
+    done(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
+  remove: ({ path, revision: expectedRevision }) => done(localRunner.filesDelete(rootId, path, { expectedRevision })),
   changes: () => done(localRunner.listChanges(rootId)),
   diff: (runId, path) => done(localRunner.fileDiff(rootId, runId, path)),
   undo: (runId, paths) => done(localRunner.revert(rootId, runId, paths)),
