@@ -6,6 +6,7 @@ import { offerFocus } from '../../design/offerFocus.ts';
 import { newChats } from '../../page/newChat.ts';
 import { useStore } from '../../state/createStore.ts';
 import './Composer.css';
+import { VpnChip } from '../../runner/vpn/VpnChip.tsx';
 import { VoiceButton, VoiceProblem } from '../../speech/VoiceButton.tsx';
 import { NEW_CHAT } from '../../state/keptByConversation.ts';
 import { Asks } from '../dock/Asks.tsx';
@@ -141,6 +142,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
           <div className="Composer-bar">
             <AddButton chatId={chatId} />
             <ModelMenu conversationId={conversationId} />
+            <VpnChip />
             <span className="Composer-hint" role="status">
               {hasToWait && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>

@@ -11,6 +11,7 @@ import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { accessWords, outcomeWords } from './accessWords.ts';
+import { KeptPictures } from './KeptPictures.tsx';
 
 /** What the assistant did in this application: facts alone, never what it read or wrote. */
 export function AccessPage() {
@@ -36,6 +37,7 @@ export function AccessPage() {
           </>
         )}
       </Answered>
+      <KeptPictures />
     </>
   );
 }

@@ -13,6 +13,26 @@ export const accessWords = {
   },
   notCloud: { zh: '无法读取服务端的记录。', en: 'What the service noted can’t be read now.' },
   truncated: { zh: '更早的记录没有显示。', en: 'Earlier ones aren’t shown.' },
+  pictures: { zh: '保留的截图', en: 'Kept screenshots' },
+  picturesAbout: {
+    zh: '助手工作时拍下的截图，只保存在这台电脑上。',
+    en: 'Taken while the assistant worked, and kept on this computer only.',
+  },
+  noPictures: { zh: '没有保留截图。', en: 'No screenshots are kept.' },
+  allPictures: { zh: '全部截图', en: 'All screenshots' },
+  picturesOf: {
+    zh: (count: number) => `一个任务的 ${count} 张截图`,
+    en: (count: number) => (count === 1 ? 'One screenshot of a task' : `${count} screenshots of a task`),
+  },
+  delete: { zh: '删除', en: 'Delete' },
+  deleteAll: { zh: '全部删除', en: 'Delete all' },
+  deleteAllAsk: { zh: '删除全部截图？', en: 'Delete all screenshots?' },
+  deletePicturesAsk: {
+    zh: (count: number) => `删除这 ${count} 张截图？`,
+    en: (count: number) => (count === 1 ? 'Delete this screenshot?' : `Delete these ${count} screenshots?`),
+  },
+  deletePicturesAbout: { zh: '对话中将不再显示它们。', en: 'The chats can’t show them any more.' },
+  picturesNotDeleted: { zh: '没有全部删除。', en: 'They weren’t all deleted.' },
   forChat: { zh: '来自一个对话', en: 'Done for a chat' },
   chat: { zh: '打开对话', en: 'Open the chat' },
 } as const;

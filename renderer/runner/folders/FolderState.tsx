@@ -33,7 +33,11 @@ export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary })
   return (
     <>
       <Notice kind="warning" code={code} action={choose}>
-        {t.onlyHere}
+        {code === 'workspace_binding_revoked'
+          ? t.revoked
+          : code === 'workspace_binding_generation_conflict'
+            ? t.outdated
+            : t.onlyHere}
       </Notice>
       <FolderRefused refusal={choosing.refusal} />
     </>

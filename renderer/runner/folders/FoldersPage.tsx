@@ -1,9 +1,13 @@
 import { useState } from 'react';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { CoreBindingView, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { useWords } from '../../words/useWords.ts';
+import { done } from '../../page/operation.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
 import { AddFolder } from './AddFolder.tsx';
 import { FolderPermissions } from './FolderPermissions.tsx';
 import { FolderTrouble, isReady, useChatIn } from './FolderState.tsx';
@@ -15,6 +19,9 @@ import { useFolders } from './useFolders.ts';
 export function FoldersPage() {
   const t = useWords(folderWords);
   const folders = useFolders();
+  // What it says is compared with the folders here, whose troubles then show with them.
+  const { answer } = useAnswer(() => done(api.localRunner.listCoreBindings()));
+  const atCore = answer ?? [];
   return (
     <Card about={t.about}>
       <Answered of={folders} lines={2}>
@@ -22,8 +29,15 @@ export function FoldersPage() {
           <>
             {list.length === 0 && <Nothing>{t.none}</Nothing>}
             {list.map(folder => (
-              <Folder key={folder.rootId} folder={folder} />
+              <Folder key={folder.rootId} folder={folder} atCore={atCore.find(one => one.rootId === folder.rootId)} />
             ))}
+            {atCore
+              .filter(({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device')
+              .map(({ bindingId, rootLabel }) => (
+                <CardRow key={bindingId} label={rootLabel}>
+                  {t.notHere}
+                </CardRow>
+              ))}
             <div className="Card-row">
               <AddFolder />
             </div>
@@ -34,15 +48,32 @@ export function FoldersPage() {
   );
 }
 
-function Folder({ folder }: { folder: LocalRunnerBindingSummary }) {
+interface FolderProps {
+  folder: LocalRunnerBindingSummary;
+  /** Until the service has answered, and where it knows nothing of it, there is none. */
+  atCore: CoreBindingView | undefined;
+}
+
+function Folder({ folder, atCore }: FolderProps) {
   const t = useWords(folderWords);
+  const language = useLanguage();
+  const { fileCount = null, totalBytes = null } = atCore ?? {};
   const presets = useWords(presetWords);
   const { displayPath, projectId, policy } = folder;
   const [isOpen, setOpen] = useState(false);
   const starting = useChatIn(projectId);
   return (
     <>
-      <CardRow label={displayPath} about={presets[policy.presetId]}>
+      <CardRow
+        label={displayPath}
+        about={[
+          presets[policy.presetId],
+          fileCount !== null && t.filesIn(fileCount),
+          totalBytes !== null && fileSize(totalBytes, { language }),
+        ]
+          .filter(Boolean)
+          .join(' · ')}
+      >
         <span className="FoldersPage-actions">
           <Button size="small" kind="quiet" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
             {t.settings}

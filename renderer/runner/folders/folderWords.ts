@@ -13,6 +13,19 @@ export const folderWords = {
     zh: '服务端还不知道这个文件夹，因此对话暂时不能在这里工作。请重新选择它。',
     en: 'The service doesn’t know this folder yet, so chats can’t work here. Please choose it again.',
   },
+  revoked: {
+    zh: '服务端已移除这个文件夹，因此对话不能在这里工作。请重新选择它。',
+    en: 'The service has removed this folder, so chats can’t work here. Please choose it again.',
+  },
+  outdated: {
+    zh: '服务端记录的是这个文件夹的另一个状态，因此对话暂时不能在这里工作。请重新选择它。',
+    en: 'The service knows another state of this folder, so chats can’t work here. Please choose it again.',
+  },
+  notHere: { zh: '不在这台电脑上', en: 'Not on this computer' },
+  filesIn: {
+    zh: (count: number) => `${count} 个文件`,
+    en: (count: number) => (count === 1 ? 'One file' : `${count} files`),
+  },
   choose: { zh: '重新选择…', en: 'Choose it again…' },
 
   preset: { zh: '可以做什么', en: 'What it may do' },

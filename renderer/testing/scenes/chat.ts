@@ -95,6 +95,7 @@ const LEASE = `Lease
 
 § 3  Notice is given three months before the end of a month, in writing.`;
 const LOCAL: FakeAnswers = {
+  'localRunner:vpnStatus': () => ({ connected: [{ provider: 'system', name: 'Office in Lisbon' }] }),
   'documentAttachment:dataHandling': () => ({
     success: true,
     dataHandling: {

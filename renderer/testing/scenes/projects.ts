@@ -120,7 +120,14 @@ const answers =
     'localRunner:filesRead': () => ({
       ok: true,
       value: {
-        ...{ path: 'hours.js', size: 80, revision: '', content: CODE, encoding: 'utf8', truncated: false },
+        ...{
+          path: 'hours.js',
+          size: new TextEncoder().encode(CODE).length,
+          revision: '',
+          content: CODE,
+          encoding: 'utf8',
+          truncated: false,
+        },
         mediaType: 'text/plain',
       },
     }),

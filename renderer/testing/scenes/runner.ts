@@ -40,11 +40,27 @@ const RETIRED = { ...hosts, approval: 'never_ask', rules: [TOO_BROAD.rule] };
 const appCall = (tool: string, target: string | null, outcome: string) => ({
   ...{ toolCallId: tool, tool, target, outcome, at: Date.now() - 300_000 },
 });
+const AT_CORE = {
+  ...{ bindingId: 'b', projectId: '', rootId: `${rootId}1`, rootLabel: 'sailing-club', storageLocation: 'device' },
+  ...{ generation: 1, revoked: false, local: false, generationMismatch: false, fileCount: 214, totalBytes: 3_400_000 },
+};
+const kept = (runId: string, count: number, hours: number) => ({
+  ...{ runId, count, bytes: count * 210_000, refs: [], items: [] },
+  latestAt: new Date(Date.now() - hours * 3_600_000).toISOString(),
+});
 const folders = (list: object[], steps: Step[] = []): Scene => ({
   kept: { 'place.lena': { route: { page: 'settings', tab: 'folders' }, conversationId: null } },
   answers: () => ({
     'localRunner:listBindings': () => list as never,
     'localRunner:bindFolder': () => ({ ok: false, code: 'binding_path_home' }),
+    'localRunner:listCoreBindings': () =>
+      ({
+        ok: true,
+        value: [
+          { ...AT_CORE, local: true },
+          { ...AT_CORE, rootId: '', rootLabel: 'letters' },
+        ],
+      }) as never,
   }),
   steps,
 });
@@ -141,6 +157,8 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
   access: {
     kept: { 'place.lena': { route: { page: 'settings', tab: 'access' }, conversationId: null } },
     answers: () => ({
+      'localRunner:listEvidence': () =>
+        ({ ok: true, value: { runs: [kept('a', 12, 2), kept('b', 1, 60)], usage: { bytes: 2_730_000 } } }) as never,
       'localRunner:listAppAccess': () =>
         ({
           ok: true,

@@ -1,0 +1,67 @@
+import { whenOf } from '../../account/dates.ts';
+import { fileSize } from '../../chat/state/figures.ts';
+import { Button } from '../../design/Button.tsx';
+import { Card, CardRow } from '../../design/Card.tsx';
+import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { done } from '../../page/operation.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useLanguage, useWords } from '../../words/useWords.ts';
+import { accessWords } from './accessWords.ts';
+
+const SHOWN_RUNS = 20;
+/** An older Runner keeps none; of one that is away the page speaks above. */
+const SILENT: readonly unknown[] = ['runner_method_unsupported', 'runner_unavailable'];
+
+/** The screenshots that tasks have left on this computer. Whose they are nobody says here, so they aren't shown. */
+export function KeptPictures() {
+  const t = useWords(accessWords);
+  const language = useLanguage();
+  const kept = useAnswer(() => done(api.localRunner.listEvidence()));
+  const deleting = useAction((scope: { all: true } | { runId: string }) => done(api.localRunner.clearEvidence(scope)));
+  async function clear(scope: { all: true } | { runId: string }, message: string) {
+    const choice = { message, detail: t.deletePicturesAbout, confirmLabel: t.delete, destructive: true };
+    if (!(await api.dialog.confirmChoice(choice))) return;
+    await deleting.run(scope);
+    kept.again();
+  }
+  if (SILENT.includes(kept.refusal?.code)) return null;
+  return (
+    <Card title={t.pictures} about={t.picturesAbout}>
+      <Answered of={kept} lines={2}>
+        {({ runs, usage }) =>
+          runs.length === 0 ? (
+            <Nothing>{t.noPictures}</Nothing>
+          ) : (
+            <>
+              <CardRow label={t.allPictures} about={fileSize(usage.bytes, { language })}>
+                <Button size="small" busy={deleting.isBusy} onClick={() => void clear({ all: true }, t.deleteAllAsk)}>
+                  {t.deleteAll}
+                </Button>
+              </CardRow>
+              {runs.slice(0, SHOWN_RUNS).map(({ runId, count, bytes, latestAt }) => (
+                <CardRow
+                  key={runId}
+                  label={t.picturesOf(count)}
+                  about={[latestAt && whenOf(latestAt, language), fileSize(bytes, { language })]
+                    .filter(Boolean)
+                    .join(' · ')}
+                >
+                  <Button
+                    size="small"
+                    busy={deleting.isBusy}
+                    onClick={() => void clear({ runId }, t.deletePicturesAsk(count))}
+                  >
+                    {t.delete}
+                  </Button>
+                </CardRow>
+              ))}
+            </>
+          )
+        }
+      </Answered>
+      <Refused refusal={deleting.refusal}>{t.picturesNotDeleted}</Refused>
+    </Card>
+  );
+}
