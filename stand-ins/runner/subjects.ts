@@ -1,4 +1,5 @@
 import { approvalMethods } from './approvals/approvals.ts';
+import { fullAccessMethods } from './approvals/fullAccess.ts';
 import { policyMethods } from './approvals/policyMethods.ts';
 import { rememberMethods } from './approvals/rememberMethods.ts';
 import { taskScopeMethods } from './approvals/taskScopeMethods.ts';
@@ -34,6 +35,7 @@ export const SUBJECTS: readonly Subject[] = [
   approvalMethods,
   rememberMethods,
   taskScopeMethods,
+  fullAccessMethods,
   commandMethods,
   appScriptMethods,
   heldMethods,

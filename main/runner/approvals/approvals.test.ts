@@ -129,3 +129,19 @@ test('work in a copy comes as a list, which is confirmed as it is now', async t 
   const again = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
   assert.deepEqual(again, { ok: false, code: 'file_batch_decided' });
 });
+
+test('a task leaves the sandbox once the person has let it in the box, which is asked once', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  const policy = policyFromLocalPreset('full_access_per_task');
+  assert.ok((await desk.handlers['localRunner:setPolicy'](null, rootId, policy)).ok);
+  const boxes = desk.boxes.length;
+  const { runId } = await desk.run(rootId, 'echo ~/elsewhere');
+  assert.equal(desk.boxes.length, boxes + 1);
+  const status = await desk.handlers['localRunner:fullAccessStatus'](null, rootId, runId);
+  assert.deepEqual(status.ok && [status.value.state, status.value.runId], ['granted', runId]);
+
+  desk.person.presses = 0;
+  await assert.rejects(desk.run(rootId, 'echo ~/elsewhere'), { code: 'sandbox_denied' });
+  assert.equal(desk.boxes.length, boxes + 2);
+});

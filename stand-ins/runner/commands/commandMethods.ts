@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { ruleText, sanitizePermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
+import { fullAccessOf } from '../approvals/fullAccess.ts';
 import { WHOLE_FOLDER } from '../approvals/taskScopes.ts';
 import { journalOf, put } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
@@ -15,6 +16,8 @@ import { runAsAdministrator } from './privileged.ts';
 
 /** So many deletions at once are put back and asked about. */
 const BULK_DELETION = 5;
+/** A command that names the home wants out of the sandbox. */
+const LEAVES_FOLDER = /(?:^|[\s"'=])~\//;
 /** These files decide what runs on this computer. */
 const EXEC_CONFIG = /^(?:\.vscode\/tasks\.json|\.npmrc|\.envrc)$/;
 const OUTPUT_FOLDER = /^(?:dist|build|out)\//;
@@ -49,6 +52,7 @@ function openCommands(runner: Runner) {
   const journal = journalOf(runner);
   const approvals = approvalsOf(runner);
   const held = heldOf(runner);
+  const fullAccess = fullAccessOf(runner);
   const now = () => new Date().toISOString();
 
   /** By run. */
@@ -190,6 +194,9 @@ function openCommands(runner: Runner) {
           ...(suggestedRule && { suggestedRule }),
         };
         if (!(await approvals.ask(question))) throw new Refusal('approval_denied');
+      }
+      if (policy.runUnsandboxed && LEAVES_FOLDER.test(command) && !(await fullAccess.mayLeave(folder, runId))) {
+        throw new Refusal('sandbox_denied');
       }
       const before = contentsOf(path);
       if (policy.scope !== 'isolated') {

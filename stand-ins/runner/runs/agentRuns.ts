@@ -3,6 +3,7 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
+import { fullAccessOf } from '../approvals/fullAccess.ts';
 import { taskScopesOf } from '../approvals/taskScopes.ts';
 import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
@@ -70,6 +71,7 @@ export const agentRuns: Subject = runner => {
       if (printed['exitCode'] !== 0) break;
     }
     taskScopesOf(runner).end(({ runId }) => runId === run.run_id, 'run_finished');
+    fullAccessOf(runner).end(run.run_id, folder.rootId);
     const [, file, line] = /\bshow the file ([^\s:]+)(?::(\d+))?/i.exec(run.goal) ?? [];
     if (file) {
       const args = { rootId: folder.rootId, path: file, ...(line && { line: Number(line) }) };
