@@ -156,8 +156,17 @@ test('what a person allows for one task holds for that task, can be ended, and c
   await page.click(button('Projects'));
   await page.click('.ProjectsPage li > button');
   await page.waitForText('Allowed for one task');
-  await page.click(button('End'));
-  await page.waitFor(() => !document.body.textContent.includes('Allowed for one task'));
+  const end = async () => {
+    await page.click(button('End'));
+    await page.waitFor(() => !document.body.textContent.includes('Allowed for one task'));
+  };
+  await end();
+  // It can also be given before anything is asked.
+  await electron.answerMessageBox('Allow these places');
+  await page.click(button('Allow ahead…'));
+  await page.click(button('Allow…'));
+  await page.waitForText('Allowed for one task');
+  await end();
   await page.click('section.ProjectsPage li > button');
   writeFileSync(join(folder, 'b'), '');
   writeFileSync(join(folder, 'c'), '');

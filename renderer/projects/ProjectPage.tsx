@@ -1,14 +1,12 @@
 import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
 import { Button } from '../design/Button.tsx';
-import { Card, CardRow } from '../design/Card.tsx';
+import { Card } from '../design/Card.tsx';
 import { NewChatIcon } from '../design/icons.tsx';
 import { Refused } from '../page/Answered.tsx';
-import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { FolderPermissions } from '../runner/folders/FolderPermissions.tsx';
 import { FolderTrouble, isReady, useChatIn } from '../runner/folders/FolderState.tsx';
 import { folderWords } from '../runner/folders/folderWords.ts';
-import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { ProjectRules } from './cloud/ProjectRules.tsx';
@@ -17,9 +15,9 @@ import { OutputFolders } from './OutputFolders.tsx';
 import { ProjectChats } from './parts/ProjectChats.tsx';
 import { ProjectViews } from './parts/ProjectViews.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
-import { localRuns } from './programs/programs.ts';
+import { RunningTasks } from './programs/RunningTasks.tsx';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
-import { nameOf, type ProjectRef, worksIn } from './source/source.ts';
+import { nameOf, type ProjectRef } from './source/source.ts';
 import { TaskGrants } from './TaskGrants.tsx';
 
 /** One project: its chats and what it allows. All else stands in the pane. */
@@ -28,7 +26,6 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
   const folders = useWords(folderWords);
   const { rootId, projectId, displayPath } = folder;
   const starting = useChatIn(projectId);
-  const runs = useStore(localRuns, held => held.runs).filter(worksIn(folder));
   const ref: ProjectRef = { projectId, rootId };
   return (
     <PlacePage
@@ -55,17 +52,7 @@ export function ProjectPage({ folder }: { folder: LocalRunnerBindingSummary }) {
       <Refused refusal={starting.refusal}>{folders.notStarted}</Refused>
       <RunnerTrouble />
       <FolderTrouble folder={folder} />
-      {runs.length > 0 && (
-        <Card title={t.running}>
-          {runs.map(({ runId, goal }) => (
-            <CardRow key={runId} label={goal ?? t.working}>
-              <Button size="small" onClick={() => openView('output', { runId })}>
-                {t.lookAtIt}
-              </Button>
-            </CardRow>
-          ))}
-        </Card>
-      )}
+      <RunningTasks folder={folder} />
       <ProjectChats projectId={projectId} />
       <TaskGrants rootId={rootId} />
       <Card title={t.permissions}>

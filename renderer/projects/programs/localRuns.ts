@@ -28,13 +28,23 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
 
   async function show(run: LocalAgentRun) {
     const chat = await chats.chatOf(run);
+    const isFree = chat !== null && (await isOutsideSandbox(run));
     const isAtWork = store.get().runs.some(one => one.runId === run.runId && isOpenRun(one));
     if (chat === null || !isAtWork) return;
     now.put({
       ...{ id: nowId(run.runId), chat, view: ['output', { runId: run.runId }] },
-      words: run.state === 'paused' ? devicePauseText(run.pauseReason ?? '') : programWords.atWork,
+      words:
+        run.state === 'paused'
+          ? devicePauseText(run.pauseReason ?? '')
+          : programWords[isFree ? 'atWorkFree' : 'atWork'],
       stop: () => void ask(localRunner.cancelAgentRun(run.runId)).then(load),
     });
+  }
+
+  /** The person let this task do so. */
+  async function isOutsideSandbox({ rootId, runId }: LocalAgentRun): Promise<boolean> {
+    const status = rootId === null ? null : await ask(done(localRunner.fullAccessStatus(rootId, runId)));
+    return status !== null && !isRefusal(status) && status.state === 'granted';
   }
 
   async function read() {
@@ -68,7 +78,7 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
     load,
     start(): () => void {
       const stops = [
-        localRunner.onAgent(({ kind }) => void (kind.startsWith('agent.run.') && load())),
+        localRunner.onAgent(({ kind }) => void (/^(?:agent\.run|run_unsandboxed)\./.test(kind) && load())),
         localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && load())),
         chats.onLearned(runId => {
           const run = store.get().runs.find(one => one.runId === runId);

@@ -1,6 +1,7 @@
 export const programWords = {
   output: { zh: '输出', en: 'Output' },
   atWork: { zh: '正在这台电脑上工作', en: 'Running on this computer' },
+  atWorkFree: { zh: '正在这台电脑上工作，不受沙箱限制', en: 'Running on this computer, outside the sandbox' },
   preparing: { zh: '正在准备文件夹', en: 'Getting the folder ready' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },
@@ -26,4 +27,20 @@ export const programStates = {
   outcome_unknown: { zh: '结果未知', en: 'Unknown how it ended' },
   killed_on_recovery: { zh: '重新启动时已停止', en: 'Stopped by a restart' },
   lost: { zh: '已失去联系', en: 'Out of reach' },
+} as const;
+
+export const aheadWords = {
+  title: { zh: '提前允许', en: 'Allow ahead' },
+  about: {
+    zh: '任务在这些位置工作时不再逐次询问你。任务结束后失效。',
+    en: 'There the task works without asking you each time, until it ends.',
+  },
+  places: { zh: '位置', en: 'Places' },
+  placesHint: {
+    zh: '留空表示整个文件夹。用逗号分隔，例如 docs/**',
+    en: 'Empty for the whole folder. Separated by commas, such as docs/**',
+  },
+  operations: { zh: '可以', en: 'It may' },
+  verb: { zh: '允许…', en: 'Allow…' },
+  notAllowed: { zh: '没有允许，请再试一次。', en: 'This wasn’t allowed. Please try again.' },
 } as const;

@@ -1,4 +1,5 @@
 import * as core from '../../../core-adapter/projects/testing/coreProjects.ts';
+import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
 import type { Language } from '../../state/settings.ts';
@@ -153,6 +154,14 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
   'project-cloud': { kept: place(PROJECT), answers: answers(folders), steps: [{ wait: 300 }] },
   'project-one': { kept: place(club.rootId), answers: answers(folders) },
+  'project-allow': {
+    kept: place(club.rootId),
+    answers: language => ({
+      ...answers([{ ...club, policy: policyFromLocalPreset('full_access_per_task') }])(language),
+      'localRunner:fullAccessStatus': () => ({ ok: true, value: { state: 'granted' } as never }),
+    }),
+    steps: [{ wait: 300 }, { click: '.ProjectPage-task .Button' }],
+  },
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
   'view-output-asks': {
