@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { attachmentRoutes } from '../core-contracts/attachments/routes.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import type { WindowApi } from '../window-contract/api.ts';
@@ -55,8 +56,14 @@ test('who quits in the middle of everything leaves nothing running, and finds ev
     assert.ok(running(left).length > 0);
     await application.close();
     assert.equal(await application.ended, 0);
-    const still = running(left, desk.folder).filter(line => !line.includes('local-runner'));
-    assert.deepEqual(still, []);
+    const isRunner = (line: string) => line.includes('local-runner');
+    assert.deepEqual(
+      running(left, desk.folder).filter(line => !isRunner(line)),
+      [],
+    );
+    // It may finish what it does.
+    for (let tries = 0; tries < 50 && running(desk.folder).length > 0; tries++) await pause(100);
+    assert.deepEqual(running(desk.folder), []);
     never.resolve();
 
     await using next = await desk.start({ sites });
