@@ -41,7 +41,12 @@ test('who answers on its socket without the key is not worked with, until the pe
   await signIn(page, desk.core.people.user);
   await openThisComputer(page);
   await page.waitForText('runner_host_proof_invalid');
-  setSwitches(desk.runnerFolder, {});
+  setSwitches(desk.runnerFolder, { upgradeRequired: true });
   await page.click({ role: 'button', name: 'Start' });
   await page.waitForText('Running');
+  await page.waitForText('Not installed');
+  await page.waitForText('Tasks are waiting');
+  await page.click({ role: 'button', name: 'Go on' });
+  await page.waitFor(text => !document.body.innerText.includes(text), 'Tasks are waiting');
+  assert.equal((await runner(page)).agent?.upgradeRequired, false);
 });

@@ -1,15 +1,18 @@
+import type { LocalRunnerStatus } from '../../window-contract/requests/runnerHost.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { useRunnerStatus } from './folders/useRunnerStatus.ts';
-import { lifecycleWords, reasonWords, runnerWords } from './runnerWords.ts';
+import { abilityWords, lifecycleWords, reasonWords, runnerWords } from './runnerWords.ts';
 
 /** Where only the person starts it again. */
 const GIVEN_UP = ['stopped', 'crash_loop', 'degraded'];
+const UP = ['running', 'degraded'];
 
 /** Whether the assistant can work on this computer, and what to do when it can't. */
 export function RunnerCard() {
@@ -21,7 +24,7 @@ export function RunnerCard() {
   return (
     <Card title={t.runner} about={t.about}>
       <Answered of={status} lines={1}>
-        {({ lifecycle, detail, runnerVersion, featureEnabled }) => (
+        {({ lifecycle, detail, runnerVersion, featureEnabled, ...status }) => (
           <>
             <CardRow label={lifecycles[lifecycle]} about={runnerVersion && t.version(runnerVersion)}>
               {featureEnabled && GIVEN_UP.includes(lifecycle) && (
@@ -35,9 +38,46 @@ export function RunnerCard() {
                 {reasons[detail] ?? lifecycles[lifecycle]}
               </Notice>
             )}
+            {UP.includes(lifecycle) && <Abilities of={status} />}
           </>
         )}
       </Answered>
     </Card>
+  );
+}
+
+/** How far it gets, now that it runs. */
+function Abilities({
+  of: { device, sandbox, agent, highRiskApprovals },
+}: {
+  of: Pick<LocalRunnerStatus, 'device' | 'sandbox' | 'agent' | 'highRiskApprovals'>;
+}) {
+  const t = useWords(abilityWords);
+  const resuming = useAction(() => done(api.localRunner.resumeAgent()));
+  const isolation = sandbox?.strongIsolation ? t.strong : sandbox?.available ? t.on : t.off;
+  const goOn = (
+    <Button size="small" busy={resuming.isBusy} onClick={() => void resuming.run()}>
+      {t.goOn}
+    </Button>
+  );
+  return (
+    <>
+      <CardRow label={t.cloud} about={device.online ? t.connected : t.notConnected(device.reason ?? '')}>
+        {null}
+      </CardRow>
+      <CardRow label={t.isolation} about={sandbox ? isolation : t.notReported}>
+        {null}
+      </CardRow>
+      {agent?.upgradeRequired && (
+        <Notice kind="warning" action={goOn}>
+          {t.upgradeRequired}
+        </Notice>
+      )}
+      {highRiskApprovals.mode !== 'native' && (
+        <Notice kind="warning" code={highRiskApprovals.reasons.join(', ')}>
+          {t.onlyRefused}
+        </Notice>
+      )}
+    </>
   );
 }

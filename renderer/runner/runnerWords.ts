@@ -9,6 +9,26 @@ export const runnerWords = {
   version: { zh: (version: string) => `版本 ${version}`, en: (version: string) => `Version ${version}` },
 } as const;
 
+export const abilityWords = {
+  cloud: { zh: '接收云端任务', en: 'Tasks from the cloud' },
+  connected: { zh: '可以接收', en: 'Can arrive' },
+  notConnected: {
+    zh: (reason: string) => `现在无法接收（${reason}）`,
+    en: (reason: string) => `Can’t arrive now (${reason})`,
+  },
+  isolation: { zh: '命令隔离', en: 'Isolation of commands' },
+  strong: { zh: '强隔离', en: 'Strong' },
+  on: { zh: '已启用', en: 'On' },
+  off: { zh: '不可用', en: 'Not available' },
+  notReported: { zh: '未报告', en: 'Not reported' },
+  upgradeRequired: {
+    zh: '需要更新，任务已暂停。更新完成后可以继续。',
+    en: 'Tasks are waiting, since an update was needed. They can go on once it’s installed.',
+  },
+  goOn: { zh: '继续', en: 'Go on' },
+  onlyRefused: { zh: '现在只能拒绝高风险操作，不能批准。', en: 'Anything of high risk can only be refused now.' },
+} as const;
+
 /** By lifecycle. */
 export const lifecycleWords = {
   stopped: { zh: '已停止', en: 'Stopped' },

@@ -15,10 +15,10 @@ export const switchWords = {
     zh: '助手运行的命令默认可以访问网络。文件夹自己的规则仍然优先。',
     en: 'Commands that the assistant runs reach the network by default. A folder’s own rules take priority.',
   },
-  ocr: { zh: '本机识别（OCR）', en: 'Read scanned documents here' },
-  ocrAbout: {
-    zh: '在这台电脑上识别图片和扫描件里的文字。',
-    en: 'Text in pictures and scans is recognised on this computer.',
+  scripts: { zh: '用脚本操作其他应用', en: 'Scripts for other apps' },
+  scriptsAbout: {
+    zh: '助手可以用脚本在备忘录、日历、Keynote 等应用里工作。',
+    en: 'The assistant may work in Notes, Calendar, Keynote and others by script.',
   },
   mcp: { zh: '本机 MCP 通道', en: 'Connectors on this computer' },
   mcpAbout: {
@@ -27,6 +27,7 @@ export const switchWords = {
   },
   needsRestart: { zh: '执行器重新启动后生效。', en: 'This takes effect when the Local Runner starts again.' },
   restartNow: { zh: '现在重新启动', en: 'Restart it now' },
+  notSaved: { zh: '没有保存。', en: 'This wasn’t saved.' },
   notUsable: {
     zh: '执行器的设置文件无法使用，因此没有改动。',
     en: 'The settings file of the Local Runner can’t be used, so nothing was changed.',

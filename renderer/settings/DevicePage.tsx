@@ -5,6 +5,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { DocumentsCard } from '../runner/DocumentsCard.tsx';
 import { LocalModelCard } from '../runner/LocalModelCard.tsx';
 import { RemoteCard } from '../runner/RemoteCard.tsx';
 import { RunnerCard } from '../runner/RunnerCard.tsx';
@@ -36,6 +37,7 @@ export function DevicePage() {
       </Card>
       <RunnerCard />
       <RunnerSwitches />
+      <DocumentsCard />
       <RemoteCard />
       <LocalModelCard />
       <IdentityFile onImported={identity.again} />

@@ -27,6 +27,8 @@ export interface Switches {
   without?: readonly string[];
   /** An older Runner: events without a cursor, no challenge. */
   older?: boolean;
+  /** Core wanted another version of its agent, until somebody lets it try again. */
+  upgradeRequired?: boolean;
   /** Writes the names of the requests to `asked.log`, with their parameters. */
   journal?: boolean;
 }

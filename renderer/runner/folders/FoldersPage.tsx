@@ -13,6 +13,7 @@ import { FolderPermissions } from './FolderPermissions.tsx';
 import { FolderTrouble, isReady, useChatIn } from './FolderState.tsx';
 import { folderWords, presetWords } from './folderWords.ts';
 import './FoldersPage.css';
+import { NewFolders } from './NewFolders.tsx';
 import { useFolders } from './useFolders.ts';
 
 /** The folders of this computer in which the assistant may work. */
@@ -41,6 +42,7 @@ export function FoldersPage() {
             <div className="Card-row">
               <AddFolder />
             </div>
+            <NewFolders />
           </>
         )}
       </Answered>

@@ -29,6 +29,7 @@ export const folderWords = {
   choose: { zh: '重新选择…', en: 'Choose it again…' },
 
   preset: { zh: '可以做什么', en: 'What it may do' },
+  newFolders: { zh: '以后添加的文件夹', en: 'In folders you add from now on' },
   approval: { zh: '何时询问你', en: 'When it asks you' },
   network: { zh: '命令可以联网', en: 'Network for commands' },
   hosts: { zh: '允许的网站', en: 'Allowed hosts' },

@@ -52,6 +52,7 @@ const folders = (list: object[], steps: Step[] = []): Scene => ({
   kept: { 'place.lena': { route: { page: 'settings', tab: 'folders' }, conversationId: null } },
   answers: () => ({
     'localRunner:listBindings': () => list as never,
+    'localRunner:getSettings': () => ({ defaultPreset: 'project_work' }) as never,
     'localRunner:bindFolder': () => ({ ok: false, code: 'binding_path_home' }),
     'localRunner:listCoreBindings': () =>
       ({

@@ -211,15 +211,29 @@ const users = [
   ...{ sessions: at, devices: 1 },
 }));
 
-const runner = (lifecycle: LocalRunnerStatus['lifecycle'], detail: string | null = null) => ({
-  'localRunner:getStatus': () => ({ featureEnabled: true, lifecycle, detail, runnerVersion: '0.1.0' }),
+const runner = (
+  lifecycle: LocalRunnerStatus['lifecycle'],
+  detail: string | null = null,
+  more: Partial<LocalRunnerStatus> = {},
+) => ({
+  'localRunner:getStatus': () => ({
+    ...{ featureEnabled: true, lifecycle, detail, runnerVersion: '0.1.0' },
+    device: { name: 'lenas-laptop', nodeId: 'n1', online: true, reason: null },
+    ...{ sandbox: { available: true, strongIsolation: false }, agent: null },
+    highRiskApprovals: { mode: 'native', reasons: [] },
+    ...more,
+  }),
 });
 
 const operated = (value: unknown) => () => ({ ok: true, value });
 
 const answers = {
   ...runner('running'),
-  'localRunner:getSettings': () => ({ agentDispatch: true, keepAliveOnQuit: false }),
+  'localRunner:getSettings': () => ({
+    ...{ agentDispatch: true, keepAliveOnQuit: false, appScript: true, fileConvert: true, engineManager: false },
+    defaultPreset: 'project_work',
+  }),
+  'localRunner:updateSettings': () => ({ success: false, error: 'The host store cannot be read (EIO).' }),
   'localRunner:getRemoteSettings': operated({
     ...{ allowRemoteStatusView: true, allowRemoteTaskStart: true, allowRemoteDirectoryGrant: false },
     ...{ allowRemotePermissionEscalation: false, allowRemoteControl: true },
@@ -368,6 +382,28 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
     { click: '.LocalModelCard .Button' },
     { click: '.Card:last-child .Button' },
   ]),
+  'settings-devices-limits': at(
+    'devices',
+    [{ click: '.Card:nth-child(4) .Switch' }, { click: '.Card:nth-child(4) .Button' }],
+    {
+      ...runner('running', null, {
+        device: { name: 'lenas-laptop', nodeId: null, online: false, reason: 'not_registered' },
+        sandbox: null,
+        agent: { state: 'upgrade_required', upgradeRequired: true, hostAttached: true, lastError: null },
+        highRiskApprovals: { mode: 'automation', reasons: ['node_inspect_flag'] },
+      }),
+      'localRunner:getDocumentSettings': operated({
+        ocr: { enabled: true, pagesPerDocument: 20 },
+        converter: {
+          source: 'runner',
+          view: {
+            ...{ available: false, installed: true, version: '1.4.2', reason: 'converter_sandbox_unavailable' },
+            checks: { signature: 'passed', patchVersion: 'passed', sandbox: 'failed', conversion: 'not_run' },
+          },
+        },
+      }),
+    },
+  ),
   'settings-devices-stale': at('devices', [], runner('stopped', 'runner_stale_unhealthy_running')),
   'settings-devices-crashed': at('devices', [], runner('crash_loop', 'runner_exited')),
   'settings-support': at('support', [{ click: '.Card:last-child .Button' }]),

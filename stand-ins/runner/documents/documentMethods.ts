@@ -2,6 +2,11 @@
 import { createHash } from 'node:crypto';
 import { readFileSync, statSync } from 'node:fs';
 import { basename, extname } from 'node:path';
+import {
+  RUNNER_CONVERTER_CHECKS,
+  RUNNER_CONVERTER_STATUS_FEATURE,
+  RUNNER_CONVERTER_STATUS_METHOD,
+} from '../../../core-contracts/runner/converterStatus.ts';
 import { hex } from '../proofs.ts';
 import { Refusal, type Subject } from '../runner.ts';
 
@@ -17,7 +22,8 @@ interface Held {
   revision: string;
 }
 
-export const documentMethods: Subject = () => {
+export const documentMethods: Subject = runner => {
+  runner.announce(RUNNER_CONVERTER_STATUS_FEATURE);
   const held = new Map<unknown, Held>();
   const sha256 = (text: string | Buffer) => createHash('sha256').update(text).digest('hex');
   const revisionOf = (path: string) => {
@@ -28,6 +34,14 @@ export const documentMethods: Subject = () => {
     }
   };
   return {
+    /** It has no converter, and says so. */
+    [RUNNER_CONVERTER_STATUS_METHOD]: ({ refresh }) => ({
+      ...{ available: false, installed: false, refreshed: refresh === true, version: null },
+      reason: 'converter_not_installed',
+      checks: RUNNER_CONVERTER_CHECKS.map(name => ({ name, state: 'not_run' })),
+      ...{ allowedVersions: [], checkedAt: new Date().toISOString() },
+      ...{ converterId: 'stand_in', platform: process.platform, sandboxProvider: 'none' },
+    }),
     'documents.localHandle.register'({ path, conversationId }) {
       const place = String(path);
       const format = FORMATS[extname(place).toLowerCase()];

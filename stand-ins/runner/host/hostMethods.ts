@@ -16,23 +16,32 @@ const SANDBOX_REPORTS = [
   },
 ];
 
-export const hostMethods: Subject = runner => ({
-  'runner.health': (_params, { connection }) => ({
-    liveProcesses: 0,
-    ledger: { outboxPending: 0 },
-    sandbox: SANDBOX_REPORTS,
-    signerAttached: connection.isSigner,
-    deviceAgent: { state: 'idle', upgradeRequired: false, lastError: null },
-  }),
-  'sandbox.probe': () => ({ reports: SANDBOX_REPORTS }),
-  'mcpSessions.reset': ({ serverId }) => ({ serverId, reset: 0 }),
-  'deviceAgent.resume': () => ({ resumed: true }),
-  'identity.attachSigner'(_params, { connection }) {
-    connection.isSigner = true;
-    return {};
-  },
-  'identity.sessionEnded'({ reason }) {
-    runner.report({ kind: 'session.ended', payload: { reason } });
-    return { approvals: 0, grants: 0, runs: 0 };
-  },
-});
+export const hostMethods: Subject = runner => {
+  let mayTryAgain = false;
+  const isWaiting = () => runner.switches().upgradeRequired === true && !mayTryAgain;
+  return {
+    'runner.health': (_params, { connection }) => ({
+      liveProcesses: 0,
+      ledger: { outboxPending: 0 },
+      sandbox: SANDBOX_REPORTS,
+      signerAttached: connection.isSigner,
+      deviceAgent: {
+        ...{ state: isWaiting() ? 'upgrade_required' : 'idle', upgradeRequired: isWaiting(), lastError: null },
+      },
+    }),
+    'sandbox.probe': () => ({ reports: SANDBOX_REPORTS }),
+    'mcpSessions.reset': ({ serverId }) => ({ serverId, reset: 0 }),
+    'deviceAgent.resume'() {
+      mayTryAgain = true;
+      return { resumed: true };
+    },
+    'identity.attachSigner'(_params, { connection }) {
+      connection.isSigner = true;
+      return {};
+    },
+    'identity.sessionEnded'({ reason }) {
+      runner.report({ kind: 'session.ended', payload: { reason } });
+      return { approvals: 0, grants: 0, runs: 0 };
+    },
+  };
+};

@@ -1,0 +1,108 @@
+import { type ReactNode, useState } from 'react';
+import type { OperationResult } from '../../window-contract/requests/operation.ts';
+import type { LocalRunnerHostSettings } from '../../window-contract/requests/runnerHost.ts';
+import { Button } from '../design/Button.tsx';
+import { CardRow } from '../design/Card.tsx';
+import { Notice } from '../design/Notice.tsx';
+import { Switch } from '../design/Switch.tsx';
+import { Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { done } from '../page/operation.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { api, isRefusal } from '../state/bridge.ts';
+import { useWords } from '../words/useWords.ts';
+import { useRunnerStatus } from './folders/useRunnerStatus.ts';
+import { switchWords } from './switchWords.ts';
+
+const { localRunner } = api;
+
+/** What the Runner reads only when it starts: says so once something was changed, and offers to start it again. */
+export function useNextStart(): { notice: ReactNode; changed(restartRequired?: boolean): void } {
+  const t = useWords(switchWords);
+  const isUp = ['running', 'degraded'].includes(useRunnerStatus().answer?.lifecycle ?? '');
+  const [isNeeded, setIsNeeded] = useState(false);
+  const restarting = useAction(async () => {
+    await localRunner.restart();
+    setIsNeeded(false);
+  });
+  const restart = (
+    <Button size="small" busy={restarting.isBusy} onClick={() => void restarting.run()}>
+      {t.restartNow}
+    </Button>
+  );
+  return {
+    notice: isNeeded && <Notice action={restart}>{t.needsRestart}</Notice>,
+    changed: (restartRequired = isUp) => setIsNeeded(held => held || restartRequired),
+  };
+}
+
+type Switches = { [Key in keyof LocalRunnerHostSettings]: LocalRunnerHostSettings[Key] extends boolean ? Key : never };
+
+export interface HostSwitchProps {
+  name: Switches[keyof Switches];
+  of: LocalRunnerHostSettings;
+  label: string;
+  about: string;
+  /** For one that the Runner is started with. */
+  onChanged?(): void;
+}
+
+/** One that this application keeps. */
+export function HostSwitch({ name, of, label, about, onChanged }: HostSwitchProps) {
+  const t = useWords(switchWords);
+  const saving = useAction((wish: boolean) => localRunner.updateSettings({ [name]: wish }));
+  const [isOn, setIsOn] = useState(of[name]);
+  async function save(wish: boolean) {
+    setIsOn(wish);
+    const saved = await saving.run(wish);
+    setIsOn(saved?.[name] ?? !wish);
+    if (saved) onChanged?.();
+  }
+  return (
+    <>
+      <CardRow label={label} about={about}>
+        <Switch label={label} checked={isOn} onChecked={wish => void save(wish)} />
+      </CardRow>
+      <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
+    </>
+  );
+}
+
+export interface FileSwitchProps {
+  label: string;
+  about: string;
+  read(): Promise<{ on: boolean } | { success: false }>;
+  write(on: boolean): Promise<OperationResult<{ restartRequired: boolean }>>;
+  onChanged(restartRequired: boolean): void;
+}
+
+/** One in the Runner's own settings. */
+export function FileSwitch({ label, about, read, write, onChanged }: FileSwitchProps) {
+  const t = useWords(switchWords);
+  const held = useAnswer(read);
+  const saving = useAction(async (wish: boolean) => done(write(wish)));
+  async function save(wish: boolean) {
+    const saved = await saving.run(wish);
+    if (saved) onChanged(saved.restartRequired);
+    held.again();
+  }
+  return (
+    <>
+      <CardRow label={label} about={about}>
+        <Switch
+          label={label}
+          checked={held.answer?.on ?? false}
+          disabled={held.answer === null || saving.isBusy}
+          onChecked={wish => void save(wish)}
+        />
+      </CardRow>
+      <Refused refusal={saving.refusal ?? held.refusal}>{t.notUsable}</Refused>
+    </>
+  );
+}
+
+/** Of an answer, what a `FileSwitch` shows. */
+export async function isOnIn<Value>(request: Promise<OperationResult<Value>>, read: (value: Value) => boolean) {
+  const answer = await done(request);
+  return isRefusal(answer) ? answer : { on: read(answer as Value) };
+}
