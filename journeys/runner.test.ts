@@ -47,6 +47,6 @@ test('who answers on its socket without the key is not worked with, until the pe
   await page.waitForText('Not installed');
   await page.waitForText('Tasks are waiting');
   await page.click({ role: 'button', name: 'Go on' });
-  await page.waitFor(text => !document.body.innerText.includes(text), 'Tasks are waiting');
+  await page.waitFor(text => !document.body.textContent.includes(text), 'Tasks are waiting');
   assert.equal((await runner(page)).agent?.upgradeRequired, false);
 });
