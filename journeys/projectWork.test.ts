@@ -115,10 +115,24 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click(button('One file changed'));
   const isAlone = () =>
     [...document.querySelectorAll('.ChangesView-run')].filter(run => run.checkVisibility()).length === 1;
-  await page.click(button('.npmrc New'));
   await page.waitFor(isAlone);
   await page.click(button('Show all changes'));
+  await page.click(button('.npmrc New'));
   await page.click(button('more.txt New'));
+
+  // Stop ends at once what goes on here, whenever Core gets to it.
+  await say(page, 'Run `echo $$ > pid; exec sleep 600`');
+  await page.click(button('Running on this computer'));
+  while (!existsSync(join(folder, 'pid')) || read('pid') === '') await new Promise(wait => setTimeout(wait, 20));
+  await page.click('.Composer-stop');
+  const isAlive = (pid: number) => {
+    try {
+      return process.kill(pid, 0);
+    } catch {
+      return false;
+    }
+  };
+  while (isAlive(Number(read('pid')))) await new Promise(wait => setTimeout(wait, 20));
 
   // A link to this computer is shown here too, in place of the person's own browser.
   const server = createServer((_, response) => response.end('<title>Own server</title>'));

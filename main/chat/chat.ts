@@ -159,6 +159,7 @@ export function openChat(options: ChatOptions) {
     reduceRunFacts: (sessionId, action) => relay.reduceAssistantRunFacts(held.of(sessionId), action),
     reduceCancelResponse: (sessionId, runId, body) =>
       relay.reduceCancelResponse(held.of(sessionId), runId, body, log.durableRun),
+    ...(options.onRunStop && { onStop: options.onRunStop }),
   });
 
   return {

@@ -43,6 +43,8 @@ export interface DurableRunOptions {
   reduceRunFacts(sessionId: string, action: AssistantRunAction): unknown;
   /** The same for Core's answer to a stop, which stands even when it disagrees with what is held. */
   reduceCancelResponse(sessionId: string, runId: string, body: unknown): unknown;
+  /** Ends at once what the run does on this computer. */
+  onStop?(runId: string): void;
 }
 
 const { name, value } = RUN_STREAM_HEADERS.thinkingSummary;
@@ -135,6 +137,7 @@ export function createDurableRunIpcHandlers(options: DurableRunOptions) {
       async (token, id) => {
         const path = runRoutes.cancel.path({ runId: id });
         const said = String(reason ?? 'user_cancelled');
+        options.onStop?.(id);
         const { result } = await sendAssistantRunCancel(
           async body => {
             const sent = await fetchAssistantJson(token, path, { method: 'POST', body });

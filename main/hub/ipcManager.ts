@@ -156,7 +156,10 @@ export class IPCManager {
     documentsOf: id => this.#documents.documents.runAttachmentRefIds(id),
     saveAs: (fileName, read) => this.#artifacts.saveAs(fileName, read),
     nudgeDeviceQueue: () => this.#tasks.nudgeDeviceQueue(),
-    onRunStop: runId => this.#desktopSteps.executor.runStopped(runId),
+    onRunStop: runId => {
+      this.#desktopSteps.executor.runStopped(runId);
+      void this.#runner.services.cancelAgentRun(runId);
+    },
     observeRunEvent: (sessionId, event) => this.#tasks.observeRunEvent(sessionId, event),
   });
 

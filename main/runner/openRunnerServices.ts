@@ -427,5 +427,6 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     putEvidence: runs.evidence.putEvidence,
     getEvidence: runs.evidence.getEvidence,
     previews: runs.previews,
+    cancelAgentRun: runs.cancelAgentRun,
   };
 }

@@ -45,6 +45,7 @@ export function openRuns(options: RunsOptions) {
   return {
     evidence,
     previews,
+    cancelAgentRun: runs.cancelAgentRun,
     handlers: withoutEvent({
       'localRunner:listAgentRuns': runs.listAgentRuns,
       'localRunner:getAgentRun': runs.getAgentRun,
