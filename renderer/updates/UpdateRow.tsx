@@ -4,7 +4,7 @@ import { useStore } from '../state/createStore.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { restartForUpdate } from './restart.ts';
-import { versions } from './updates.ts';
+import { isNotDownloaded, versions } from './updates.ts';
 import { updateWords } from './updateWords.ts';
 import './UpdateRow.css';
 
@@ -12,7 +12,8 @@ import './UpdateRow.css';
 export function UpdateRow() {
   const t = useWords(updateWords);
   const common = useWords(commonWords);
-  const { phase, version, percent = 0 } = useStore(versions, held => held);
+  const state = useStore(versions, held => held);
+  const { phase, percent = 0 } = state;
   if (phase === 'downloading') {
     const whole = Math.floor(percent);
     return (
@@ -35,7 +36,7 @@ export function UpdateRow() {
       </div>
     );
   }
-  if (phase !== 'error' || !version) return null;
+  if (!isNotDownloaded(state)) return null;
   return (
     <div className="UpdateRow" role="status">
       <span className="UpdateRow-words">{t.notDownloaded}</span>

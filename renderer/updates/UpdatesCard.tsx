@@ -8,13 +8,15 @@ import { useStore } from '../state/createStore.ts';
 import { commonWords } from '../words/common.ts';
 import { type Spoken, useWords } from '../words/useWords.ts';
 import { restartForUpdate } from './restart.ts';
-import { pageUpdates, versions } from './updates.ts';
+import { DOWNLOAD_PAGE } from './site.ts';
+import { isNotDownloaded, pageUpdates, versions } from './updates.ts';
 import { updateWords } from './updateWords.ts';
 
 const goBack = api.hot.useBuiltin;
 type T = Spoken<typeof updateWords>;
 
-function aboutVersion({ phase, version = '', percent = 0 }: UpdateState, t: T): string {
+function aboutVersion(state: UpdateState, t: T): string {
+  const { phase, version = '', percent = 0 } = state;
   switch (phase) {
     case 'idle':
       return t.idle;
@@ -30,7 +32,7 @@ function aboutVersion({ phase, version = '', percent = 0 }: UpdateState, t: T): 
     case 'cancelled':
       return t.cancelled(version);
     case 'error':
-      return version ? t.failed(version) : t.notChecked;
+      return isNotDownloaded(state) ? t.failed(version) : t.notChecked;
     case 'unavailable':
       return t.unavailable;
     case 'dev_build':
@@ -58,6 +60,13 @@ export function UpdatesCard() {
       <CardRow label={t.version(version.currentVersion)} about={aboutVersion(version, t)}>
         <VersionButton state={version} />
       </CardRow>
+      {DOWNLOAD_PAGE && (
+        <CardRow label={t.byHand}>
+          <a className="Button" data-size="small" href={DOWNLOAD_PAGE} target="_blank" rel="noreferrer">
+            {t.downloadPage}
+          </a>
+        </CardRow>
+      )}
       <CardRow label={t.pages} about={aboutPages(pages, t)}>
         {pages.active && (
           <Button busy={goingBack.isBusy} onClick={() => void goingBack.run()}>
@@ -71,12 +80,13 @@ export function UpdatesCard() {
   );
 }
 
-function VersionButton({ state: { phase, version } }: { state: UpdateState }) {
+function VersionButton({ state }: { state: UpdateState }) {
+  const { phase } = state;
   const t = useWords(updateWords);
   const common = useWords(commonWords);
   if (phase === 'downloading') return <Button onClick={() => void ask(api.update.cancel())}>{common.cancel}</Button>;
   if (phase === 'downloaded') return <Button onClick={() => void restartForUpdate()}>{t.restart}</Button>;
-  if (version && (phase === 'cancelled' || phase === 'error'))
+  if (phase === 'cancelled' || isNotDownloaded(state))
     return <Button onClick={() => void ask(api.update.retry())}>{common.retry}</Button>;
   const check = () => {
     void ask(api.update.check());

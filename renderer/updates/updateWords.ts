@@ -39,6 +39,9 @@ export const updateWords = {
   unavailable: { zh: '这台电脑上无法自动更新。', en: 'Automatic updates aren’t available on this computer.' },
   developer: { zh: '开发版本不会更新。', en: 'Developer builds aren’t updated.' },
 
+  byHand: { zh: '自己下载安装', en: 'Install it yourself' },
+  downloadPage: { zh: '打开下载页', en: 'Open the download page' },
+
   pages: { zh: '界面', en: 'Window' },
   pagesBuiltIn: { zh: '随此版本提供的界面。', en: 'As it came with this version.' },
   pagesPending: {

@@ -40,3 +40,7 @@ export async function sayThatPagesWork(): Promise<void> {
   await pause(systemClock, SETTLED_MS);
   if (!document.querySelector('[data-fault]')) await ask(api.hot.ready(nonce));
 }
+
+/** Whether a new version is known that did not come. Nobody has to hear of a check that failed, nor of what they stopped. */
+export const isNotDownloaded = ({ phase, version, error }: UpdateState): boolean =>
+  phase === 'error' && Boolean(version) && error !== 'update_check_failed';
