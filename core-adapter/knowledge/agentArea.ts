@@ -1,15 +1,14 @@
 /** What the window asks about a person's agents: an operation and its arguments make one request, the same in every shell. */
 import { NAMED_AGENT_HEADER } from '../../core-contracts/headers.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
+import { VESK_ACCENTS, VESK_STYLES } from '../../core-contracts/knowledge/agentLooks.ts';
 import { agentAreaRoutes as paths } from '../../core-contracts/knowledge/agentRoutes.ts';
 import type { Method } from '../../core-contracts/routes.ts';
 import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { knowledgeVeskIdOf } from './veskScope.ts';
 
-/** How an agent is drawn. */
-export const VESK_STYLES = ['brelling', 'spark', 'blob'] as const;
-/** The default agent has none and keeps the colour of the brand. */
-export const VESK_ACCENTS = ['vermilion', 'amber', 'teal', 'blue', 'violet', 'rose'] as const;
+export { VESK_ACCENTS, VESK_STYLES };
+
 export const VESK_CONTACT_ACTIONS = ['later', 'tomorrow', 'dont_remind', 'stop'] as const;
 export const VESK_INTENT_TEMPLATES_MAX = 40;
 export const VESK_REWRITE_DRAFT_MAX = 8_000;

@@ -1,8 +1,8 @@
 /** A person's agents and what they wait for, as a page shows them. */
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
+import { VESK_ACCENTS } from '../../core-contracts/knowledge/agentLooks.ts';
 import { from, ifReads, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, count, int, like, oneOf, text } from '../../shared/reading/values.ts';
-import { VESK_ACCENTS } from './agentArea.ts';
 
 const agent = record({
   id: from(['id', 'agentId'], like(NAMED_AGENT_ID)),

@@ -1,8 +1,13 @@
 /** The personal agent of an account and the tasks that it keeps. What Core answers is taken whole, or refused whole. */
 import type { AssistantRunStatus } from '../../core-contracts/assistant-run/values.ts';
 import { NAMED_AGENT_ID } from '../../core-contracts/conversation-facts/messages.ts';
-import { PERSONAL_ASSISTANT_SCHEMA, PERSONAL_TASK_SCHEMA } from '../../core-contracts/knowledge/agentRoutes.ts';
+import {
+  PERSONAL_ASSISTANT_SCHEMA,
+  PERSONAL_TASK_SCHEMA,
+  personalTaskRoutes,
+} from '../../core-contracts/knowledge/agentRoutes.ts';
 import { SCOPE_ID } from '../../core-contracts/knowledge/memory.ts';
+import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { sameJson } from '../../shared/json.ts';
 import { exact, isRecord, type JsonRecord, list, nullable, own, type Read, where } from '../../shared/reading/read.ts';
 import { bool, digest, id, int, is, like, object, oneOf, text } from '../../shared/reading/values.ts';
@@ -96,9 +101,16 @@ export function personalTaskCreateTransport(
   execution: unknown,
   agentId?: string | null,
 ): { path: string; body: unknown } {
-  if (agentId === undefined || agentId === null) return { path: '/api/chat/runs', body: execution };
+  if (agentId === undefined || agentId === null) return { path: runRoutes.create.path(), body: execution };
   if (!NAMED_AGENT_ID.test(agentId)) throw new Error('personal_task_input_invalid');
-  return { path: '/api/personal-agent/tasks', body: { agentId, execution } };
+  return { path: personalTaskRoutes.create.path(), body: { agentId, execution } };
+}
+
+/** What is told of the run that was made, whether or not it is a task. */
+export function createdRunFacts(answer: unknown): unknown {
+  const task = isRecord(answer) && !isRecord(answer['run']) ? own(answer, 'task') : null;
+  const timeline = isRecord(task) ? own(task, 'timeline') : null; // assumed
+  return isRecord(timeline) ? { ok: true, run: timeline['run'], events: timeline['events'] } : answer;
 }
 
 export interface PersonalAgentCapability {

@@ -8,6 +8,11 @@ export const PERSONAL_TASK_SCHEMA = 'personal-task-v1';
 
 export const DELEGATION_FILTERS = ['all', 'running', 'needs_user', 'done'] as const;
 
+/** Makes a run that the person's own agent keeps in view. */
+export const personalTaskRoutes = routes('bff', {
+  create: { methods: ['POST'], path: '/api/personal-agent/tasks' },
+});
+
 const AGENT = '/api/personal-agents/:namedAgentId';
 
 export const agentAreaRoutes = routes('bff', {

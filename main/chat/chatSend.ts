@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { AssistantAttachmentValidationError } from '../../core-adapter/attachments/attachmentDrafts.ts';
 import { coreReconnectDelayMs } from '../../core-adapter/core-access/coreReconnect.ts';
+import { createdRunFacts, personalTaskCreateTransport } from '../../core-adapter/knowledge/personalTasks.ts';
 import type {
   AssistantRunCancelTarget,
   AssistantRunInFlightRegistry,
@@ -12,7 +13,6 @@ import {
   readAssistantRunRoutineConfirmation,
 } from '../../core-adapter/run-stream/runCreateFields.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
-import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { BoundedMap } from '../../shared/boundedMap.ts';
 import { type Clock, pause } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
@@ -82,6 +82,7 @@ const LOOK_AGAIN_MS = 500;
 /** A request that nobody answered may still be on its way through Core. */
 const SECOND_LOOK_MS = 2_000;
 const readMessageId = like(ID_FORMS.runId);
+const readAgentId = like(ID_FORMS.namedAgentId);
 
 /** Another message or a run has the conversation: it will be free again. */
 const TAKEN: ReadonlySet<unknown> = new Set(['replaced', 'assistant_conversation_run_active']);
@@ -99,6 +100,8 @@ interface Sending {
   assistantMessageId: string;
   /** Set for a message that has to arrive: while Core gives no clear answer, it is sent again. */
   untilAnswered?: AbortSignal;
+  /** The agent that keeps it in view as a task of the person; null for an ordinary message. */
+  taskOf: string | null;
   /** Its sender asks for the same run again, whatever came in between: only the person stops it. */
   isDelivered: boolean;
 }
@@ -260,6 +263,7 @@ export function createChatSend(options: ChatSendOptions) {
     const isDelivered = left?.origin !== undefined;
     const sending = {
       ...{ conversation, token, target, assistantMessageId, isDelivered },
+      taskOf: readAgentId(own(chosen, 'personalAgentId')) ?? null,
       ...(left && { untilAnswered: given }),
     };
     const unsent = { ...ids, sessionId, text, attachments: files, choices: chosen };
@@ -385,12 +389,15 @@ export function createChatSend(options: ChatSendOptions) {
     }
   }
 
-  async function create({ conversation, token, target }: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
+  async function create({ conversation, token, target, taskOf }: Sending, body: JsonRecord): Promise<ChatSendAnswer> {
     const { sessionId, runId, clientMessageId } = target;
-    const { ok, status, data } = await askBff(runRoutes.create.path(), {
-      ...{ token, body, scopeOf: sessionId, timeoutMs: CREATE_TIMEOUT_MS },
+    const asked = personalTaskCreateTransport(body, taskOf);
+    const answer = await askBff(asked.path, {
+      ...{ token, body: asked.body, scopeOf: sessionId, timeoutMs: CREATE_TIMEOUT_MS },
       method: 'POST',
     });
+    const { ok, status } = answer;
+    const data = ok ? createdRunFacts(answer.data) : answer.data;
     const acknowledge = () => attempts.acknowledge(sessionId, runId);
     if (!ok) {
       const settlement = settleRunCreateFailure({

@@ -19,6 +19,7 @@ import { openDevices } from './device-node/devices.ts';
 import { openDeviceTasks } from './device-node/deviceTasks.ts';
 import type { NamedAgent } from './knowledge/agents.ts';
 import { openMemories } from './knowledge/memories.ts';
+import { openPersonalTasks } from './knowledge/personalTasks.ts';
 import { openVaults } from './knowledge/vaults.ts';
 import { makeUpHistory } from './madeUp.ts';
 import { openConnectors } from './mcp/connectors.ts';
@@ -98,6 +99,7 @@ export function openCore(of: {
     connectors: openConnectors({ records, clock, devices, connectorSite }),
     vaults: openVaults({ records, clock }),
     memories: openMemories({ records, clock }),
+    personalTasks: openPersonalTasks({ records, clock, runs }),
     namedAgents: records.listed<NamedAgent>('named-agents'),
     reports: records.listed<ContentReport>('reports'),
   };

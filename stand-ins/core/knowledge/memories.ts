@@ -72,7 +72,7 @@ export function openMemories({ records, clock }: { records: Records; clock: Cloc
 const contentOf = ({ asked }: Run) =>
   asked.userText.replace(/^\S+\s*/, '') || 'You would rather take the train than fly.';
 
-export function memoryHandlers({ accounts, clock, memories, records, runs }: Core) {
+export function memoryHandlers({ accounts, clock, memories, personalTasks, records, runs }: Core) {
   const settings = records.listed<JsonRecord>('memory-settings');
   const settingsOf = (userId: string) => ({
     recallEnabled: true,
@@ -163,7 +163,19 @@ export function memoryHandlers({ accounts, clock, memories, records, runs }: Cor
           return profile(account);
         },
       },
-      tasks: () => new Reply(200, { ok: true, schema: PERSONAL_TASK_SCHEMA, tasks: [], more: false }),
+      tasks({ account }) {
+        const tasks = personalTasks.list(account).toReversed();
+        return new Reply(200, {
+          ...{ ok: true, schema: PERSONAL_TASK_SCHEMA },
+          ...{ tasks: tasks.slice(0, 50), more: tasks.length > 50 },
+        });
+      },
+      task: {
+        PATCH({ account, body, values }) {
+          const task = personalTasks.change(account, values.personalTaskId, body);
+          return task ? ok({ task }) : conflict();
+        },
+      },
       memories: {
         GET: ({ account }) => ok({ memories: memories.of(account) }),
         POST: ({ account, body }) =>

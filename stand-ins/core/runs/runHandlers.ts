@@ -5,12 +5,14 @@ import {
   ASSISTANT_RUN_TEXT_SEGMENT_LIMITS,
 } from '../../../core-contracts/conversation-facts/textSegments.ts';
 import { CLIENT_CONTRACT, CLIENT_CONTRACT_HEADER } from '../../../core-contracts/headers.ts';
+import { personalTaskRoutes } from '../../../core-contracts/knowledge/agentRoutes.ts';
 import {
   ASSISTANT_RUN_BROWSER_PLANE_CHOICES,
   ASSISTANT_RUN_BROWSER_PLANE_STEP_ID,
 } from '../../../core-contracts/run-step-facts/browser/browserPlane.ts';
 import { runGatewayRoutes, runRoutes } from '../../../core-contracts/run-stream/routes.ts';
 import { RUN_CANCEL_CATEGORIES, RUN_CANCEL_SOURCE } from '../../../core-contracts/run-stream/values.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { writeNote } from '../knowledge/vaults.ts';
 import { planInProject } from '../projects/projectCommands.ts';
@@ -48,48 +50,49 @@ export function runHandlers(core: Core) {
   }
 
   const evidence = createRunEvidence(core.controlSteps);
+  function create({ account, body, session }: Omit<AskedByUser, 'values'>) {
+    const asked = readCreateRequest(body);
+    if (!asked) return refuse(400, 'assistant_run_request_invalid', 'This is no request for a run.');
+    const { userId } = account;
+    const { conversationId, runId, idempotencyKey, userText } = asked;
+
+    const earlier = runs.ofKey(userId, idempotencyKey);
+    if (earlier) {
+      const same = earlier.run.conversationId === conversationId && earlier.asked.userText === userText;
+      return same
+        ? ok({ run: runs.told(earlier), events: earlier.events })
+        : refuse(409, 'assistant_run_idempotency_conflict', 'This key belongs to another message.');
+    }
+    if (runs.has(runId)) return refuse(409, 'assistant_run_unique_conflict', 'This run exists already.');
+    if (!asked.attachments.every(one => attachments.holds(one, userId))) {
+      return refuse(404, 'assistant_attachment_not_found', 'An attachment of this message is unknown.');
+    }
+    const refused = refuseOrigin(devices, account, asked) ?? refusalOf(userText, account, clock.now());
+    if (refused) return refused;
+    if (!conversations.create({ conversationId, userId })) {
+      return refuse(403, 'assistant_conversation_forbidden', 'This conversation belongs to somebody else.');
+    }
+
+    // What the user writes while a run waits for them is for that run, too.
+    for (const { run } of runs.waitingIn(conversationId)) {
+      runs.answer(run.runId, { resolution: 'answered', with: userText });
+    }
+    const run = runs.start(asked, userId);
+    if (run.script === 'browse') browseOnDevice(core, asked, userId);
+    else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
+    else if (run.script === 'page') lookOnDevice(core, asked, userId);
+    else if (run.script === 'connector') askConnectorOnDevice(core, asked, userId);
+    else if (run.script === 'phone') writeFromPhone(core, asked, userId);
+    else if (run.script === 'note') writeNote(core, asked, userId);
+    else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
+    else if (run.script === 'folder') {
+      const items = folderRequestsOf(turnOf(run, () => ''));
+      folderRequests.put(userId, { items });
+    } else dispatchToDevice(core, asked);
+    return ok({ run: runs.told(run), events: run.events });
+  }
   const served = serve(runRoutes, accounts.signedIn, {
-    create({ account, body, session }) {
-      const asked = readCreateRequest(body);
-      if (!asked) return refuse(400, 'assistant_run_request_invalid', 'This is no request for a run.');
-      const { userId } = account;
-      const { conversationId, runId, idempotencyKey, userText } = asked;
-
-      const earlier = runs.ofKey(userId, idempotencyKey);
-      if (earlier) {
-        const same = earlier.run.conversationId === conversationId && earlier.asked.userText === userText;
-        return same
-          ? ok({ run: runs.told(earlier), events: earlier.events })
-          : refuse(409, 'assistant_run_idempotency_conflict', 'This key belongs to another message.');
-      }
-      if (runs.has(runId)) return refuse(409, 'assistant_run_unique_conflict', 'This run exists already.');
-      if (!asked.attachments.every(one => attachments.holds(one, userId))) {
-        return refuse(404, 'assistant_attachment_not_found', 'An attachment of this message is unknown.');
-      }
-      const refused = refuseOrigin(devices, account, asked) ?? refusalOf(userText, account, clock.now());
-      if (refused) return refused;
-      if (!conversations.create({ conversationId, userId })) {
-        return refuse(403, 'assistant_conversation_forbidden', 'This conversation belongs to somebody else.');
-      }
-
-      // What the user writes while a run waits for them is for that run, too.
-      for (const { run } of runs.waitingIn(conversationId)) {
-        runs.answer(run.runId, { resolution: 'answered', with: userText });
-      }
-      const run = runs.start(asked, userId);
-      if (run.script === 'browse') browseOnDevice(core, asked, userId);
-      else if (run.script === 'terminal') typeOnDevice(core, asked, userId);
-      else if (run.script === 'page') lookOnDevice(core, asked, userId);
-      else if (run.script === 'connector') askConnectorOnDevice(core, asked, userId);
-      else if (run.script === 'phone') writeFromPhone(core, asked, userId);
-      else if (run.script === 'note') writeNote(core, asked, userId);
-      else if (run.script === 'plan') planInProject(core, asked, { account, productForm: session.productForm });
-      else if (run.script === 'folder') {
-        const items = folderRequestsOf(turnOf(run, () => ''));
-        folderRequests.put(userId, { items });
-      } else dispatchToDevice(core, asked);
-      return ok({ run: runs.told(run), events: run.events });
-    },
+    create,
 
     get: ofRun((run, { headers }) => ok({ run: read(run, headers) })),
 
@@ -157,7 +160,14 @@ export function runHandlers(core: Core) {
   const gateway = serve(runGatewayRoutes, accounts.signedIn, {
     artifacts: ofRun(({ run }) => ok({ artifacts: artifacts.ofRun(run) })),
   });
-  return [...served, ...gateway];
+  const asTasks = serve(personalTaskRoutes, accounts.signedIn, {
+    create(request) {
+      const { agentId, execution } = request.body;
+      const answer = create({ ...request, body: execution as JsonRecord });
+      return answer.status === 200 ? core.personalTasks.keep(request.account, String(agentId), answer) : answer;
+    },
+  });
+  return [...served, ...asTasks, ...gateway];
 }
 
 function namesSkipped(declared: string | null) {
