@@ -112,6 +112,35 @@ test('a page that VeskBrell writes is compared with what it was and taken back, 
   await page.waitFor(() => document.querySelector('.GraphView-picture')?.textContent.includes('The club meets'));
 });
 
+test('a message is kept in view as a task, and closed when it is done', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  desk.core.runs.pace(100);
+  await page.click(button('Add'));
+  await page.click({ role: 'menuitem', name: 'Keep as a task' });
+  await say(page, 'Find a venue for sixty people');
+  await wholeAnswer(page);
+  // The next one is none.
+  await say(page, 'Thank you');
+  await wholeAnswer(page);
+  await page.click(button('Knowledge'));
+  await page.waitForText('Your own agent');
+  await page.evaluate(() => {
+    const rows = [...document.querySelectorAll('.Knowledge-list > li')];
+    rows
+      .find(row => row.textContent.includes('Your own agent'))!
+      .querySelector('button')!
+      .click();
+  });
+  await page.waitForText('Done · kept in view');
+  assert.doesNotMatch(await page.evaluate(() => document.querySelector('.PlacePage')!.textContent), /Thank you/);
+  await page.click('.Knowledge-list [aria-label^="Find a venue"]');
+  await page.click({ role: 'menuitem', name: 'Close' });
+  await page.waitForText('Done · closed');
+});
+
 test('a folder of notes is read and followed, and written to only where the person lets that and has changed nothing', async () => {
   await using desk = await setUpDesk();
   await using application = await desk.start();

@@ -1,6 +1,7 @@
 import { lazy } from 'react';
 import { isRecord } from '../../shared/reading/read.ts';
 import { BookIcon, ClockIcon, FileIcon, GlobeIcon, SparkIcon, TasksIcon } from '../design/icons.tsx';
+import { nextTasks } from '../page/nextTask.ts';
 import { openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
 import { viewWords } from './agents/viewWords.ts';
@@ -73,6 +74,25 @@ export const offers: Offers = {
       wish: 440,
       title: () => viewWords.rewrite,
       Body: lazy(async () => ({ default: (await import('./agents/RewriteView.tsx')).RewriteView })),
+    },
+  ],
+  attachments: [
+    {
+      id: 'task',
+      icon: TasksIcon,
+      words: viewWords.asTask,
+      choose: nextTasks.add,
+      Chips: lazy(async () => ({ default: (await import('./agents/TaskChip.tsx')).TaskChip })),
+      // It goes with a message, and is none by itself.
+      count: () => 0,
+      shown: () => [],
+      leave: async () => [],
+      settle() {},
+      move: nextTasks.move,
+      sent: nextTasks.sent,
+      giveBack: nextTasks.giveBack,
+      isThere: () => nextTasks.get().agentId !== null,
+      watch: nextTasks.subscribe,
     },
   ],
   chatActions: [

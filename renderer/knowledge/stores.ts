@@ -1,9 +1,10 @@
 import { chats } from '../chat/state/stores.ts';
 import { asks } from '../page/asks.ts';
 import { chatNames } from '../page/chatNames.ts';
+import { nextTasks } from '../page/nextTask.ts';
 import { dropView } from '../page/openView.ts';
-import { api } from '../state/bridge.ts';
-import { route, session } from '../state/stores.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import { accountName, route, session } from '../state/stores.ts';
 import { createAgentList } from './agentList.ts';
 import { createMemoryList } from './memoryList.ts';
 import { createVaultList } from './vaultList.ts';
@@ -18,7 +19,21 @@ export const agents = createAgentList({
 });
 
 for (const store of [memories, vaults]) store.start();
-addEventListener('focus', () => void (session.get().phase === 'signedIn' && agents.load()));
+/** Whether there is an agent that keeps tasks. */
+async function loadTaskKeeper() {
+  const account = accountName(session.get());
+  const answer = await ask(api.personalAssistant.profile());
+  if (accountName(session.get()) !== account) return;
+  const profile = isRefusal(answer) ? null : answer.profile;
+  // While Core is away, what was known stays.
+  const isAway = isRefusal(answer) && ![403, 404].includes(answer.status ?? 0);
+  if (!isAway) nextTasks.keptBy(profile?.lifecycle === 'enabled' ? profile.id : null);
+}
+addEventListener('focus', () => {
+  if (session.get().phase !== 'signedIn') return;
+  void agents.load();
+  void loadTaskKeeper();
+});
 const look = () => {
   const { route: shown } = route.get();
   if (shown.page === 'chat' && shown.conversationId !== null && document.hasFocus()) agents.seen(shown.conversationId);
@@ -26,6 +41,8 @@ const look = () => {
 route.subscribe(look);
 agents.subscribe(look);
 session.onIdentity(({ phase }) => {
+  nextTasks.keptBy(null);
+  if (phase === 'signedIn') void loadTaskKeeper();
   for (const store of [memories, vaults, agents]) {
     store.reset();
     if (phase === 'signedIn') void store.load();

@@ -22,7 +22,11 @@ export interface SendingOptions {
   /** Its first message did not come about, and so neither did the conversation. */
   onTakenBack?(conversationId: string): void;
   /** What was chosen for the message, such as the effort; it is asked once the conversation exists. */
-  choices?(conversationId: string, wasNew: boolean): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
+  choices?(
+    conversationId: string,
+    wasNew: boolean,
+    isTyped: boolean,
+  ): Promise<Omit<ChatSendOptions, 'clientMessageId'>>;
   /** What goes along with the next message of a chat. */
   attachments?: {
     count(chatId: string): number;
@@ -84,7 +88,7 @@ export function createSending(options: SendingOptions) {
     }
     const along = brings ? await leave(place, id) : [];
     if (!along) return;
-    const chosen = { ...(await choices(place, conversationId === null)), ...more };
+    const chosen = { ...(await choices(place, conversationId === null, isTyped)), ...more };
     const isThere = await deliver(place, id, text, chosen, along);
     // What was uploaded for it belongs to the conversation.
     if (conversationId === null && !isThere && along.length === 0) await takeBack(place);

@@ -3,6 +3,7 @@ import { systemClock } from '../../../shared/clock.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { asks } from '../../page/asks.ts';
+import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
@@ -50,9 +51,14 @@ export const sending = createSending({
     const { route: shown } = route.get();
     if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
   },
-  async choices(id, wasNew) {
+  async choices(id, wasNew, isTyped) {
     const projectId = conversations.get().list?.find(one => one.id === id)?.projectId;
-    return { ...(await modelChoice.forMessage(id, wasNew)), ...(projectId && { projectId }) };
+    const personalAgentId = isTyped ? nextTasks.leave(id) : null;
+    return {
+      ...(await modelChoice.forMessage(id, wasNew)),
+      ...(projectId && { projectId }),
+      ...(personalAgentId && { personalAgentId }),
+    };
   },
   attachments: {
     count: id => offered.attachments.reduce((sum, kind) => sum + kind.count(id), 0),

@@ -1,4 +1,4 @@
-import type { VESK_ACCENTS, VESK_STYLES } from '../../../core-adapter/knowledge/agentArea.ts';
+import type { VESK_ACCENTS, VESK_STYLES } from '../../../core-contracts/knowledge/agentLooks.ts';
 import './AgentFace.css';
 
 export type Accent = (typeof VESK_ACCENTS)[number];

@@ -1,6 +1,6 @@
-import { VESK_ACCENTS, VESK_STYLES } from '../../../core-adapter/knowledge/agentArea.ts';
 import { readAppearance } from '../../../core-adapter/knowledge/agentFacts.ts';
 import type { NamedAgent } from '../../../core-adapter/knowledge/agents.ts';
+import { VESK_ACCENTS, VESK_STYLES } from '../../../core-contracts/knowledge/agentLooks.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Refused } from '../../page/Answered.tsx';

@@ -4,4 +4,6 @@ export const viewWords = {
   decided: { zh: '它怎样处理的', en: 'What it made of it' },
   results: { zh: '结果', en: 'Results' },
   rewrite: { zh: '改写草稿', en: 'Improve the draft' },
+  asTask: { zh: '作为任务跟进', en: 'Keep as a task' },
+  noTask: { zh: '不作为任务', en: 'Not as a task' },
 } as const;

@@ -1,0 +1,18 @@
+import { Button } from '../../design/Button.tsx';
+import { CloseIcon } from '../../design/icons.tsx';
+import { nextTasks } from '../../page/nextTask.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useWords } from '../../words/useWords.ts';
+import { viewWords } from './viewWords.ts';
+
+/** In the message field: what is written there becomes a task. */
+export function TaskChip({ chat }: { chat: string }) {
+  const t = useWords(viewWords);
+  const isNext = useStore(nextTasks, held => held.chats.get(chat) === 'next');
+  if (!isNext) return null;
+  return (
+    <Button size="small" icon={CloseIcon} title={t.noTask} onClick={() => nextTasks.drop(chat)}>
+      {t.asTask}
+    </Button>
+  );
+}
