@@ -1,6 +1,7 @@
 /** What is done through the Local Runner for the person: folders, permissions, questions, files and changes. */
 
 import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
+import { COMMAND_RUN_PREFIX } from '../../core-contracts/runner/forms.ts';
 import { VPN_DAEMON_HOST_REQUEST_KIND } from '../../core-contracts/runner/hostRequest.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import type { Clock } from '../../shared/clock.ts';
@@ -175,7 +176,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
     ...{ link, confirmer, deviceName, emit, log },
     folderLabel: rootId => records.hostRecord(rootId)?.label ?? null,
     boundRoots: () => records.all().map(({ rootId }) => rootId),
-    isAgentRun: runId => runFolders.rootOf(runId) !== null,
+    isAgentRun: runId => !runId.startsWith(COMMAND_RUN_PREFIX) && runFolders.rootOf(runId) !== null,
   });
   const scopes = createTaskScopeHost({
     ...{ link, records, deviceName, confirmer, log },

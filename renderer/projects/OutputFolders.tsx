@@ -26,16 +26,17 @@ export function OutputFolders({ rootId }: { rootId: string }) {
     const change = isOutput ? localRunner.registerOutput : localRunner.unregisterOutput;
     return done<object>(change(rootId, path));
   });
-  const { outputs = [], offered = [] } = answer ?? {};
-  if (outputs.length + offered.length === 0) return null;
+  const { outputs = [], offered = [], originals = [] } = answer ?? {};
   const rows = [
-    ...offered.map(path => ({ path, isOutput: false })),
-    ...outputs.map(({ path }) => ({ path, isOutput: true })),
+    ...offered.map(path => ({ path, isOutput: false, about: t.isOffered })),
+    ...outputs.map(({ path }) => ({ path, isOutput: true, about: t.isOutput })),
+    ...originals.map(({ path }) => ({ path, isOutput: false, about: t.isGuarded })),
   ];
+  if (rows.length === 0) return null;
   return (
     <Card title={t.outputs}>
-      {rows.map(({ path, isOutput }) => (
-        <CardRow key={path} label={path} about={isOutput ? t.isOutput : t.isOffered}>
+      {rows.map(({ path, isOutput, about }) => (
+        <CardRow key={path} label={path} about={about}>
           <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(path, !isOutput).then(again)}>
             {isOutput ? t.guard : t.letWrite}
           </Button>

@@ -39,6 +39,13 @@ test('what a run changed is shown, and undone where nobody worked on it since', 
   assert.ok((await register('dist')).ok);
   const after = await outputs();
   assert.deepEqual(after.ok && [after.value.offered, after.value.outputs[0]?.path], [[], 'dist']);
+  // The person may guard it, and open it again.
+  assert.ok((await desk.handlers['localRunner:unregisterOutput'](null, rootId, 'dist')).ok);
+  const guarded = await outputs();
+  assert.deepEqual(guarded.ok && [guarded.value.outputs, guarded.value.originals?.[0]?.path], [[], 'dist']);
+  assert.ok((await register('dist')).ok);
+  const reopened = await outputs();
+  assert.deepEqual(reopened.ok && [reopened.value.outputs[0]?.path, reopened.value.originals], ['dist', undefined]);
 });
 
 test('an older Runner: changes come from the newest rows of its ledger', async t => {

@@ -271,11 +271,13 @@ export function createRecoverability(options: RecoverabilityOptions) {
         return { outputs, offered: free.slice(0, 64), ...(originals.length > 0 && { originals }) };
       }, 'outputs_failed'),
 
-    /** Only what the Runner kept a command from can be registered. */
+    /** Only what the Runner kept a command from, or what the person guarded and opens again. */
     registerOutput: (root: unknown, asked: unknown) =>
       call(async () => {
         const { rootId, path } = checkedOutput(root, asked);
-        if (!offered.get(rootId)?.has(path)) throw hostError('outputs_register_not_offered');
+        const isGuarded = async () =>
+          sanitizeOutputOriginalsList(await ask('outputs.list', { rootId })).some(one => one.path === path);
+        if (!offered.get(rootId)?.has(path) && !(await isGuarded())) throw hostError('outputs_register_not_offered');
         const answer = object(await ask('outputs.register', { rootId, path })) ?? {};
         offered.get(rootId)?.delete(path);
         hint(rootId, null, 'outputs');

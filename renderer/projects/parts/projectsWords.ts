@@ -53,6 +53,7 @@ export const projectsWords = {
     zh: '这里像是命令生成的文件，目前按你自己的文件保护。',
     en: 'It looks made by commands. So far its files are guarded like your own.',
   },
+  isGuarded: { zh: '这是你自己的资料，命令不能写入。', en: 'Your own files: commands can’t write here.' },
   letWrite: { zh: '允许命令写入此目录', en: 'Let commands write here' },
   guard: { zh: '这是我的资料', en: 'Guard it' },
   keeping: { zh: '文件', en: 'Files' },

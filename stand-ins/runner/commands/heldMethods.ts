@@ -115,6 +115,9 @@ export const heldMethods: Subject = runner => {
       const isKnown = held.get('outputs').some(output => output.rootId === rootId && output.path === path);
       const entry = { rootId: String(rootId), path: String(path), source: 'user', createdAt: new Date().toISOString() };
       if (!isKnown) held.set('outputs', [...held.get('outputs'), entry]);
+      const isOther = (original: { rootId: string; path: string }) =>
+        original.rootId !== rootId || original.path !== path;
+      held.set('originals', held.get('originals').filter(isOther));
       return { path, added: !isKnown };
     },
     'outputs.unregister'({ rootId, path }) {
