@@ -29,6 +29,8 @@ export interface Switches {
   older?: boolean;
   /** Core wanted another version of its agent, until somebody lets it try again. */
   upgradeRequired?: boolean;
+  /** Asks to leave the sandbox as older Runners did: for one command, which could only be refused since. */
+  oneShots?: boolean;
   /** Writes the names of the requests to `asked.log`, with their parameters. */
   journal?: boolean;
 }

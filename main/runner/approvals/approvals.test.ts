@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 
@@ -144,4 +145,27 @@ test('a task leaves the sandbox once the person has let it in the box, which is 
   desk.person.presses = 0;
   await assert.rejects(desk.run(rootId, 'echo ~/elsewhere'), { code: 'sandbox_denied' });
   assert.equal(desk.boxes.length, boxes + 2);
+});
+
+test('what an older Runner asks for one command can only be refused, and goes when nobody waits any more', async t => {
+  const desk = await boundDesk(t, { switches: { oneShots: true } });
+  const { rootId } = await desk.bind();
+  const { handlers } = desk;
+  const ask = async () => {
+    const seen = desk.told.length;
+    const outcome = desk.run(rootId, 'echo ~/elsewhere').catch((error: { code: string }) => error.code);
+    const isNew = (one: UnsandboxedRequest | null) =>
+      one !== null && desk.told.findIndex(([, payload]) => payload === one) >= seen;
+    return { outcome, ...(await desk.until<UnsandboxedRequest>('localRunner:approvalRequested', isNew)) };
+  };
+  const first = await ask();
+  const allowed = await handlers['localRunner:decideUnsandboxed'](null, first.approvalId, { approve: true });
+  assert.deepEqual(allowed, { ok: false, code: 'approval_native_confirmation_required' });
+  assert.ok((await handlers['localRunner:decideUnsandboxed'](null, first.approvalId, { approve: false })).ok);
+  assert.equal(await first.outcome, 'approval_denied');
+
+  const second = await ask();
+  await desk.ask('approval.decide', { approvalId: second.approvalId, rootId, approve: false });
+  assert.equal(await second.outcome, 'approval_denied');
+  assert.deepEqual(handlers['localRunner:listUnsandboxed'](null), []);
 });

@@ -34,7 +34,7 @@ import { localFileChangeEvent } from './fileChangeEvent.ts';
 import type { Recoverability } from './recoverability.ts';
 
 export interface RunChangesOptions {
-  link: Pick<RunnerLink, 'current'>;
+  link: Pick<RunnerLink, 'current' | 'onConnected'>;
   records: Pick<FolderRecords, 'ownRecord'>;
   runFolders: RunFolders;
   recoverability: Pick<Recoverability, 'collectRecoverabilityRow' | 'factsOf' | 'learnRunRoots' | 'noteRefusedOutputs'>;
@@ -209,11 +209,19 @@ export function createRunChanges(options: RunChangesOptions) {
       if (!isHistory) tell({ rootId: event.rootId, runId: event.runId, source: event.source });
     },
     /** How an older Runner asks to leave the sandbox. */
-    'approval.requested'({ local }) {
+    'approval.requested'({ local }, { afterHistory }) {
       const request = sanitizeUnsandboxedRequest(local);
       if (!request) return;
-      unsandboxed.set(request.approvalId, request);
-      emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequested, request);
+      const { approvalId } = request;
+      unsandboxed.set(approvalId, request);
+      // Most of what comes again was answered long ago.
+      afterHistory(() => {
+        if (unsandboxed.get(approvalId) === request) emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequested, request);
+      });
+    },
+    'approval.decided'({ local }) {
+      const approvalId = own(local, 'approvalId');
+      dropUnsandboxed(request => request.approvalId === approvalId);
     },
   };
 
@@ -222,6 +230,9 @@ export function createRunChanges(options: RunChangesOptions) {
     for (const { approvalId } of gone) unsandboxed.delete(approvalId);
     if (gone.length > 0) emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequested, null);
   }
+
+  // What an earlier Runner asked nobody waits for any more.
+  link.onConnected(() => dropUnsandboxed(() => true));
 
   return {
     rows,

@@ -26,6 +26,8 @@ export interface Question {
   review?: JsonRecord;
   /** Where it is tied to more than to these facts. */
   entryDigest?: string;
+  /** An older form of the question. */
+  oneShot?: JsonRecord;
 }
 interface Waiting extends Question {
   approvalId: string;
@@ -67,7 +69,12 @@ function openApprovals(runner: Runner) {
     const facts = { approvalId, kind, rootId, runId, subject, entryDigest };
     const payload = { ...facts, ...(suggestedRule && { suggestedRule }) };
     // It must be there when the host answers at once.
-    const row = runner.report({ kind: 'approval.request', runId, payload });
+    const { oneShot } = question;
+    const row = runner.report(
+      oneShot
+        ? { kind: 'approval.requested', runId, payload: { approvalId, rootId, runId, ...oneShot } }
+        : { kind: 'approval.request', runId, payload },
+    );
     waiting.set(approvalId, { ...question, approvalId, entryDigest, settle: answer.resolve, row });
     return { approvalId, answer: answer.promise };
   }

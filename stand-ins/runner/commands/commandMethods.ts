@@ -195,6 +195,13 @@ function openCommands(runner: Runner) {
         };
         if (!(await approvals.ask(question))) throw new Refusal('approval_denied');
       }
+      if (runner.switches().oneShots && LEAVES_FOLDER.test(command)) {
+        const oneShot = { command, argv, cwd: path, commandId: runId, operationDigest: sha256(command) };
+        const question = { kind: 'escalation' as const, rootId: folder.rootId, runId, subject: {}, oneShot };
+        if (!(await approvals.ask({ ...question, oneShot: { ...oneShot, requestedAt: now() } }))) {
+          throw new Refusal('approval_denied');
+        }
+      }
       if (policy.runUnsandboxed && LEAVES_FOLDER.test(command) && !(await fullAccess.mayLeave(folder, runId))) {
         throw new Refusal('sandbox_denied');
       }
