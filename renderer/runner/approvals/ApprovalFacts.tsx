@@ -4,8 +4,11 @@ import {
   isHighRiskApproval,
 } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
-import { fileBatchReviewFacts } from '../../../core-contracts/runner/files/fileBatch.ts';
-import { fileBatchOperationText } from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import {
+  fileBatchOperationText,
+  nativeFileBatchFactsFromReview,
+  nativeFileBatchLines,
+} from '../../../core-contracts/runner/files/fileBatchWords.ts';
 import { Button } from '../../design/Button.tsx';
 import { PasswordField } from '../../design/PasswordField.tsx';
 import { TextField } from '../../design/TextField.tsx';
@@ -38,7 +41,7 @@ function Facts({ question }: { question: Question }) {
   const rules = useWords(ruleWords);
   const networks: Partial<Record<string, string>> = useWords(networkWords);
   const { request, isAcknowledged } = question;
-  const { approvalId: id, kind, subject, rootId, origin, effectiveNetwork: network } = request;
+  const { approvalId: id, kind, subject, rootId, origin, reconcile, effectiveNetwork: network } = request;
   const folders = useAnswer(() => localRunner.listBindings());
   const folder = folders.answer?.find(one => one.rootId === rootId);
   const rows: Row[] = [
@@ -60,6 +63,7 @@ function Facts({ question }: { question: Question }) {
           ))}
         </dl>
       )}
+      {reconcile && <p>{t.mayBeDone}</p>}
       {origin && <p>{t.elsewhere}</p>}
       {approvalNeedsAcknowledgement(kind) && (
         <label className="ApprovalFacts-tick">
@@ -83,13 +87,14 @@ function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rule
   const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
   const scope = request.taskScope ?? request.scopeOffer;
   const rule = rememberedRule(request);
-  const rows: readonly (readonly [string, string | null | undefined])[] = [
+  const rows: readonly (readonly [string, string | false | null | undefined])[] = [
     [t.target, target],
     [t.impact, impact],
     [t.content, contentSummary],
     [t.blocked, sandboxEvidence?.map(({ operation, target: of }) => `${operation} ${of}`).join('\n')],
     [t.reads, openPaths?.read.join('\n')],
     [t.writes, openPaths?.write.join('\n')],
+    [t.morePaths, openPaths?.incomplete && '…'],
     [t.server, ssh && `${ssh.username}@${ssh.host}${ssh.port === 22 ? '' : `:${ssh.port}`}`],
     [t.fingerprint, ssh?.hostKeySha256],
     [t.profile, vpn?.profile],
@@ -119,12 +124,17 @@ function Review({ question: { request, round } }: { question: Question }) {
   }, [id, digest]);
   if (!review) return null;
   const { object, destination, recoverable, recoverableNote } = review;
-  const items = fileBatchReviewFacts(review)?.items ?? [];
+  const batch = nativeFileBatchFactsFromReview(review, request.batch?.calls);
   return (
     <>
       {object !== null && object !== subject && <code className="ApprovalFacts-subject">{object}</code>}
-      {items.length > 0 && (
-        <pre className="ApprovalFacts-list">{items.map(item => fileBatchOperationText(item, language)).join('\n')}</pre>
+      {batch && (
+        <>
+          <p>{nativeFileBatchLines(batch, language)[0]}</p>
+          <pre className="ApprovalFacts-list">
+            {batch.items.map(item => fileBatchOperationText(item, language)).join('\n')}
+          </pre>
+        </>
       )}
       {destination && <p>{`${t.destination}: ${destination}`}</p>}
       {recoverable === 'not_recoverable' && <p>{t.noUndo}</p>}

@@ -56,6 +56,11 @@ export const factWords = {
   hosts: { zh: '软件包来源', en: 'Package sources' },
   places: { zh: '范围', en: 'Places' },
   rule: { zh: '“始终允许”的范围', en: '“Always allow” covers' },
+  morePaths: { zh: '还有其他路径', en: 'And other places' },
+  mayBeDone: {
+    zh: '这一步之前被中断，可能已经完成了一部分。',
+    en: 'This step was cut off before. Part of it may already be done.',
+  },
   cutOff: { zh: '上次中断时', en: 'When it was cut off' },
   noUndo: { zh: '无法撤销', en: 'Can’t be undone' },
   elsewhere: { zh: '这项工作是从另一台设备发起的。', en: 'This work was started on another device.' },

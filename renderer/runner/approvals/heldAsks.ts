@@ -1,5 +1,9 @@
 /** What commands did and the Runner took back, since the person should decide: many deletions, files that start programs, work in a copy. */
-import { fileBatchOperationText } from '../../../core-contracts/runner/files/fileBatchWords.ts';
+import {
+  fileBatchOperationText,
+  nativeFileBatchFactsFromDetail,
+  nativeFileBatchLines,
+} from '../../../core-contracts/runner/files/fileBatchWords.ts';
 import type { LocalRunnerActivity } from '../../../core-contracts/runner/files/runnerActivity.ts';
 import type { RecoverabilityHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
@@ -150,7 +154,8 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
           async read() {
             const detail = await ask(done(localRunner.getFileBatch(id)));
             if (isRefusal(detail)) return detail;
-            return detail.items.map(item => fileBatchOperationText(item, language())).join('\n');
+            const [counts] = nativeFileBatchLines(nativeFileBatchFactsFromDetail(detail), language());
+            return [counts, ...detail.items.map(item => fileBatchOperationText(item, language()))].join('\n');
           },
         })),
     ];

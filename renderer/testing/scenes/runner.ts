@@ -103,6 +103,18 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     },
     [{ click: '.Ask-actions > .Button' }],
   ),
+  'approval-batch': approval({ kind: 'file_batch', subject: 'Sort the pictures by year' }, [], {
+    ...{ kind: 'runner_approval', action: 'file_batch', object: null, destination: null, recoverable: 'recoverable' },
+    ...{ recoverableNote: null, binding: { bindingDigest: 'a'.repeat(64) } },
+    fullParams: {
+      ...{ batchId: `file_batch_${'1'.repeat(32)}`, listDigest: 'a'.repeat(64), bindingDigest: 'b'.repeat(64) },
+      operations: [
+        ...[1, 2, 3].map(at => ({ op: 'rename', path: `IMG_${at}.jpg`, to: `2025/${at}.jpg`, keepsOriginal: false })),
+        { op: 'delete', path: 'old.zip' },
+        { op: 'copy_out', path: '2025', to: '~/Pictures/2025', kind: 'directory', files: 41, keepsOriginal: true },
+      ],
+    },
+  }),
   'approval-ssh': approval({
     kind: 'ssh_credential',
     subject: 'Upload the site',
