@@ -44,14 +44,16 @@ const plain = (name: string) =>
         .replace(/^./, letter => letter.toUpperCase())
     : name;
 
+function single(value: unknown): string {
+  if (typeof value === 'boolean') return value ? '✓' : '✗';
+  return /^[a-z0-9]+(?:_[a-z0-9]+)+$/.test(String(value)) ? plain(String(value)) : String(value);
+}
+
 /** Every single value with the way to it. An entry of a list goes by its own name, where it has one. */
 export function factsOf(value: unknown, path = ''): [key: string, value: string][] {
   const isList = Array.isArray(value);
   const parts = isList || isRecord(value) ? Object.entries(value) : null;
-  if (!parts || parts.length === 0)
-    return [
-      [path, parts ? '–' : /^[a-z0-9]+(?:_[a-z0-9]+)+$/.test(String(value)) ? plain(String(value)) : String(value)],
-    ];
+  if (!parts || parts.length === 0) return [[path, parts ? '–' : single(value)]];
   const within = (name: string) => (path ? `${path} · ${name}` : name);
   return parts
     .flatMap(([key, part]) => {
