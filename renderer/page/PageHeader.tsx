@@ -63,7 +63,11 @@ function PaneButton() {
       label={t.showPane}
       shortcut="CmdOrCtrl+J"
       mark={isNew ? 'new' : undefined}
-      onClick={togglePane}
+      onClick={event => {
+        togglePane();
+        // By keyboard: this button is gone now, and the pane's own stands in its place.
+        if (event.detail === 0) setTimeout(() => document.querySelector<HTMLElement>('.Pane [aria-pressed]')?.focus());
+      }}
     />
   );
 }
