@@ -1,6 +1,8 @@
-/** Where Core is when no environment variable says otherwise. A build for a deployment sets both. */
-export const DESKTOP_DEFAULT_BFF_BASE_URL = 'https://app.veskbrell.example';
-export const DESKTOP_DEFAULT_CORE_GATEWAY_URL = 'https://gateway.veskbrell.example';
+import { SERVICE_DOMAIN } from '../../core-contracts/previews/origins.ts';
+
+/** Where Core is when no environment variable says otherwise. Both lie at the service's domain. */
+export const DESKTOP_DEFAULT_BFF_BASE_URL = `https://app.${SERVICE_DOMAIN}`;
+export const DESKTOP_DEFAULT_CORE_GATEWAY_URL = `https://gateway.${SERVICE_DOMAIN}`;
 
 /** A base address as paths follow it, which begin with a slash. */
 export const baseAddress = (url: string): string => url.trim().replace(/\/+$/, '');
