@@ -20,6 +20,9 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
   await page.waitForText('Should VeskBrell remember this?');
   await decide(page, 'Remember');
   await page.waitFor(() => document.querySelector('.AskChoices') === null);
+  await page.click(button('Details'));
+  await page.waitForText('“Night trains”');
+  await page.press('Escape');
   await say(page, '/memory My neighbour is called Gustav.');
   await page.waitForText('Should VeskBrell remember this?');
   await decide(page, 'Don’t');

@@ -36,3 +36,9 @@ export type KnowledgeSource = Read<typeof source>;
 export const readSources = record({
   sources: from(['sources', 'items'], readable(source, { by: one => one.id })),
 }); // assumed
+
+/** What an answer drew on, as far as it is still there. */
+export const readGrounding = record({
+  memories: or(readable(memory, { by: one => one.id }), []),
+  chunks: or(readable(record({ title: from(['title', 'sourceTitle', 'label'], text()) })), []),
+}); // assumed

@@ -23,9 +23,14 @@ export interface AgentListOptions {
   named(names: ReadonlyMap<string, string>): void;
   /** The chat can be read now. */
   inScope(chat: string): void;
+  /** The chat that is open. */
+  openChat(): string | null;
 }
 
-export function createAgentList({ api: { veskArea }, named, inScope }: AgentListOptions) {
+/** The main process asks in the name of so many agents at once: the last that it was told of. */
+const AT_ONCE = 16;
+
+export function createAgentList({ api: { veskArea }, named, inScope, openChat }: AgentListOptions) {
   const store = createStore<AgentList>(EMPTY);
   const registered = new Set<string>();
   let identity = 0;
@@ -41,7 +46,9 @@ export function createAgentList({ api: { veskArea }, named, inScope }: AgentList
     }
     const list = answer.agents.filter(one => !one.isDefault);
     named(new Map(list.flatMap(one => (one.conversationId ? [[one.conversationId, one.name]] : []))));
-    for (const { id, conversationId } of list) {
+    const open = openChat();
+    const isOpen = (one: NamedAgent) => Number(one.conversationId === open);
+    for (const { id, conversationId } of list.toSorted((a, b) => isOpen(a) - isOpen(b))) {
       if (!conversationId) continue;
       // Each time: the main process forgets them when the account works elsewhere.
       const isIn = await ask(veskArea.scope(conversationId, id));
@@ -57,6 +64,15 @@ export function createAgentList({ api: { veskArea }, named, inScope }: AgentList
     get: store.get,
     subscribe: store.subscribe,
     load,
+    /** The person has opened a chat. */
+    async opened(chat: string): Promise<void> {
+      const { list } = store.get();
+      const agent = list.find(({ conversationId }) => conversationId === chat);
+      if (!agent || list.length <= AT_ONCE) return;
+      const by = identity;
+      const isIn = await ask(veskArea.scope(chat, agent.id));
+      if (by === identity && isIn === true) inScope(chat);
+    },
     /** The person looks at this chat: what was said in it is read. */
     seen(chat: string): void {
       const agent = store.get().list.find(({ conversationId }) => conversationId === chat);

@@ -2,6 +2,7 @@
 import { readAssistantRunMemoryProposals } from '../../core-adapter/conversation-facts/context/memoryProposals.ts';
 import { type Memory, readMemories } from '../../core-adapter/knowledge/memories.ts';
 import { MEMORY_BATCH_DECISION_MAX } from '../../core-contracts/knowledge/memory.ts';
+import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import { part } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
@@ -21,19 +22,22 @@ export interface MemoryList {
 }
 const EMPTY: MemoryList = { waiting: [], kept: null, hasMore: false, query: '', refusal: null };
 const PAGE = 20;
+const SEARCH_AFTER_MS = 200;
 
 export interface MemoryListOptions {
   api: Pick<WindowApi, 'on' | 'assistantMemory' | 'personalAssistant' | 'veskArea'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
+  clock?: Clock;
 }
 
-export function createMemoryList({ api, asks }: MemoryListOptions) {
+export function createMemoryList({ api, asks, clock = systemClock }: MemoryListOptions) {
   const { assistantMemory, personalAssistant, veskArea } = api;
   const store = createStore<MemoryList>(EMPTY);
   /** The chats in which this window saw that something was proposed, by the id of the memory. */
   const proposedIn = new Map<string, string>();
   const asked = new Set<string>();
   let identity = 0;
+  let cancelSearch: Cancel = () => {};
   const turns = { waiting: 0, kept: 0 };
 
   const read = (query: Record<string, unknown>) => part(assistantMemory.list(query), readMemories);
@@ -110,7 +114,9 @@ export function createMemoryList({ api, asks }: MemoryListOptions) {
     loadMore: () => loadKept(true),
     search(query: string): void {
       store.set(held => ({ ...held, query }));
-      void loadKept();
+      // Not once for each letter.
+      cancelSearch();
+      cancelSearch = clock.after(query === '' ? 0 : SEARCH_AFTER_MS, () => void loadKept());
     },
     decide,
     add: async (content: string) => changed(await ask(assistantMemory.create({ content }))),
@@ -136,6 +142,7 @@ export function createMemoryList({ api, asks }: MemoryListOptions) {
     /** Somebody else is signed in, or nobody. */
     reset(): void {
       identity++;
+      cancelSearch();
       proposedIn.clear();
       asked.clear();
       store.set(EMPTY);

@@ -1,8 +1,12 @@
 import { useEffect } from 'react';
+import { summarizeAssistantRunGrounding } from '../../../core-adapter/conversation-facts/context/grounding.ts';
 import { readKernelRunProvenanceResponse } from '../../../core-adapter/conversation-facts/context/kernelRunProvenance.ts';
 import type { AssistantMessageProvenance } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
+import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
+import { readGrounding } from '../../../core-adapter/knowledge/memories.ts';
 import { ASSISTANT_KERNEL_ROUTE } from '../../../core-contracts/assistant-run/additiveRoutes.ts';
 import { Link } from '../../markdown/Markdown.tsx';
+import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
@@ -24,6 +28,7 @@ export function MessageFacts({ chatId, message }: Omit<MessageDetailsProps, 'onR
   const options = useStore(modelChoice, one => one.options);
   const nameOf = (id: string) => options.find(({ modelId }) => modelId === id)?.displayLabel ?? id;
   const contentProvenance = useKernelProvenance(message, live?.run?.route) ?? message.contentProvenance;
+  const drawnOn = useDrawnOn(runId, (live?.run ?? message.durableRun)?.events ?? []);
   const facts = messageFacts({ ...message, ...(contentProvenance && { contentProvenance }) }, live, speech, nameOf);
   if (facts.length === 0) return <p>{speech.t.noDetails}</p>;
   return (
@@ -31,11 +36,33 @@ export function MessageFacts({ chatId, message }: Omit<MessageDetailsProps, 'onR
       {facts.map(({ label, values }) => (
         <div key={label}>
           <dt>{label}</dt>
-          <dd>{values.map(factValue)}</dd>
+          <dd>
+            {values.map(factValue)}
+            {label === speech.t.drawnOn && drawnOn.map((words, at) => factValue(`“${words}”`, values.length + at))}
+          </dd>
         </div>
       ))}
     </dl>
   );
+}
+
+const MOST_WORDS = 160;
+
+/** The memories and sources themselves, as far as they are still there. */
+function useDrawnOn(runId: string, events: readonly AssistantRunEvent[]): string[] {
+  const { memoriesUsed = [], citations = [] } = summarizeAssistantRunGrounding(runId, events) ?? {};
+  const memoryIds = memoriesUsed.map(one => one.memoryId);
+  const chunkIds = citations.map(one => one.chunkId);
+  const { answer } = useAnswer(
+    async () =>
+      memoryIds.length + chunkIds.length > 0
+        ? part(api.assistantMemory.resolveGrounding({ memoryIds, chunkIds }), readGrounding)
+        : null,
+    [...memoryIds, ...chunkIds].join(' '),
+  );
+  const { memories = [], chunks = [] } = answer ?? {};
+  const all = new Set([...memories.map(({ content }) => content), ...chunks.map(({ title }) => title)]);
+  return [...all].map(words => (words.length > MOST_WORDS ? `${words.slice(0, MOST_WORDS)}…` : words));
 }
 
 /** The agent kernel keeps it in records of its own. */
