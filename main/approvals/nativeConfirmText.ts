@@ -5,6 +5,11 @@ import type { PermissionPolicyV2 } from '../../core-contracts/runner/approvals/p
 import type { TaskScopeOfferV1 } from '../../core-contracts/runner/approvals/taskScope.ts';
 import type { RunnerApprovalReview } from '../../core-contracts/runner/files/fileBatch.ts';
 import { type NativeFileBatchFacts, nativeFileBatchLines } from '../../core-contracts/runner/files/fileBatchWords.ts';
+import {
+  LOCAL_DATA_POLICY_LABELS_EN,
+  LOCAL_DATA_POLICY_LABELS_ZH,
+  type LocalDataPolicy,
+} from '../../core-contracts/runner/settings.ts';
 import { cut } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 import { warningBox } from '../shared/native/personAsked.ts';
@@ -20,7 +25,11 @@ export interface NativeConfirmPrompt {
   trash?: boolean;
   /** The rules of a batch. */
   changes?: readonly string[];
-  policy?: Pick<PermissionPolicyV2, 'scope' | 'approval' | 'network' | 'allowlist'> & { newRules: readonly string[] };
+  policy?: Pick<PermissionPolicyV2, 'scope' | 'approval' | 'network' | 'allowlist'> & {
+    newRules: readonly string[];
+    /** Only where it changes. */
+    dataPolicy?: LocalDataPolicy;
+  };
   taskScope?: Pick<TaskScopeOfferV1, 'scopes' | 'operations'>;
   review?: Pick<
     RunnerApprovalReview,
@@ -65,7 +74,8 @@ interface Words {
     | 'scope'
     | 'approval'
     | 'allowlist'
-    | 'rule',
+    | 'rule'
+    | 'data',
     string
   >;
   until: string;
@@ -160,6 +170,7 @@ const ZH: Words = {
     approval: '询问',
     allowlist: '允许的主机',
     rule: '新规则',
+    data: '文件内容',
   },
   until: '直到本任务结束',
   values: {
@@ -275,6 +286,7 @@ const EN: Words = {
     approval: 'Asks',
     allowlist: 'Allowed hosts',
     rule: 'New rule',
+    data: 'Contents',
   },
   until: 'Until this task ends',
   values: {
@@ -343,13 +355,15 @@ export function taskScopeLines(scope: NonNullable<NativeConfirmPrompt['taskScope
 export function policyChangeLines(policy: NonNullable<NativeConfirmPrompt['policy']>, locale = 'en'): string[] {
   const words = wordsOf(locale);
   const { labels } = words;
-  const { scope, approval, network, allowlist, newRules } = policy;
+  const { scope, approval, network, allowlist, newRules, dataPolicy } = policy;
+  const data = words === ZH ? LOCAL_DATA_POLICY_LABELS_ZH : LOCAL_DATA_POLICY_LABELS_EN;
   return [
     `${labels.scope}: ${valueIn(words, scope)}`,
     `${labels.approval}: ${valueIn(words, approval)}`,
     `${labels.network}: ${valueIn(words, network)}`,
     ...(network === 'allowlist' && allowlist.length > 0 ? [`${labels.allowlist}: ${allowlist.join(', ')}`] : []),
     ...newRules.map(rule => `${labels.rule}: ${onOneLine(rule)}`),
+    ...(dataPolicy ? [`${labels.data}: ${data[dataPolicy].title}`] : []),
   ];
 }
 

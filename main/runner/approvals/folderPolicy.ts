@@ -103,7 +103,12 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
   }
 
   function keepPolicy(rootId: string, policy: PermissionPolicyV2) {
-    records.change(rootId, { policy, preset: legacyPresetForPolicy(policy).preset });
+    // A policy that says nothing of the data leaves that as it is.
+    const { dataPolicy } = policy;
+    records.change(rootId, {
+      ...{ policy, preset: legacyPresetForPolicy(policy).preset },
+      ...(dataPolicy && { dataPolicy }),
+    });
     records.emitBindings();
   }
 
@@ -126,17 +131,22 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
       if (!missingConfirmation(error)) throw error;
     }
     const baseRevision = await revisionOf(connection, rootId);
-    const known = new Set((folder.policy?.rules ?? []).map(ruleText));
+    const oldRules = new Set((folder.policy?.rules ?? []).map(ruleText));
     const newRules = shown.rules
-      .filter(rule => rule.effect === 'allow' && !known.has(ruleText(rule)))
+      .filter(rule => rule.effect === 'allow' && !oldRules.has(ruleText(rule)))
       .map(({ match }) => `${match.kind} ${match.pattern}`);
     const material = permissionPolicyChangeMaterial({ rootId, baseRevision, policy: bound, outputPaths: null });
-    const { scope, approval, network, allowlist } = shown;
+    const { scope, approval, network, allowlist, dataPolicy } = shown;
+    const known = records.summary(folder).dataPolicy;
     const confirmation = await confirmed({
       ...{ confirmer, connection, codes: CODES },
       prompt: {
         ...{ kind: 'policy_change', subject: label, folder: displayPath || label, deviceName: deviceName() },
-        ...{ network: null, evidence: [], policy: { scope, approval, network, allowlist: [...allowlist], newRules } },
+        ...{ network: null, evidence: [] },
+        policy: {
+          ...{ scope, approval, network, allowlist: [...allowlist], newRules },
+          ...(dataPolicy && dataPolicy !== known && { dataPolicy }),
+        },
       },
       subject: {
         ...{ purpose: 'policy_change', subjectId: rootId },

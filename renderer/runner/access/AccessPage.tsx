@@ -1,4 +1,8 @@
-import { ASSISTANT_RUN_APP_TOOL_STEP_TITLES } from '../../../core-adapter/run-step-facts/appToolTexts.ts';
+import {
+  ASSISTANT_RUN_APP_TOOL_STEP_TITLES,
+  appControlErrorText,
+  appPreviewFailureText,
+} from '../../../core-adapter/run-step-facts/appToolTexts.ts';
 import type { AppAccessCall, AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
@@ -9,8 +13,8 @@ import { done } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
-import { useLanguage, useWords } from '../../words/useWords.ts';
-import { accessWords, outcomeWords } from './accessWords.ts';
+import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
+import { accessWords, outcomeWords, targetWords } from './accessWords.ts';
 import { KeptPictures } from './KeptPictures.tsx';
 
 /** What the assistant did in this application: facts alone, never what it read or wrote. */
@@ -60,16 +64,33 @@ function Run({ run: { folder, conversationId, calls } }: { run: AppAccessRun }) 
   );
 }
 
+/** An id that somebody could read out. */
+const SHORT = 12;
+
+/** What a call was about, of the pairs in which it is noted. */
+function targetIn(noted: string | null, t: Spoken<typeof targetWords>): string[] {
+  return (noted ?? '').split(' · ').flatMap(pair => {
+    const [key = '', ...rest] = pair.split('=');
+    const value = rest.join('=');
+    const isTelling = Object.hasOwn(t, key) && (key === 'path' || value.length <= SHORT);
+    return isTelling && value !== '' ? [t[key as keyof typeof t](value)] : [];
+  });
+}
+
 function Call({ call: { tool, target, at, outcome, resultCode, viaRelay } }: { call: AppAccessCall }) {
   const t = useWords(accessWords);
   const outcomes = useWords(outcomeWords);
+  const targets = useWords(targetWords);
   const language = useLanguage();
+  const problem = appControlErrorText(resultCode) ?? appPreviewFailureText(resultCode);
   const isOdd = outcome === 'failed' || outcome === 'interrupted';
   const when = at === null ? null : whenOf(new Date(at).toISOString(), language);
   return (
     <CardRow
       label={ASSISTANT_RUN_APP_TOOL_STEP_TITLES[tool][language]}
-      about={[when, viaRelay && t.relayed, target, isOdd && resultCode].filter(Boolean).join(' · ')}
+      about={[when, viaRelay && t.relayed, ...targetIn(target, targets), isOdd && (problem?.[language] ?? resultCode)]
+        .filter(Boolean)
+        .join(' · ')}
     >
       {outcomes[outcome]}
     </CardRow>

@@ -37,6 +37,14 @@ export const accessWords = {
   chat: { zh: '打开对话', en: 'Open the chat' },
 } as const;
 
+/** By what a call names: ids that tell a person nothing have no words, and are left out. */
+export const targetWords = {
+  path: { zh: (path: string) => path, en: (path: string) => path },
+  port: { zh: (port: string) => `端口 ${port}`, en: (port: string) => `Port ${port}` },
+  sessionId: { zh: (id: string) => `终端 ${id}`, en: (id: string) => `Terminal ${id}` },
+  runId: { zh: (id: string) => `任务 ${id}`, en: (id: string) => `Task ${id}` },
+} as const;
+
 export const outcomeWords = {
   succeeded: { zh: '已完成', en: 'Done' },
   failed: { zh: '失败', en: 'Failed' },

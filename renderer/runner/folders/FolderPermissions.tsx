@@ -24,6 +24,7 @@ import { useAction } from '../../page/answers.ts';
 import { done } from '../../page/operation.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { FolderData } from './FolderData.tsx';
 import { FolderRefused } from './FolderRefused.tsx';
 import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
 import { RetiredPermissions } from './RetiredPermissions.tsx';
@@ -115,6 +116,11 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
         />
       </CardRow>
       {(isListing || policy.network === 'allowlist') && <Hosts policy={policy} onSave={save} />}
+      <FolderData
+        policy={folder.dataPolicy}
+        busy={saving.isBusy}
+        onPolicy={dataPolicy => save({ ...policy, dataPolicy })}
+      />
       {policy.rules.length > 0 && <h3>{t.rules}</h3>}
       {policy.rules.map(rule => (
         <CardRow key={permissionRuleKey(rule)} label={`${t[rule.effect]}: ${rule.match.pattern}`}>

@@ -108,6 +108,14 @@ export const networkWords = {
   on: { zh: '不限', en: 'Unrestricted' },
 } as const;
 
+export const dataWords = {
+  leaves: { zh: '哪些内容可以离开这台电脑', en: 'What may leave this computer' },
+  noModel: {
+    zh: '这台电脑上还没有设置模型，助手暂时不能在这里工作。可以在“概览”中设置。',
+    en: 'No model is set up on this computer, so the assistant can’t work here yet. You can set one up under Overview.',
+  },
+} as const;
+
 /** By code, where the person can do something about it. */
 export const folderProblems = {
   binding_path_home: {

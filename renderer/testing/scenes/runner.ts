@@ -26,6 +26,7 @@ const approval = (request: Partial<LocalApprovalRequest>, steps: Step[] = [], re
 export const madeUpFolder = (at: number, displayPath: string, more: object = {}) => ({
   ...{ rootId: `${rootId}${at}`, displayPath, label: displayPath, projectId: `p${at}`, attached: true },
   ...{ coreRegistration: { state: 'registered', code: null }, policy: policyFromLocalPreset('project_work') },
+  dataPolicy: 'local_project_cloud_model',
   ...more,
 });
 const hosts = {
@@ -37,8 +38,8 @@ const TOO_BROAD = {
   rule: { effect: 'allow', match: { kind: 'command', pattern: '*' } },
 };
 const RETIRED = { ...hosts, approval: 'never_ask', rules: [TOO_BROAD.rule] };
-const appCall = (tool: string, target: string | null, outcome: string) => ({
-  ...{ toolCallId: tool, tool, target, outcome, at: Date.now() - 300_000 },
+const appCall = (tool: string, target: string | null, outcome: string, resultCode: string | null = null) => ({
+  ...{ toolCallId: tool, tool, target, outcome, resultCode, at: Date.now() - 300_000 },
 });
 const AT_CORE = {
   ...{ bindingId: 'b', projectId: '', rootId: `${rootId}1`, rootLabel: 'sailing-club', storageLocation: 'device' },
@@ -62,6 +63,7 @@ const folders = (list: object[], steps: Step[] = []): Scene => ({
           { ...AT_CORE, rootId: '', rootLabel: 'letters' },
         ],
       }) as never,
+    'localRunner:getLocalModel': () => ({ ok: true, value: null }),
   }),
   steps,
 });
@@ -151,7 +153,7 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
     [
       madeUpFolder(1, '~/Sites/sailing-club'),
       madeUpFolder(2, '~/Documents/Letters', { coreRegistration: { state: 'failed', code: 'core_unavailable' } }),
-      madeUpFolder(3, '~/Projects/parser', { policy: hosts }),
+      madeUpFolder(3, '~/Projects/parser', { policy: hosts, dataPolicy: 'strict_local' }),
     ],
     [{ click: '.Card-row:nth-last-of-type(2) .Button' }],
   ),
@@ -180,8 +182,12 @@ export const runnerScenes: Readonly<Record<string, Scene>> = {
               {
                 ...{ runId: 'r', rootId: null, folder: '~/Sites/sailing-club', conversationId: 'c0', updatedAt: 0 },
                 calls: [
-                  appCall('app.terminal.send', 'sessionId=4', 'failed'),
-                  appCall('app.preview.screenshot', 'path=index.html', 'succeeded'),
+                  appCall('app.terminal.send', 'sessionId=4', 'failed', 'app_permission_denied'),
+                  appCall(
+                    'app.preview.screenshot',
+                    `previewId=preview_session_${'1'.repeat(32)} · path=index.html`,
+                    'succeeded',
+                  ),
                 ],
               },
               { runId: 's', rootId: null, folder: null, calls: [appCall('app.chat.read', null, 'awaiting')] },

@@ -13,6 +13,7 @@ import {
   LOCAL_PERMISSION_NETWORKS,
   LOCAL_PERMISSION_SCOPES,
 } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
+import { DEFAULT_LOCAL_DATA_POLICY, LOCAL_DATA_POLICIES } from '../../../core-contracts/runner/settings.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { foldersOf, sha256 } from '../folders/folders.ts';
 import { type Connection, Refusal, type Subject } from '../runner.ts';
@@ -27,16 +28,22 @@ function widens(from: PermissionPolicyV2, to: PermissionPolicyV2): boolean {
     LOCAL_PERMISSION_NETWORKS.indexOf(to.network) > LOCAL_PERMISSION_NETWORKS.indexOf(from.network) ||
     to.allowlist.some(host => !from.allowlist.includes(host)) ||
     to.rules.some(rule => rule.effect === 'allow' && !allowed.has(ruleText(rule))) ||
-    (to.runUnsandboxed !== undefined && from.runUnsandboxed === undefined)
+    (to.runUnsandboxed !== undefined && from.runUnsandboxed === undefined) ||
+    LOCAL_DATA_POLICIES.indexOf(dataOf(to)) < LOCAL_DATA_POLICIES.indexOf(dataOf(from))
   );
 }
+
+/** The first of them lets most leave the computer. */
+const dataOf = ({ dataPolicy = DEFAULT_LOCAL_DATA_POLICY }: PermissionPolicyV2) => dataPolicy;
 
 export const policyMethods: Subject = runner => {
   const folders = foldersOf(runner);
 
-  function apply(connection: Connection, params: JsonRecord, policy: PermissionPolicyV2, bound: unknown) {
+  function apply(connection: Connection, params: JsonRecord, asked: PermissionPolicyV2, bound: unknown) {
     const { rootId, confirmation } = params;
     const folder = folders.find(rootId);
+    // One that says nothing of the data leaves that as it is.
+    const policy = { ...(folder.policy.dataPolicy && { dataPolicy: folder.policy.dataPolicy }), ...asked };
     if (widens(folder.policy, policy)) {
       const facts = { rootId: folder.rootId, baseRevision: folder.revision, policy: bound, outputPaths: null };
       const binding = sha256(permissionPolicyChangeMaterial(facts));
