@@ -63,6 +63,18 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.click({ role: 'combobox', name: 'When it asks you' });
   await page.click({ role: 'option', name: 'Never' });
   await page.waitForText('Your own choice');
+  const leaves = { role: 'combobox', name: 'What may leave this computer' };
+  const isSaved = () => page.waitFor(() => document.querySelector('.Select[data-disabled]') === null);
+  await isSaved();
+  await page.click(leaves);
+  await page.click('.Select-list[data-open] .Menu-item:nth-of-type(3)');
+  await page.waitForText('No model is set up on this computer');
+  await isSaved();
+  await electron.answerMessageBox('Widen permissions');
+  await page.click(leaves);
+  await page.click('.Select-list[data-open] .Menu-item:nth-of-type(1)');
+  await page.waitForText('are sent to the chosen cloud model');
+  await page.waitFor(() => !document.body.textContent.includes('No model is set up'));
 
   // It works for a while, and is followed from the message field.
   await page.click('.PageHeader .Button');

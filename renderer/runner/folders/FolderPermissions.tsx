@@ -119,7 +119,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
       <FolderData
         policy={folder.dataPolicy}
         busy={saving.isBusy}
-        onPolicy={dataPolicy => save({ ...policy, dataPolicy })}
+        onPolicy={dataPolicy => save(now => ({ ...now, dataPolicy }))}
       />
       {policy.rules.length > 0 && <h3>{t.rules}</h3>}
       {policy.rules.map(rule => (
