@@ -146,6 +146,29 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   };
   while (isAlive(Number(read('pid')))) await new Promise(wait => setTimeout(wait, 20));
 
+  // The project's own server runs where the task has worked, and may start anew on another port.
+  write(
+    'serve.mjs',
+    `import { createServer } from 'node:http';
+    const page = '<title>Program ' + process.env.PORT + '</title>';
+    createServer((_, answer) => answer.end(page)).listen(process.env.PORT, '127.0.0.1');`,
+  );
+  await page.click(button('Start a server…'));
+  await page.type(`"${process.execPath}" serve.mjs`, { role: 'textbox', name: 'Command' });
+  await page.click(button('Start'));
+  const served = async (before = '') => {
+    for (;;) {
+      // The page before it may close meanwhile.
+      const at = application.pageAt('127.0.0.1').then(program => program.evaluate(() => document.title));
+      const title = await at.catch(() => '');
+      if (title.startsWith('Program ') && title !== before) return title;
+      await new Promise(wait => setTimeout(wait, 50));
+    }
+  };
+  const first = await served();
+  await page.click(button('Restart the server'));
+  await served(first);
+
   // A link to this computer is shown here too, in place of the person's own browser.
   const server = createServer((_, response) => response.end('<title>Own server</title>'));
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done));

@@ -19,6 +19,7 @@ import './OutputView.css';
 import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
 import { programStates, programWords } from './programWords.ts';
 import { RunNews } from './RunNews.tsx';
+import { StartServer } from './StartServer.tsx';
 
 const { localRunner } = api;
 
@@ -63,6 +64,7 @@ export function OutputView({ of }: ViewProps) {
           <>
             <header className="OutputView-head">
               <h3>{answer.goal}</h3>
+              {answer.rootId !== null && <StartServer runId={runId} />}
               {isAtWork && (
                 <Button size="small" busy={stopping.isBusy} onClick={() => void stopping.run().then(again)}>
                   {t.stop}

@@ -7,6 +7,16 @@ export const programWords = {
   notStopped: { zh: '没有停止，请再试一次。', en: 'It wasn’t stopped. Please try again.' },
   goOn: { zh: '继续', en: 'Carry on' },
   notResumed: { zh: '没有继续。', en: 'It couldn’t be resumed.' },
+  serve: { zh: '启动服务…', en: 'Start a server…' },
+  serveTitle: { zh: '启动项目自己的服务', en: 'Start the project’s own server' },
+  serveAbout: {
+    zh: '它在项目的文件夹里运行，页面显示在对话旁边。',
+    en: 'It runs in the project’s folder, and its pages show beside the chat.',
+  },
+  serveVerb: { zh: '启动', en: 'Start' },
+  command: { zh: '命令', en: 'Command' },
+  inFolder: { zh: '子文件夹（可选）', en: 'Subfolder (optional)' },
+  notServed: { zh: '没有启动。', en: 'It couldn’t be started.' },
   none: { zh: '还没有输出。', en: 'No output yet.' },
   hidden: {
     zh: '没有可显示的输出。',
