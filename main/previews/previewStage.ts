@@ -9,7 +9,7 @@ import { Latest, type Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import type { DesktopPreviewState } from '../../window-contract/requests/desktopPreviews.ts';
-import type { UntrustedPartition } from '../shared/views/hardenedPartition.ts';
+import { DEAD_PROXY, type UntrustedPartition } from '../shared/views/hardenedPartition.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
 import {
@@ -231,6 +231,7 @@ export class PreviewStage {
       const partition = openPartition({
         name: local.partition,
         admits: ({ url }) => isAllowedLocalPreviewRequest(url, this.#shown?.localHost ?? null),
+        proxy: DEAD_PROXY,
         refusal: 'Local preview blocked a request outside its document.',
       });
       partition.serve(LOCAL_ARTIFACT_SCHEME, local.mounts.handle);

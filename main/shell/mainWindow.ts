@@ -72,6 +72,8 @@ export function createMainWindow(options: MainWindowOptions): CreatedMainWindow 
   window.on('session-end', () => app.quit());
 
   keepInside(window.webContents, isTrustedRendererUrl);
+  // Parts of answers run in frames here. No policy of theirs would keep them from calling other computers.
+  window.webContents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
   window.webContents.on('before-input-event', mainWindowKeys.handle);
   offerContextMenu(window);
   return { window, savePlace: place.closing };

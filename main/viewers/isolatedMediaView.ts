@@ -4,6 +4,7 @@ import {
   type IsolatedMediaViewState,
   parseIsolatedMediaSource,
 } from '../../window-contract/viewers/isolatedMedia.ts';
+import { DEAD_PROXY } from '../shared/views/hardenedPartition.ts';
 import {
   contentHeaders,
   escapedMarkup,
@@ -20,8 +21,6 @@ import type { IsolatedMediaOpenedSource } from './mediaSources.ts';
 
 const ISOLATED_MEDIA_SCHEME = 'vesk-media';
 const ISOLATED_MEDIA_PARTITION = 'vesk-isolated-media-v1';
-/** Nothing listens there: what the filter of requests does not see, such as a connection made ahead, ends at it. */
-const ISOLATED_MEDIA_DEAD_PROXY = 'socks5://127.0.0.1:9';
 const ISOLATED_MEDIA_PAGE_CSP =
   "default-src 'none'; media-src vesk-media:; style-src 'unsafe-inline'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'";
 
@@ -136,7 +135,7 @@ function kindOf({ openSource, currentAccount }: IsolatedMediaViewOptions): Isola
   return {
     ...{ codes: 'media_view', name: 'Isolated media player', isFetchedOnce: false, policy: ISOLATED_MEDIA_PAGE_CSP },
     ...{ scheme: ISOLATED_MEDIA_SCHEME, host: 'player', path: 'media' },
-    partition: { name: ISOLATED_MEDIA_PARTITION, proxy: ISOLATED_MEDIA_DEAD_PROXY },
+    partition: { name: ISOLATED_MEDIA_PARTITION, proxy: DEAD_PROXY },
     html: (address, { kind }, { title }) => isolatedMediaPageHtml(address, kind, title),
     open(named, isWanted) {
       const source = parseIsolatedMediaSource(named);

@@ -2,6 +2,12 @@ import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { type OwnedSession, type PageRequest, type Partition, partitionOf } from '../platform/partition.ts';
 
+/**
+ * The proxy of pages that have no network. Nothing listens there: what the filter of requests does not see, such as a
+ * connection made ahead, ends at it.
+ */
+export const DEAD_PROXY = 'socks5://127.0.0.1:9';
+
 /** One kind of page that is not trusted. All that differs between them stands in such a row. */
 export interface UntrustedPartition {
   /** In memory, unless it begins with `persist:`. Shared with nothing else. */
