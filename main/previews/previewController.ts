@@ -48,6 +48,8 @@ export interface DesktopPreviewOptions extends PreviewStageOptions {
   coreRendererOrigin?(): Promise<string | null>;
   /** What lies on this computer of a version, if it is still what Core delivered. */
   landed?(artifactVersionId: string, max: number): Promise<Uint8Array | null>;
+  /** Gives the keyboard back to the window's own page. */
+  leave?(): void;
   /** Whether drafts are rebuilt here, from Core's frames. */
   buildsDrafts?: boolean;
   log: Pick<Log, 'info' | 'warn'>;
@@ -86,6 +88,7 @@ export class DesktopPreviewController {
     this.#stage.onEscape = () => {
       if (this.#selecting) return false;
       options.log.info('Desktop preview closed by Esc.');
+      options.leave?.();
       void this.close('escape');
       return true;
     };

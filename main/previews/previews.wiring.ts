@@ -1,5 +1,6 @@
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../core-contracts/runner/runs/eventChannels.ts';
 import { logger } from '../shared/platform/logger.ts';
+import { mainWindow } from '../shared/processWide.wiring.ts';
 import { placementOf } from '../shared/views/placedViews.ts';
 import { mainViewHost, openPartition, openView, placedViews } from '../shared/views/views.wiring.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
@@ -19,6 +20,7 @@ export function openDesktopPreviews({ sendToRenderer }: { sendToRenderer(channel
         mainViewHost()?.removeBrowserView(view);
       };
     },
+    leave: () => mainWindow()?.webContents.focus(),
     emit: state => sendToRenderer(LOCAL_RUNNER_EVENT_CHANNELS.previewState, state),
   });
   return {

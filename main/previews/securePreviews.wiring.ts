@@ -3,7 +3,7 @@ import type { WebContents } from 'electron';
 import { systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { applicationMenu, trustedIpcMain } from '../shared/processWide.wiring.ts';
+import { applicationMenu, mainWindow, trustedIpcMain } from '../shared/processWide.wiring.ts';
 import { mainViewHost, openPartition, openView } from '../shared/views/views.wiring.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { LocalArtifactMounts } from './local/localArtifactMounts.ts';
@@ -40,6 +40,7 @@ export function openSecurePreviews({ sendToRenderer, landed, coreRendererOrigin,
     ...hub,
     clock: systemClock,
     hostWindow: mainViewHost,
+    leave: () => mainWindow()?.webContents.focus(),
     openPartition(row: Parameters<typeof openPartition>[0]) {
       const { ready, wipe, serve } = openPartition(row);
       return {

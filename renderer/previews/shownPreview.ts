@@ -4,6 +4,7 @@
  */
 import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/desktopPreviews.ts';
 import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import { leavePane } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 
@@ -27,7 +28,10 @@ function previewView(
 ): PreviewView {
   const shown = createStore<{ now: DesktopPreviewState | null }>({ now: null });
   const lies = createStore<{ at: ViewBounds | null }>({ at: null });
-  onState(state => shown.set(() => ({ now: state })));
+  onState(state => {
+    shown.set(() => ({ now: state }));
+    if (state.status === 'closed' && state.code === 'escape') leavePane();
+  });
   const place: PreviewView['place'] = ({ bounds, isShown, isObscured }) => {
     const at = isShown && !isObscured ? bounds : null;
     lies.set({ at });

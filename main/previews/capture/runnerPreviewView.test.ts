@@ -55,6 +55,7 @@ function setUp() {
     },
     offer: () => () => {},
     emit: state => void told.push(state),
+    leave() {},
     log: recordingLog(),
   });
   const open = (previewId: string, port: number) =>

@@ -22,6 +22,8 @@ export interface RunnerPreviewViewOptions {
   /** Lets the page place the view; answers what takes it out of the window again. */
   offer(id: string, view: WebContentsView): () => void;
   emit(state: LocalRunnerPreviewState): void;
+  /** Gives the keyboard back to the window's own page. */
+  leave(): void;
   log: Pick<Log, 'info'>;
 }
 
@@ -63,7 +65,7 @@ const DIRECTIONS: Readonly<Record<string, Direction>> = { '[': 'back', ']': 'for
 
 export type RunnerPreviewView = ReturnType<typeof createRunnerPreviewView>;
 
-export function createRunnerPreviewView({ openPartition, offer, emit, log }: RunnerPreviewViewOptions) {
+export function createRunnerPreviewView({ openPartition, offer, emit, leave, log }: RunnerPreviewViewOptions) {
   let partition: ReturnType<typeof openPartition> | null = null;
   let scope: Scope | null = null;
   let shown: { page: WatchedPage; leaveWindow(): void } | null = null;
@@ -130,7 +132,10 @@ export function createRunnerPreviewView({ openPartition, offer, emit, log }: Run
       },
       onKey({ type, key, meta, control, alt, shift }) {
         if (type !== 'keyDown') return false;
-        if (key === 'Escape') emit({ ...state, escape: true });
+        if (key === 'Escape') {
+          leave();
+          emit({ ...state, escape: true });
+        }
         const direction = (meta || control) && !alt && !shift ? DIRECTIONS[key] : undefined;
         return direction !== undefined && navigate(previewId, direction);
       },

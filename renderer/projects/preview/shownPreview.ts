@@ -2,7 +2,7 @@
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
-import { bringView } from '../../page/openView.ts';
+import { bringView, leavePane } from '../../page/openView.ts';
 import { done } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -16,9 +16,10 @@ interface Shown extends LocalRunnerPreviewState {
   isProgram: boolean;
 }
 export const shownPreview = createStore<Shown>({ status: 'idle', previewId: null, code: null, isProgram: false });
-localRunner.onPreviewState(({ escape: _, ...state }) =>
-  shownPreview.set(({ isProgram }) => ({ ...state, isProgram: isProgram && state.status !== 'idle' })),
-);
+localRunner.onPreviewState(({ escape: isLeft, ...state }) => {
+  if (isLeft) return leavePane();
+  shownPreview.set(({ isProgram }) => ({ ...state, isProgram: isProgram && state.status !== 'idle' }));
+});
 
 // What the assistant serves in its work is shown beside the chat.
 localRunner.onAgent(async ({ preview }) => {
