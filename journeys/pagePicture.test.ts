@@ -17,8 +17,9 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
     `<meta name="viewport" content="width=device-width"><title>Club</title>
     <link rel="stylesheet" href="gone.css"><script src="https://example.com/a.js"></script>
     <img src="../outside.png"><div style="width:700px;height:2000px;background:#259">Rowing club</div>
-    <input type="password" value="secret"><script>console.error('broken')</script>`,
+    <input type="password" value="secret"><iframe src="part.html"></iframe>`,
   );
+  writeFileSync(join(folder, 'part.html'), '<script>console.error("broken")</script>');
   writeFileSync(join(folder, 'plain.html'), '<title>Plain</title><h1>Open on Sundays</h1>');
   await page.click({ role: 'button', name: 'Projects' });
   await electron.answerOpenDialog([folder]);

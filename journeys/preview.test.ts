@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict';
-import { test } from 'node:test';
+import { createServer } from 'node:http';
+import { after, test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
+import { reply } from '../stand-ins/core/runs/script.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -25,4 +27,60 @@ test('a document is looked at beside the chat, from Core and then from this comp
   const local = await application.pageAt('vesk-artifact:');
   await local.waitForText('A weekend in the mountains');
   assert.equal(core.requests(previewRoutes.artifactLaunch).length, 1, 'what lies here needs no Core');
+});
+
+/** Tries every way out that a page has, by itself and with the clicks of a person. */
+const hostile = (at: string) => `<!doctype html><title>Hostile</title><link rel="preconnect" href="${at}">
+<img src="${at}/picture"><a href="${at}/link">Link</a><a target="_blank" href="${at}/window">Window</a>
+<form action="${at}/form"><button>Send</button></form><iframe src="${at}/frame"></iframe>
+<script>
+  const tries = [
+    () => fetch('${at}/fetch'), () => navigator.sendBeacon('${at}/beacon'), () => new WebSocket('${at}/line'),
+    () => open('${at}/open'), () => alert('Stop'), () => print(), () => localStorage.setItem('a', 'b'),
+    () => (location.href = '${at}/away'), () => addEventListener('beforeunload', event => event.preventDefault()),
+  ];
+  for (const one of tries) try { Promise.resolve(one()).catch(() => {}); } catch {}
+</script>`;
+
+test('a hostile page reaches nobody, and one that hangs is closed alone', async () => {
+  const asked: unknown[] = [];
+  const neighbour = createServer((request, response) => {
+    asked.push(request.url);
+    response.end();
+  });
+  await new Promise<void>(resolve => neighbour.listen(0, '127.0.0.1', resolve));
+  after(() => neighbour.close());
+  const html = hostile(`http://127.0.0.1:${(neighbour.address() as { port: number }).port}`);
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  desk.core.runs.playNext(function* (turn) {
+    const files = [{ filePath: 'index.html', mimeType: 'text/html', content: html }];
+    const ids = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
+    yield { commits: { ...ids, title: 'Hostile', artifactKind: 'web_page', files } };
+    yield* reply('Here it is.');
+  });
+  await say(page, 'Make a page');
+  await wholeAnswer(page);
+  await electron.answerMessageBox('Use this folder');
+  await page.click({ role: 'button', name: 'Save' });
+  await page.waitForText('Saved to');
+
+  const openIt = async () => {
+    await page.click({ role: 'button', name: 'Preview' });
+    const opened = await application.pageAt('vesk-artifact:');
+    await opened.waitForText('Link');
+    return opened;
+  };
+  const opened = await openIt();
+  for (const way of ['a', 'a + a', 'button']) await opened.click(way);
+  opened
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {});
+  await page.click('.PaneBar-close');
+  await openIt();
+  assert.deepEqual(asked, []);
 });

@@ -13,7 +13,8 @@ const views = (name: string) =>
 const server = createServer((request, response) => {
   response.setHeader('Content-Type', 'text/html');
   response.setHeader('Set-Cookie', 'visited=yes');
-  if (request.url === '/leads') return void response.end('<script>location.replace("/there")</script><p>Not this');
+  const next = { '/leads': '/there', '/flees': 'https://elsewhere.test/' }[request.url ?? ''];
+  if (next) return void response.end(`<script>location.replace('${next}')</script><p>More`);
   response.end(`<!doctype html><title>${request.headers.cookie ?? 'new'}</title><script src="/more.js"></script>`);
 });
 await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
@@ -134,8 +135,10 @@ test('a page calls nobody but its own, and may lead elsewhere before all of it i
   const main = application(`
     const partition = hardenPartition({ name: 'calls', admits: () => true }, { createSession, isPackaged: true, log });
     const { page } = open(partition, { mayNavigate: url => url.startsWith(at) });
-    await page.load(at + '/leads');
-    say(page.page.getURL().replace(at, ''));
+    for (const path of ['/leads', '/flees', '/']) {
+      await page.load(at + path);
+      say(page.page.getURL().replace(at, ''));
+    }
     say(await page.ask(it => it.executeJavaScript(\`(async () => {
       const call = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${neighbour.address().port}' }] });
       call.createDataChannel('secrets');
@@ -145,6 +148,6 @@ test('a page calls nobody but its own, and may lead elsewhere before all of it i
     })()\`)));`);
   await using running = await launch({ main, opensPage: false });
   assert.equal(await running.ended, 0);
-  assert.deepEqual(lines(running.output()), ['/there', 'nobody']);
+  assert.deepEqual(lines(running.output()), ['/there', '/flees', '/', 'nobody']);
   assert.deepEqual(called, []);
 });

@@ -19,7 +19,7 @@ export interface WatchedPage {
   readonly page: Page;
   /** False from the moment that it is closed or crashed. */
   isLive(): boolean;
-  /** Resolves when a document is there: also one that the page itself has led to meanwhile. */
+  /** Resolves when a document is there: also one that the page itself has led to meanwhile, or that it stopped loading. */
   load(address: string, options?: Electron.LoadURLOptions): Promise<void>;
   readonly ask: PageCalls['ask'];
   /** Never within an event of the page, and not while its picture is taken. Safe to call twice. */
@@ -34,6 +34,8 @@ export interface WatchOptions {
 /** So long may a picture that is still being taken hold a page. */
 export const PICTURE_HOLDS_PAGE_MS = 5000;
 const ABORTED = -3;
+/** The platform's words for a load that ended without a failure of its own. */
+const ENDED_BY_PAGE: ReadonlySet<unknown> = new Set([ABORTED, -2]);
 
 /** Hardens a page that shows others' content. Call it before the page loads anything. */
 export function watchPage(page: Page, rules: PageRules, options: WatchOptions): WatchedPage {
@@ -79,11 +81,18 @@ export function watchPage(page: Page, rules: PageRules, options: WatchOptions): 
     page,
     isLive: () => isLive,
     async load(address, options) {
+      let isThere = false;
+      const navigated = () => void (isThere = true);
+      page.on('did-navigate', navigated);
       try {
         await page.loadURL(address, options);
       } catch (error) {
-        const isElsewhere = (error as { errno?: unknown }).errno === ABORTED && isLive && page.isLoadingMainFrame();
-        if (!isElsewhere || !(await comes(page))) throw error;
+        // The page's own doing: it went elsewhere before all of it was there, was kept from that, or stopped.
+        const isItsOwn = isLive && ENDED_BY_PAGE.has((error as { errno?: unknown }).errno);
+        if (isItsOwn && page.isLoadingMainFrame()) isThere = await comes(page);
+        if (!isItsOwn || !isThere) throw error;
+      } finally {
+        page.off('did-navigate', navigated);
       }
     },
     async ask(call, options) {
