@@ -35,7 +35,10 @@ const LINE_HEIGHT = 20;
 function Mark({ line }: { line: number }) {
   const mark = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another line moves the mark, and the reader with it.
-  useLayoutEffect(() => mark.current?.scrollIntoView({ block: 'center' }), [line]);
+  useLayoutEffect(() => {
+    // Newer browsers answer it with a promise, which is no clean-up.
+    mark.current?.scrollIntoView({ block: 'center' });
+  }, [line]);
   return <i ref={mark} className="CodeBlock-mark" style={{ top: (line - 1) * LINE_HEIGHT }} />;
 }
 
