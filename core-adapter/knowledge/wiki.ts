@@ -48,6 +48,8 @@ const node = record({
 }); // assumed
 export type GraphNode = Read<typeof node>;
 
+export const readGraphNode = (answer: Record<string, unknown>) => node(answer['node']) ?? node(answer);
+
 const edge = record({
   from: from(['from', 'source', 'fromId'], text(1_300)),
   to: from(['to', 'target', 'toId'], text(1_300)),

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { Memory } from '../../core-adapter/knowledge/memories.ts';
-import { MEMORY_CONTENT_MAX } from '../../core-contracts/knowledge/memory.ts';
+import { MEMORY_CONTENT_MAX, MEMORY_KINDS, MEMORY_SENSITIVITIES } from '../../core-contracts/knowledge/memory.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Select } from '../design/Select.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
@@ -149,13 +150,17 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
 function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
   const t = useWords(knowledgeWords);
   const [content, setContent] = useState(memory?.content ?? '');
+  const [kind, setKind] = useState(memory?.kind ?? 'fact');
+  const [sensitivity, setSensitivity] = useState(memory?.sensitivity ?? 'general');
   const saving = useAction(async () => {
-    const refusal = await (memory ? memories.correct(memory, content) : memories.add(content));
+    const draft = { content, kind, sensitivity };
+    const refusal = await (memory ? memories.correct(memory, draft) : memories.add(draft));
     return refusal ?? { isSaved: true };
   });
   const { refusal } = saving;
   return (
     <FormDialog
+      className="Knowledge-form"
       title={memory ? t.changeMemory : t.addMemory}
       isWhole={content.trim() !== ''}
       isBusy={saving.isBusy}
@@ -171,6 +176,22 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
           onChange={event => setContent(event.target.value)}
         />
       </label>
+      <div className="Knowledge-choices">
+        {!memory && (
+          <Select<Memory['kind']>
+            label={t.kind}
+            value={kind}
+            options={MEMORY_KINDS.map(value => ({ value, label: t[value] }))}
+            onValue={setKind}
+          />
+        )}
+        <Select<Memory['sensitivity']>
+          label={t.sensitivity}
+          value={sensitivity}
+          options={MEMORY_SENSITIVITIES.map(value => ({ value, label: t[`is_${value}`] }))}
+          onValue={setSensitivity}
+        />
+      </div>
       <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
     </FormDialog>
   );

@@ -24,6 +24,8 @@ const EMPTY: MemoryList = { waiting: [], kept: null, hasMore: false, query: '', 
 const PAGE = 20;
 const SEARCH_AFTER_MS = 200;
 
+export type MemoryDraft = Pick<Memory, 'content' | 'kind' | 'sensitivity'>;
+
 export interface MemoryListOptions {
   api: Pick<WindowApi, 'on' | 'assistantMemory' | 'personalAssistant' | 'veskArea'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
@@ -119,9 +121,22 @@ export function createMemoryList({ api, asks, clock = systemClock }: MemoryListO
       cancelSearch = clock.after(query === '' ? 0 : SEARCH_AFTER_MS, () => void loadKept());
     },
     decide,
-    add: async (content: string) => changed(await ask(assistantMemory.create({ content }))),
-    correct: async ({ id, revision }: Memory, content: string) =>
-      changed(await ask(personalAssistant.editMemory(id, { expectedRevision: revision, content }))),
+    async add({ sensitivity, ...memory }: MemoryDraft) {
+      // Only the personal agent knows how personal a memory is; every Core takes the others.
+      const request =
+        sensitivity === 'general'
+          ? assistantMemory.create(memory)
+          : personalAssistant.createMemory({ ...memory, sensitivity });
+      return changed(await ask(request));
+    },
+    async correct({ id, revision, ...before }: Memory, { content, sensitivity }: MemoryDraft) {
+      const changes = {
+        ...(content !== before.content && { content }),
+        ...(sensitivity !== before.sensitivity && { sensitivity }),
+      };
+      if (Object.keys(changes).length === 0) return null;
+      return changed(await ask(personalAssistant.editMemory(id, { expectedRevision: revision, ...changes })));
+    },
     async forget({ id }: Memory): Promise<Refusal | null> {
       const agent = await part(personalAssistant.profile({ fresh: true }), ({ profile }) => profile);
       if (isRefusal(agent)) return agent;

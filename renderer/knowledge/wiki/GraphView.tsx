@@ -1,9 +1,11 @@
 /** What belongs to a chat, a memory, a source or anything else that Core knows: a picture of the nearest, and a list of all. */
 import { useState } from 'react';
+import { KG_NODE_ID } from '../../../core-adapter/knowledge/foundation.ts';
 import {
   focusOfNode,
   type GraphNode,
   type Neighborhood,
+  readGraphNode,
   readNeighborhood,
 } from '../../../core-adapter/knowledge/wiki.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
@@ -74,6 +76,16 @@ interface ShownProps {
 
 function Shown({ around: { center, others, truncated }, veskId, onGo }: ShownProps) {
   const t = useWords(wikiWords);
+  // More than a list tells, where Core has a node of its own for it.
+  const nodeId = center && KG_NODE_ID.test(center.id) ? center.id : null;
+  const scope = veskId === null ? {} : { veskId };
+  const { answer: node } = useAnswer(
+    async () =>
+      nodeId === null
+        ? null
+        : part(foundationResult(api.knowledgeFoundation.call('graph.node', { nodeId }, scope)), readGraphNode),
+    nodeId,
+  );
   if (!center) return <Nothing>{t.notKnown}</Nothing>;
   const near = others.filter(({ steps }) => steps === 1);
   const far = others.filter(({ steps }) => steps !== 1);
@@ -81,7 +93,7 @@ function Shown({ around: { center, others, truncated }, veskId, onGo }: ShownPro
     <>
       <div className="Knowledge-words">
         <p>{center.title}</p>
-        <small>{[kindOf(center, t), center.summary].filter(Boolean).join(' · ')}</small>
+        <small>{[kindOf(center, t), node?.summary ?? center.summary].filter(Boolean).join(' · ')}</small>
         <OpenButton node={center} veskId={veskId} />
       </div>
       {near.length > 0 && (

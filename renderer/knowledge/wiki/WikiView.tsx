@@ -27,14 +27,20 @@ export function WikiView({ of }: ViewProps) {
   const scope = typeof veskId === 'string' ? { veskId } : {};
   const call = (operation: string, more: object = {}) =>
     foundationResult(api.knowledgeFoundation.call(operation, { pageId, ...more }, scope));
-  const asked = useAnswer(() => part(call('wiki.page'), readWikiText), pageId);
+  /** An earlier version in place of the newest. */
+  const [shown, setShown] = useState<number | null>(null);
+  const asked = useAnswer(
+    () => part(shown === null ? call('wiki.page') : call('wiki.version', { version: shown }), readWikiText),
+    `${pageId} ${shown}`,
+  );
   const listed = useAnswer(() => part(call('wiki.versions'), readWikiVersions), pageId);
   const restoring = useAction((version: number) => call('wiki.restore', { version }));
   const versions = listed.answer?.versions ?? [];
   const newest = Math.max(...versions.map(one => one.version));
   async function restore(version: number) {
     if (!(await restoring.run(version))) return;
-    asked.again();
+    if (shown === null) asked.again();
+    else setShown(null);
     listed.again();
   }
   return (
@@ -57,6 +63,8 @@ export function WikiView({ of }: ViewProps) {
                 key={one.version}
                 version={one}
                 isNewest={one.version === newest}
+                isShown={one.version === (shown ?? newest)}
+                onShow={() => setShown(one.version === newest ? null : one.version)}
                 isBusy={restoring.isBusy}
                 readDiff={() => part(call('wiki.diff', { from: one.version, to: newest }), readWikiDiff)}
                 onRestore={() => void restore(one.version)}
@@ -72,13 +80,16 @@ export function WikiView({ of }: ViewProps) {
 interface VersionProps {
   version: WikiVersion;
   isNewest: boolean;
+  isShown: boolean;
+  onShow(): void;
   isBusy: boolean;
   /** What differs between it and the newest. */
   readDiff(): Promise<unknown>;
   onRestore(): void;
 }
 
-function VersionRow({ version: { version, at, why }, isNewest, isBusy, readDiff, onRestore }: VersionProps) {
+function VersionRow({ version: { version, at, why }, ...props }: VersionProps) {
+  const { isNewest, isShown, onShow, isBusy, readDiff, onRestore } = props;
   const t = useWords(wikiWords);
   const language = useLanguage();
   const [isOpen, setOpen] = useState(false);
@@ -95,6 +106,11 @@ function VersionRow({ version: { version, at, why }, isNewest, isBusy, readDiff,
         <small>{[isNewest && t.current, when, why].filter(Boolean).join(' · ')}</small>
         <Refused refusal={comparing.refusal}>{t.notDone}</Refused>
       </div>
+      {!isShown && (
+        <Button size="small" onClick={onShow}>
+          {t.look}
+        </Button>
+      )}
       {!isNewest && (
         <>
           <Button

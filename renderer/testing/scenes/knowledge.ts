@@ -170,7 +170,10 @@ const scene = (kept: Scene['kept'], steps: Scene['steps'] = []): Scene => ({
 export const knowledgeScenes: Record<string, Scene> = {
   'knowledge-page': scene(place('knowledge', null)),
   'knowledge-end': scene(place('knowledge', null), [{ click: '.PlacePage-column > :last-child .Card-words' }]),
-  'knowledge-wiki': scene(place('knowledge', null, ['wiki', { pageId: PAGE, title: 'The club' }])),
+  'knowledge-memory': scene(place('knowledge', null), [{ click: '.Knowledge-head > .Button' }]),
+  'knowledge-wiki': scene(place('knowledge', null, ['wiki', { pageId: PAGE, title: 'The club' }]), [
+    { click: '.VaultView .Knowledge-list > li:last-child [aria-expanded]' },
+  ]),
   'knowledge-graph': scene(place('knowledge', null, ['graph', { focus: `knowledge_source:${PAGE}` }])),
   'knowledge-agent': scene(place('agents', GARDENER)),
   'knowledge-agent-end': scene(place('agents', GARDENER), [{ click: '.PlacePage-column > :last-child .Card-words' }]),

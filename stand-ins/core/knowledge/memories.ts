@@ -19,6 +19,7 @@ export interface KeptMemory {
   content: string;
   kind: string;
   scope: string;
+  sensitivity?: string;
   status: 'active' | 'pending_confirmation' | 'rejected';
   conversationId: string | null;
   revision: number;
@@ -183,14 +184,20 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
       memories: {
         GET: ({ account }) => ok({ memories: memories.of(account) }),
         POST: ({ account, body }) =>
-          ok({ memory: memories.add({ userId: account.userId, content: String(body['content']) }) }),
+          ok({
+            memory: memories.add({
+              ...{ userId: account.userId, content: String(body['content']), kind: String(body['kind'] ?? 'fact') },
+              sensitivity: String(body['sensitivity'] ?? 'general'),
+            }),
+          }),
       },
       memory: {
         PATCH({ account, body, values }) {
           const found = memories.get(values.personalMemoryId, account.userId);
           if (!found) return notFound('memory');
           if (found.revision !== body['expectedRevision']) return conflict();
-          const memory = { ...found, content: String(body['content'] ?? found.content), revision: found.revision + 1 };
+          const { expectedRevision: _, ...changes } = body;
+          const memory = { ...found, ...changes, revision: found.revision + 1 };
           memories.put(memory);
           return ok({ memory });
         },
