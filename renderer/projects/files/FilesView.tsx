@@ -36,7 +36,7 @@ function Browse({ source, first }: { source: ProjectSource; first: ShownFile | n
   const [at, setAt] = useState<At>(first ? { ...first, isFile: true } : { path: '', isFile: false });
   const [query, setQuery] = useState('');
   const wanted = useDeferredValue(query.trim());
-  const revealing = useAction((path: string) => source.reveal!(path));
+  const revealing = useAction((how: 'reveal' | 'open') => source[how]!(at.path));
   const openFile = (path: string, line: number) => setAt({ path, isFile: true, line });
   return (
     <div className="FilesView">
@@ -49,8 +49,13 @@ function Browse({ source, first }: { source: ProjectSource; first: ShownFile | n
             setQuery('');
           }}
         />
+        {at.isFile && source.open && (
+          <Button size="small" kind="quiet" onClick={() => void revealing.run('open')}>
+            {t.open}
+          </Button>
+        )}
         {source.reveal && (
-          <IconButton size="small" icon={ExternalIcon} label={t.reveal} onClick={() => void revealing.run(at.path)} />
+          <IconButton size="small" icon={ExternalIcon} label={t.reveal} onClick={() => void revealing.run('reveal')} />
         )}
       </header>
       <Refused refusal={revealing.refusal}>{t.notRevealed}</Refused>

@@ -7,6 +7,7 @@ export const filesWords = {
   empty: { zh: '这个文件夹是空的。', en: 'This folder is empty.' },
   more: { zh: '还有更多，这里没有全部列出。', en: 'Not everything is listed here.' },
   moreText: { zh: '文件很大，这里只显示开头。', en: 'This is a large file. Only the beginning is shown.' },
+  open: { zh: '用默认程序打开', en: 'Open in its app' },
   reveal: { zh: '在系统中显示', en: 'Show in its folder' },
   binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
   tooLarge: { zh: '图片太大，无法在这里显示。', en: 'This picture is too large to show here.' },

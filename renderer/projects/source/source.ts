@@ -39,6 +39,8 @@ export interface ProjectSource {
   restore?(runId: string): Told<unknown>;
   /** Only where the system can show it. */
   reveal?(path: string): Told<unknown>;
+  /** A file, with the program that the system has for it. What would run is only shown in its folder. */
+  open?(path: string): Told<unknown>;
   onChanged(changed: () => void): () => void;
 }
 
@@ -66,6 +68,7 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   diff: (runId, path) => done(localRunner.fileDiff(rootId, runId, path)),
   undo: (runId, paths) => done(localRunner.revert(rootId, runId, paths)),
   reveal: path => done(localRunner.revealFile(rootId, path, 'reveal')),
+  open: path => done(localRunner.revealFile(rootId, path, 'open')),
   onChanged: changed => localRunner.onChanges(hint => void (hint.rootId === rootId && changed())),
 });
 

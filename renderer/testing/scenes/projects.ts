@@ -164,6 +164,7 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   },
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
+  'view-file-line': view('files', { projectId: club.projectId, rootId: club.rootId, path: 'hours.js', line: 3 }),
   'view-output-asks': {
     ...view('output', { runId: 'r1' }, [{ wait: 700 }]),
     answers: language => ({
