@@ -160,4 +160,15 @@ test('a project gets a folder on this computer, and moves into one that the pers
   await page.waitForText(`The folder of “Trip to the sea”: ${own}`);
   await page.waitForText('one came under a new name');
   assert.equal(readFileSync(join(own, 'plan (2).md'), 'utf8'), 'planned');
+
+  // Work that needs a folder of the person's own goes on once they have chosen one.
+  await say(page, '/folder mine');
+  await page.waitForText('To go on with “Sort the photos”');
+  await wholeAnswer(page);
+  mkdirSync(join(desk.folder, 'photos'));
+  await electron.answerOpenDialog([join(desk.folder, 'photos')]);
+  await page.click(button('Choose a folder…'));
+  await page.waitForText('Please go on there.');
+  await wholeAnswer(page);
+  assert.ok(!(await page.evaluate(() => document.body.textContent.includes('To go on with'))));
 });

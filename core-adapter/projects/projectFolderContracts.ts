@@ -17,6 +17,8 @@ export const FOLDER_AUTO_CREATE_LIMITS = {
 export const PROJECT_FOLDER_DEFAULT_DIR = 'VeskBrell Projects';
 export const FOLDER_AUTO_CREATE_SOFT_ASK_KEY = 'folderAutoCreate';
 export const FOLDER_AUTO_CREATE_UNAVAILABLE_KEY = 'folderAutoCreateUnavailable';
+/** The run asked for a folder of the person's own. */
+export const BIND_FOLDER_KEY = 'bindFolder';
 
 /** With a number behind it, it still fits on a disk. */
 const MAX_BYTES = 240;
@@ -77,7 +79,7 @@ export function projectFolderFactsOf(events: unknown): Record<string, unknown> |
     one => isRecord(one) && (own(one, 'type') ?? own(one, 'eventType')) === 'run_succeeded',
   );
   const payload = isRecord(success) ? own(success, 'payload') : null;
-  const keys = [FOLDER_AUTO_CREATE_SOFT_ASK_KEY, FOLDER_AUTO_CREATE_UNAVAILABLE_KEY];
+  const keys = [FOLDER_AUTO_CREATE_SOFT_ASK_KEY, FOLDER_AUTO_CREATE_UNAVAILABLE_KEY, BIND_FOLDER_KEY];
   return isRecord(payload) && keys.some(key => Object.hasOwn(payload, key)) ? payload : null;
 }
 

@@ -1,5 +1,10 @@
 import { useEffect } from 'react';
 import {
+  type AssistantRunBindFolderNeed,
+  readAssistantRunBindFolderNeed,
+} from '../../core-adapter/fact-forms/assistantRunTerminalParts.ts';
+import {
+  BIND_FOLDER_KEY,
   FOLDER_AUTO_CREATE_SOFT_ASK_KEY,
   FOLDER_AUTO_CREATE_UNAVAILABLE_KEY,
   projectFolderFactsOf,
@@ -7,23 +12,27 @@ import {
   readProjectFolderSoftAsk,
 } from '../../core-adapter/projects/projectFolderContracts.ts';
 import { own } from '../../shared/reading/read.ts';
+import { onOneLine } from '../../shared/shownText.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useAction } from '../page/answers.ts';
 import { done } from '../page/operation.ts';
 import type { AnswerPartProps } from '../page/slots.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
+import { FolderTrouble, isReady } from '../runner/folders/FolderState.tsx';
 import { useFolders } from '../runner/folders/useFolders.ts';
-import { api, ask } from '../state/bridge.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
 import { route } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { Moved } from './Moved.tsx';
 import { projectsWords } from './parts/projectsWords.ts';
 
 /** What an answer says of the folder that its project needs on this computer. */
-export function FolderAsk({ run }: AnswerPartProps) {
+export function FolderAsk({ run, chat }: AnswerPartProps) {
   const t = useWords(projectsWords);
   const facts = projectFolderFactsOf(run.events) ?? {};
+  const needed = readAssistantRunBindFolderNeed(own(facts, BIND_FOLDER_KEY));
+  if (needed) return <Needed chat={chat} need={needed} />;
   const wanted = readProjectFolderSoftAsk(own(facts, FOLDER_AUTO_CREATE_SOFT_ASK_KEY));
   if (wanted) return <Wanted {...wanted} />;
   if (!readFolderAutoCreateUnavailable(own(facts, FOLDER_AUTO_CREATE_UNAVAILABLE_KEY))) return null;
@@ -61,6 +70,38 @@ function Wanted({ projectId, name }: { projectId: string; name: string }) {
       </Notice>
       <Moved of={choosing.answer?.migrated} />
       <FolderRefused refusal={choosing.refusal} />
+    </>
+  );
+}
+
+/** The work can't go on without a folder of the person's own. Once they have chosen one, it does. */
+function Needed({ chat, need }: { chat: string; need: AssistantRunBindFolderNeed }) {
+  const t = useWords(projectsWords);
+  const { projectId, name, resumeRunId } = need;
+  const folders = useFolders().answer;
+  const choosing = useAction(async () => {
+    const title = t.chooseFolder.replace('…', '');
+    const bound = await done(api.localRunner.bindFolder({ title, ...(projectId !== null && { projectId }) }));
+    if (isRefusal(bound) || !isReady(bound.binding)) return bound;
+    const options = { projectId: bound.binding.projectId!, ...(resumeRunId !== null && { resumeRunId }) };
+    const sent = await api.chat.send(t.goOnThere, chat, [], options);
+    return isRefusal(sent) ? sent : bound;
+  });
+  const { answer, refusal } = choosing;
+  if (answer) return <FolderTrouble folder={answer.binding} />;
+  if (projectId !== null && folders?.some(one => one.projectId === projectId)) return null;
+  return (
+    <>
+      <Notice
+        action={
+          <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run()}>
+            {t.chooseFolder}
+          </Button>
+        }
+      >
+        {name === null ? t.needsFolder : t.needsFolderFor(onOneLine(name))}
+      </Notice>
+      <FolderRefused refusal={refusal} />
     </>
   );
 }

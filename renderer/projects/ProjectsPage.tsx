@@ -8,7 +8,7 @@ import { Notice } from '../design/Notice.tsx';
 import { Answered, codeOf } from '../page/Answered.tsx';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { AddFolder } from '../runner/folders/AddFolder.tsx';
-import { isReady } from '../runner/folders/FolderState.tsx';
+import { isReady, isTroubled } from '../runner/folders/FolderState.tsx';
 import { presetWords } from '../runner/folders/folderWords.ts';
 import { useFolders } from '../runner/folders/useFolders.ts';
 import { useStore } from '../state/createStore.ts';
@@ -108,8 +108,8 @@ function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
   const presets = useWords(presetWords);
   const isWorking = useStore(localRuns, ({ runs }) => runs.some(worksIn(folder)));
-  const { rootId, displayPath, coreRegistration, policy } = folder;
-  const trouble = isReady(folder) ? null : coreRegistration.state === 'pending' ? t.registering : t.notReady;
+  const { rootId, displayPath, policy } = folder;
+  const trouble = isReady(folder) ? null : isTroubled(folder) ? t.notReady : t.registering;
   return (
     <button type="button" onClick={() => route.openPlace('projects', rootId)}>
       <FolderIcon />

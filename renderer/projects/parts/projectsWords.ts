@@ -40,6 +40,16 @@ export const projectsWords = {
     zh: (name: string, path: string) => `“${name}”的文件夹：${path}`,
     en: (name: string, path: string) => `The folder of “${name}”: ${path}`,
   },
+  needsFolder: {
+    zh: '要继续，需要你选择这台电脑上的一个文件夹。',
+    en: 'To go on, VeskBrell needs a folder that you choose on this computer.',
+  },
+  needsFolderFor: {
+    zh: (name: string) => `要继续“${name}”，需要你选择这台电脑上的一个文件夹。`,
+    en: (name: string) => `To go on with “${name}”, VeskBrell needs a folder that you choose on this computer.`,
+  },
+  /** Sent as the person's message. */
+  goOnThere: { zh: '我选好了文件夹，请在那里继续。', en: 'I have chosen a folder. Please go on there.' },
   updateFirst: {
     zh: '这次的文件留在了云端：你电脑上的 VeskBrell 需要先更新，才能为项目创建文件夹。',
     en: 'The files stayed in the cloud this time. VeskBrell on your computer needs an update before it can make folders for projects.',

@@ -14,7 +14,7 @@ export const isReady = ({ attached, coreRegistration, projectId }: LocalRunnerBi
   attached && coreRegistration.state === 'registered' && projectId !== null;
 /** The service hears of a new folder well within this time: what waits for longer was cut off. */
 const BEING_ADDED_MS = 5 * 60_000;
-function isTroubled(folder: LocalRunnerBindingSummary): boolean {
+export function isTroubled(folder: LocalRunnerBindingSummary): boolean {
   const isNew = Date.now() - Date.parse(folder.createdAt ?? '') < BEING_ADDED_MS;
   return !isReady(folder) && !(isNew && folder.coreRegistration.state === 'pending');
 }

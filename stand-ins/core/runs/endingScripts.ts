@@ -38,16 +38,28 @@ export const newer: Script = function* (turn) {
   });
 };
 
-/** Its project needs a folder on the user's computer; "/folder old" speaks of a computer that is too old to make one. */
+/**
+ * Its project needs a folder on the user's computer; "/folder old" speaks of a computer that is too old to make one, and
+ * "/folder mine" of work that goes on only in a folder of the user's own.
+ */
 export const folder: Script = function* (turn) {
   yield* opening(turn);
   yield* reply(turn.chinese ? '行程已经排好。' : 'The trip is planned.');
+  const { chinese, runId } = turn;
+  if (isMine(turn)) {
+    const name = chinese ? '整理照片' : 'Sort the photos';
+    yield event('run_succeeded', {
+      bindFolder: { projectId: null, name, reason: 'folder_needed', resumeRunId: runId },
+    });
+    return;
+  }
   yield event(
     'run_succeeded',
     isOld(turn) ? { folderAutoCreateUnavailable: UPDATE_FIRST } : { folderAutoCreate: askOf(turn) },
   );
 };
 
+const isMine = ({ text }: Turn) => /\bmine\b|我的/.test(text);
 const isOld = ({ text }: Turn) => /\bold\b|旧/.test(text);
 const UPDATE_FIRST = {
   ...{ kind: 'folder_auto_create_unavailable', reason: 'desktop_update_required', location: 'cloud_conversation' },
@@ -61,7 +73,7 @@ const askOf = ({ id, chinese, runId }: Turn) => {
 
 /** As a computer finds it among the folders that it is to make. */
 export function folderRequestsOf(turn: Turn) {
-  if (isOld(turn)) return [];
+  if (isOld(turn) || isMine(turn)) return [];
   const { kind: _, blocking: __, ...item } = askOf(turn);
   return [{ ...item, conversationId: turn.conversationId }];
 }

@@ -190,8 +190,8 @@ export const SCRIPTS = {
   folder: {
     zh: '文件夹',
     about: {
-      en: 'a project that gets a folder on this computer; /folder old when that can’t be',
-      zh: '项目在这台电脑上得到一个文件夹；/文件夹 旧 则演示不能创建',
+      en: 'a project that gets a folder on this computer; /folder old when that can’t be, /folder mine to choose one',
+      zh: '项目在这台电脑上得到一个文件夹；/文件夹 旧 则演示不能创建，/文件夹 我的 则由你选择',
     },
     script: folder,
   },
