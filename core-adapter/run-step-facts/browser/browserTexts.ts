@@ -17,6 +17,9 @@ const CATEGORIES: Words<typeof IN_APP_BROWSER_OUT_OF_BOUNDS> = {
   download: { zh: '下载', en: 'Download' },
   upload: { zh: '上传', en: 'Upload' },
 };
+/** What kind of action a person allows; null for one that a later version adds. */
+export const browserCategoryText = (category: string): Bilingual | null =>
+  Object.hasOwn(CATEGORIES, category) ? CATEGORIES[category as keyof typeof CATEGORIES] : null;
 const FIELDS: Words<typeof IN_APP_BROWSER_SENSITIVE_FIELDS> = {
   password: { zh: '密码', en: 'the password' },
   credit_card: { zh: '银行卡信息', en: 'the card details' },

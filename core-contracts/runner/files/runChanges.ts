@@ -149,7 +149,10 @@ export function sanitizeRevertResult(value: unknown): LocalRevertResult {
   };
 }
 
-const args = readable(shortened(8_192), { look: 256 });
+const args = readable(
+  to(text(undefined, 0), value => cut(value, 8_192)),
+  { look: 256 },
+);
 const oneShot = record({
   approvalId,
   rootId,

@@ -35,7 +35,12 @@ import {
 import { type ChatRef, chatRefOf } from './chatReference.ts';
 import { type AgentRunClarification, openClarification, sanitizeAgentRunClarification } from './clarification.ts';
 import { type LocalRunProcessView, sanitizeLocalRunProcessView } from './processOutput.ts';
-import { type AgentReflection, type ReflectionBudget, sanitizeLocalAgentReflectionRow } from './reflections.ts';
+import {
+  type AgentReflection,
+  type ReflectionBudget,
+  reflectionNoQuotaFields,
+  sanitizeLocalAgentReflectionRow,
+} from './reflections.ts';
 import { budgetFacts, decisionQuote } from './runDecision.ts';
 
 export interface LocalAgentStep {
@@ -124,7 +129,9 @@ export function sanitizeLocalAgentRun(value: unknown): LocalAgentRun | null {
 function budgetOf(sent: JsonRecord | null): ReflectionBudget | null {
   const usedForRun = sent && first(sent, 'usedForRun', counted(0, 64));
   const maxPerRun = sent && first(sent, 'maxPerRun', counted(0, 64));
-  return typeof usedForRun === 'number' && typeof maxPerRun === 'number' ? { usedForRun, maxPerRun } : null;
+  if (typeof usedForRun !== 'number' || typeof maxPerRun !== 'number') return null;
+  const { unlimited, ordinal } = reflectionNoQuotaFields(sent);
+  return { usedForRun, maxPerRun, ...(unlimited && ordinal !== undefined && { unlimited, ordinal }) };
 }
 
 export const isOpenRun = ({ state }: Pick<LocalAgentRun, 'state'>): boolean => state === 'active' || state === 'paused';

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect } from 'react';
+import { browserCategoryText } from '../../../core-adapter/run-step-facts/browser/browserTexts.ts';
 import {
   approvalNeedsAcknowledgement,
   isHighRiskApproval,
@@ -19,11 +20,12 @@ import type { Ask } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import type { Language } from '../../state/settings.ts';
 import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
 import { approvals } from './approvals.tsx';
-import { factWords, ruleWords } from './approvalWords.ts';
+import { factWords, ruleWords, secretWords } from './approvalWords.ts';
 import './ApprovalFacts.css';
 
 const { localRunner } = api;
@@ -39,6 +41,7 @@ type Row = readonly [label: string, value: ReactNode];
 function Facts({ question }: { question: Question }) {
   const t = useWords(factWords);
   const rules = useWords(ruleWords);
+  const language = useLanguage();
   const networks: Partial<Record<string, string>> = useWords(networkWords);
   const { request, isAcknowledged } = question;
   const { approvalId: id, kind, subject, rootId, origin, reconcile, effectiveNetwork: network } = request;
@@ -47,7 +50,7 @@ function Facts({ question }: { question: Question }) {
   const rows: Row[] = [
     ...(folder ? [[t.folder, folder.displayPath] as const] : []),
     ...(network ? [[t.network, networks[network] ?? network] as const] : []),
-    ...rowsOf(request, t, rules),
+    ...rowsOf(request, t, rules, language),
   ];
   return (
     <div className="ApprovalFacts">
@@ -82,7 +85,12 @@ function Facts({ question }: { question: Question }) {
   );
 }
 
-function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rules: Spoken<typeof ruleWords>): Row[] {
+function rowsOf(
+  request: LocalApprovalRequest,
+  t: Spoken<typeof factWords>,
+  rules: Spoken<typeof ruleWords>,
+  language: Language,
+): Row[] {
   const { target, impact, contentSummary, sandboxEvidence, openPaths, ssh, vpn } = request;
   const { siteGrantOffer, suggestedFolderSetting, reconcile } = request;
   const scope = request.taskScope ?? request.scopeOffer;
@@ -97,8 +105,11 @@ function rowsOf(request: LocalApprovalRequest, t: Spoken<typeof factWords>, rule
     [t.morePaths, openPaths?.incomplete && '…'],
     [t.server, ssh && `${ssh.username}@${ssh.host}${ssh.port === 22 ? '' : `:${ssh.port}`}`],
     [t.fingerprint, ssh?.hostKeySha256],
+    [t.serversFrom, ssh?.targetSource?.fileName],
+    [t.keyFrom, ssh?.credentialSource?.fileName],
     [t.profile, vpn?.profile],
     [t.site, siteGrantOffer?.site],
+    [t.onSite, siteGrantOffer && (browserCategoryText(siteGrantOffer.category)?.[language] ?? siteGrantOffer.category)],
     [t.hosts, suggestedFolderSetting?.hosts.join(', ')],
     [
       t.places,
@@ -146,13 +157,15 @@ function Review({ question: { request, round } }: { question: Question }) {
 function Secret({ question: { request, secret } }: { question: Question }) {
   const t = useWords(factWords);
   const { approvalId: id, ssh, vpn } = request;
+  const secrets: Partial<Record<string, string>> = useWords(secretWords);
   const { prompt = null, echo = false } = ssh ?? vpn ?? {};
-  const Field = echo ? TextField : PasswordField;
+  const kind = ssh?.secretKind ?? vpn?.takeover ?? 'password';
+  const Field = echo || kind === 'username' ? TextField : PasswordField;
   return (
     // No key sends it: the button does.
     <form onSubmit={event => event.preventDefault()}>
       <Field
-        label={prompt ?? t.password}
+        label={prompt ?? secrets[kind] ?? secrets['password']!}
         hint={t.onlyHere}
         value={secret}
         autoComplete="off"

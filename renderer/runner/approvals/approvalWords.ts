@@ -53,6 +53,9 @@ export const factWords = {
   fingerprint: { zh: '指纹', en: 'Fingerprint' },
   profile: { zh: '配置', en: 'Profile' },
   site: { zh: '网站', en: 'Site' },
+  onSite: { zh: '在此网站允许', en: 'Allowed there' },
+  serversFrom: { zh: '服务器来自', en: 'Servers from' },
+  keyFrom: { zh: '登录信息来自', en: 'Sign-in from' },
   hosts: { zh: '软件包来源', en: 'Package sources' },
   places: { zh: '范围', en: 'Places' },
   rule: { zh: '“始终允许”的范围', en: '“Always allow” covers' },
@@ -72,7 +75,6 @@ export const factWords = {
     zh: '我明白：沙箱不会保护我的文件和网络。',
     en: 'I understand that the sandbox won’t protect my files and network.',
   },
-  password: { zh: '密码', en: 'Password' },
   onlyHere: {
     zh: '只交给这台电脑上的连接，不会发给助手。',
     en: 'It goes to the connection on this computer, never to the assistant.',
@@ -80,6 +82,15 @@ export const factWords = {
   notDone: { zh: '没有成功。', en: 'That didn’t work.' },
   openSignIn: { zh: '打开登录页面', en: 'Open the sign-in page' },
   pickProfile: { zh: '选择配置文件…', en: 'Choose the profile…' },
+} as const;
+
+/** By what a sign-in asks for, where it doesn't say so itself. */
+export const secretWords = {
+  password: { zh: '密码', en: 'Password' },
+  passphrase: { zh: '密钥口令', en: 'Passphrase of the key' },
+  key_passphrase: { zh: '密钥口令', en: 'Passphrase of the key' },
+  verification_code: { zh: '验证码', en: 'Verification code' },
+  username: { zh: '用户名', en: 'User name' },
 } as const;
 
 /** Of what a rule covers, and what may be done there. */

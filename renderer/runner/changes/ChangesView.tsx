@@ -98,13 +98,14 @@ function Run({ source, run, isNewest }: RunProps) {
         <Conflict key={conflict.path} conflict={conflict} />
       ))}
       <ul hidden={files.length === 0}>
-        {files.map(({ path, change, state, recoverability }) => (
+        {files.map(({ path, previousPath, change, state, recoverability }) => (
           <li key={path}>
             <div className="ChangesView-file">
               <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
-                <span>{path}</span>
+                <span>{previousPath ? `${previousPath} → ${path}` : path}</span>
                 <small data-kind={change}>
                   {state === 'reverted' ? t.reverted : t[change]}
+                  {state === 'edited_after_run' && ` · ${t.editedSince}`}
                   {recoverability && recoverability !== 'recoverable' && ` · ${t[recoverability]}`}
                 </small>
               </button>

@@ -13,6 +13,7 @@ export const changeWords = {
   modified: { zh: '已更改', en: 'Changed' },
   deleted: { zh: '已删除', en: 'Deleted' },
   reverted: { zh: '已撤销', en: 'Undone' },
+  editedSince: { zh: '之后又被改动', en: 'edited since' },
   undo: { zh: '撤销', en: 'Undo' },
   undoAll: { zh: '全部撤销', en: 'Undo all' },
   undoOf: { zh: (path: string) => `撤销 ${path}`, en: (path: string) => `Undo ${path}` },
