@@ -7,8 +7,9 @@ import { Notice } from '../design/Notice.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
-import { api } from '../state/bridge.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
+import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import { vaults } from './stores.ts';
 import { vaultResult } from './vaultList.ts';
@@ -19,10 +20,15 @@ const { knowledgeVault } = api;
 /** The folders of notes of the default agent, or of a named one. */
 export function Vaults({ veskId }: { veskId?: string }) {
   const t = useWords(vaultWords);
+  const common = useWords(commonWords);
   const list = useStore(vaults, held => held.list);
   const refusal = useStore(vaults, held => held.refusal);
   const connecting = useAction(() => vaultResult(knowledgeVault.connect(veskId ? { veskId } : undefined)));
-  const disconnecting = useAction((id: string) => vaultResult(knowledgeVault.revoke(id)));
+  const disconnecting = useAction(async (id: string) => {
+    const answer = await vaultResult(knowledgeVault.revoke(id));
+    return isRefusal(answer) ? answer : { ...answer, id };
+  });
+  const left = disconnecting.answer?.coreConfirmed === false ? disconnecting.answer.id : null;
   const { code } = connecting.refusal ?? {};
   const asked = { answer: list, refusal, isAsking: false, again: () => void vaults.load() };
   return (
@@ -41,7 +47,18 @@ export function Vaults({ veskId }: { veskId?: string }) {
       </div>
       <Refused refusal={connecting.refusal}>{code === 'vault_root_too_broad' ? t.tooBroad : t.notConnected}</Refused>
       <Refused refusal={disconnecting.refusal}>{t.notDone}</Refused>
-      {disconnecting.answer?.coreConfirmed === false && <Notice kind="warning">{t.notConfirmed}</Notice>}
+      {left !== null && (
+        <Notice
+          kind="warning"
+          action={
+            <Button size="small" busy={disconnecting.isBusy} onClick={() => void disconnecting.run(left)}>
+              {common.retry}
+            </Button>
+          }
+        >
+          {t.notConfirmed}
+        </Notice>
+      )}
       <Answered of={asked} lines={1}>
         {all => {
           const own = all.filter(one => one.veskId === veskId);

@@ -1,6 +1,7 @@
 import { every, systemClock } from '../../shared/clock.ts';
 import { chats } from '../chat/state/stores.ts';
 import { asks } from '../page/asks.ts';
+import { losesOnReload } from '../page/busy.ts';
 import { chatNames } from '../page/chatNames.ts';
 import { nextTasks } from '../page/nextTask.ts';
 import { dropView } from '../page/openView.ts';
@@ -25,6 +26,8 @@ export const agents = createAgentList({
 });
 
 for (const store of [memories, vaults]) store.start();
+losesOnReload(() => nextTasks.get().chats.size > 0);
+
 /** Whether there is an agent that keeps tasks. */
 async function loadTaskKeeper() {
   const account = accountName(session.get());

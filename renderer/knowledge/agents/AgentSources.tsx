@@ -33,8 +33,8 @@ export function AgentSources({ veskId }: { veskId: string }) {
   const [repository, setRepository] = useState('');
   const changing = useAction((source: object) => askAgent('space.updateSources', { veskId, sources: [source] }));
   const pausing = useAction((paused: boolean) => askAgent('space.pauseIntake', { veskId, paused }));
-  // This Core knows of none.
-  if (!asked.answer && asked.refusal?.status === 404) return null;
+  // Missing where this Core has none. While Core is away, the lists above say so.
+  if (!asked.answer) return null;
   const refusal = changing.refusal ?? pausing.refusal;
   const refused = <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>;
   const change = async (source: object) => {

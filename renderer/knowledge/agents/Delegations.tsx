@@ -29,10 +29,9 @@ export function Delegations({ veskId }: { veskId: string }) {
     () => part(askAgent('space.delegations', { veskId, status }), readDelegations),
     `${veskId} ${status}`,
   );
-  // This Core has none; and who never gave it anything needs no filter.
-  if (!asked.answer && asked.refusal?.status === 404) return null;
+  // Who never gave it anything needs no filter.
   hasAny.current ||= (asked.answer?.delegations.length ?? 0) > 0;
-  if (!hasAny.current && !asked.refusal) return null;
+  if (!hasAny.current) return null;
   const words = (one: string) => DELEGATION_FILTERS.find(known => known === one && known !== 'all');
   return (
     <section>

@@ -54,13 +54,14 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
     drafts.write(id, written.trim() === '' ? prompt : `${written}\n\n${prompt}`);
     route.openChat(id);
   }
-  if (!held && asked.refusal?.status === 404) return null;
+  // Missing where this Core has none. While Core is away, the lists above say so.
+  if (!held) return null;
   const refusal = saving.refusal ?? resetting.refusal;
   return (
     <section>
       <div className="Knowledge-head">
         <h2>{t.templates}</h2>
-        {own.length < VESK_INTENT_TEMPLATES_MAX && held && (
+        {own.length < VESK_INTENT_TEMPLATES_MAX && (
           <Button size="small" kind="quiet" icon={PlusIcon} onClick={() => setOpen('new')}>
             {t.add}
           </Button>

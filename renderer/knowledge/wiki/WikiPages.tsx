@@ -24,8 +24,8 @@ export function WikiPages({ veskId }: { veskId?: string }) {
   const asked = useAnswer(() => part(read('wiki.list'), readWikiPages), veskId);
   const { answer: counted } = useAnswer(() => part(read('overview'), readKnowledgeCounts), veskId);
   const { answer: health } = useAnswer(() => part(read('wiki.health'), readWikiHealth), veskId);
-  // This Core writes none.
-  if (!asked.answer && asked.refusal?.status === 404) return null;
+  // Missing where this Core has none. While Core is away, the lists above say so.
+  if (!asked.answer) return null;
   const { memories = 0, notes = 0, pages: written = 0 } = counted ?? {};
   return (
     <section>
