@@ -1,10 +1,12 @@
 import { assistantRunTerminalClosureOf } from '../../core-adapter/fact-forms/terminalExtras.ts';
 import type { PresentedAssistantRun } from '../../core-adapter/run-stream/presentMessage.ts';
+import { deviceRunBindingTerminal } from '../../core-contracts/runner/deviceRunTerminals.ts';
 import { deviceRunEndText } from '../../core-contracts/runner/runs/deviceRunTexts.ts';
 import { orNull, own, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
+import { route } from '../state/stores.ts';
 import './Ending.css';
 import { errorWords } from './state/errorWords.ts';
 import { sentences } from './state/figures.ts';
@@ -21,6 +23,9 @@ function errorOf({ events, terminalEventType }: PresentedAssistantRun) {
 const failedStepOf = ({ events }: PresentedAssistantRun) =>
   own(events.findLast(({ payload }) => own(payload, 'stepId') === 'agent.step.failed')?.payload ?? {}, 'failureCode');
 
+/** The folder has to be put right first. */
+const FOLDER_ACTIONS: readonly unknown[] = ['rebind_folder', 'restore_folder'];
+
 export interface EndingProps {
   run: PresentedAssistantRun;
   /** Nothing where the question cannot simply be asked again. */
@@ -35,10 +40,17 @@ export function Ending({ run, onAskAgain }: EndingProps) {
     const error = errorOf(run);
     const onDevice = deviceRunEndText(error?.code, failedStepOf(run));
     const said = onDevice ? onDevice[speech.language] : error && errorWords(error, speech.language);
-    const action = onAskAgain && (
-      <Button size="small" onClick={onAskAgain}>
-        {t.askAgain}
+    const needsFolder = FOLDER_ACTIONS.includes(deviceRunBindingTerminal(error?.code)?.action);
+    const action = needsFolder ? (
+      <Button size="small" onClick={() => route.openPlace('projects')}>
+        {t.toProjects}
       </Button>
+    ) : (
+      onAskAgain && (
+        <Button size="small" onClick={onAskAgain}>
+          {t.askAgain}
+        </Button>
+      )
     );
     return (
       <div className="Ending">

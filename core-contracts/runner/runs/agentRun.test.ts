@@ -35,6 +35,18 @@ test('every text has both languages, and unknown reasons still tell of the pause
     if (typeof pair === 'object') assert.ok(pair.zh.trim() && pair.en.trim(), key);
   }
   assert.equal(texts.devicePauseText('constructor').zh, '设备上的运行已暂停（constructor）');
+  const ends: [unknown, unknown, RegExp | null][] = [
+    ['agent_task_step_failed', 'step_checks_unmet', /acceptance checks/],
+    ['agent_task_step_failed', 'constructor', null],
+    ['device_runner_folder_moved', null, /was moved/],
+    ['device_runner_of_a_later_version', null, /did not take this run/],
+    ['core_restarted', 'step_checks_unmet', null],
+  ];
+  for (const [terminalCode, failureCode, words] of ends) {
+    const told = texts.deviceRunEndText(terminalCode, failureCode)?.en ?? null;
+    if (words) assert.match(told ?? '', words);
+    else assert.equal(told, null);
+  }
   const counts = { usedForStep: 1, maxPerStep: 2, usedForRun: 3, maxPerRun: 4 };
   const cases: [texts.ReflectionCounts, string][] = [
     [{ ...counts, unlimited: true, ordinal: 7 }, 'Reflection 7'],

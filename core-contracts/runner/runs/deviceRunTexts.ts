@@ -2,7 +2,10 @@
 import type { Bilingual } from '../../../shared/bilingual.ts';
 import { cut } from '../../../shared/reading/values.ts';
 import { ASSISTANT_AGENT_NEXT_ACTION_LIMITS } from '../../run-step-facts/agent-task/agentNextActions.ts';
-import { ASSISTANT_AGENT_TASK_VERIFICATION_FAILED } from '../../run-step-facts/agent-task/agentTaskSteps.ts';
+import {
+  ASSISTANT_AGENT_COMMAND_NEEDS_SHELL,
+  ASSISTANT_AGENT_TASK_VERIFICATION_FAILED,
+} from '../../run-step-facts/agent-task/agentTaskSteps.ts';
 
 type Texts = Readonly<Record<string, Bilingual>>;
 const deviceText = (zh: string, en: string): Bilingual => Object.freeze({ zh, en });
@@ -240,15 +243,23 @@ export function deviceRunEndText(terminalCode: unknown, failureCode: unknown): B
   return rowOf(DEVICE_RUN_TERMINAL_TEXT, terminalCode) ?? rowOf(DEVICE_RUN_TERMINAL_TEXT, refused);
 }
 
+const OTHER_STEP_TEXT: Texts = {
+  [ASSISTANT_AGENT_COMMAND_NEEDS_SHELL]: AGENT_COMMAND_SHELL_HINT_TEXT,
+  kernel_model_request_too_large: KERNEL_MODEL_REQUEST_TOO_LARGE_TEXT, // assumed
+};
 /** What became of an attempt at a step, where there are words for it. */
 export const deviceStepText = (failureCode: unknown): Bilingual | null =>
-  rowOf(AGENT_STEP_FAILURE_TEXT, failureCode) ?? rowOf(AGENT_STEP_CONTINUED_TEXT, failureCode);
+  [AGENT_STEP_FAILURE_TEXT, AGENT_STEP_CONTINUED_TEXT, OTHER_STEP_TEXT]
+    .map(table => rowOf(table, failureCode))
+    .find(text => text !== null) ?? null;
 
 /** What the agent concluded of a step, and why; words of a later version are left out. */
-export const reflectionTexts = ({ decision, reasonCode }: { decision: string; reasonCode: string }): Bilingual[] =>
-  [rowOf(AGENT_REFLECTION_V1_DECISION_TEXT, decision), rowOf(AGENT_REFLECTION_V1_REASON_TEXT, reasonCode)].filter(
-    said => said !== null,
-  );
+export const reflectionTexts = (of: { decision: string; reasonCode: string; stall?: string | undefined }) =>
+  [
+    rowOf(AGENT_REFLECTION_V1_DECISION_TEXT, of.decision),
+    rowOf(AGENT_REFLECTION_V1_REASON_TEXT, of.reasonCode),
+    rowOf(AGENT_REFLECTION_STALL_TEXT, of.stall),
+  ].filter(said => said !== null);
 
 export interface ReflectionCounts {
   unlimited?: unknown;

@@ -1,12 +1,14 @@
 /** Greets the Runner at the other end of a fresh connection, and decides whether it is one to work with. */
+
 import {
   LOCAL_RUNNER_CAPABILITY_ERROR_CODES,
   LOCAL_RUNNER_CONNECTION_CAPABILITIES,
   LOCAL_RUNNER_HOST_NAME,
   LOCAL_RUNNER_SUPPORTED_PROTOCOLS,
 } from '../../../core-contracts/runner/protocol.ts';
+import { readRunnerDeviceDisplayName } from '../../../core-contracts/runner/runs/agentRunFacts.ts';
 import { type JsonRecord, or, orNull, readable, record } from '../../../shared/reading/read.ts';
-import { code, digest, int, like, oneOf, text } from '../../../shared/reading/values.ts';
+import { code, digest, int, like, oneOf } from '../../../shared/reading/values.ts';
 import { codeOfFailure } from './hostError.ts';
 import { type HostProofOptions, hostProof, recordOr, runnerProves, tokenHello } from './hostProof.ts';
 import type { LocalRunnerRpcClient } from './rpcClient.ts';
@@ -38,7 +40,7 @@ const readHello = record({
   hostCapability: orNull(oneOf(LOCAL_RUNNER_CONNECTION_CAPABILITIES)),
   nativeConfirmationKey: readDigest,
   codeDigest: readDigest,
-  deviceDisplayName: orNull(text(200)),
+  deviceDisplayName: readRunnerDeviceDisplayName,
 });
 
 /** Never throws. */

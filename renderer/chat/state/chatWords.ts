@@ -115,6 +115,7 @@ export const chatWords = {
   timedOut: { zh: '用时太长，回答没有完成。', en: 'It took too long, so the answer wasn’t finished.' },
   notDone: { zh: '没有全部完成。', en: 'Not everything got done.' },
   askAgain: { zh: '再问一次', en: 'Ask again' },
+  toProjects: { zh: '查看项目', en: 'See your projects' },
 
   // What is asked of the person.
   chatMenu: { zh: '对话操作', en: 'More for this chat' },

@@ -1,4 +1,5 @@
 /** The page that the one preview view shows, and how it came there. */
+import { sanitizeLocalPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
@@ -22,7 +23,8 @@ localRunner.onPreviewState(({ escape: isLeft, ...state }) => {
 });
 
 // What the assistant serves in its work is shown beside the chat.
-localRunner.onAgent(async ({ preview }) => {
+localRunner.onAgent(async ({ preview: told }) => {
+  const preview = sanitizeLocalPreviewFact(told);
   if (preview?.phase !== 'ready' || preview.source === 'user' || preview.runId === null) return;
   const { previewId, projectId, rootId, runId } = preview;
   const chat = await chats.chatOf({ runId, rootId });
