@@ -200,10 +200,11 @@ export class LocalRunnerHost implements RunnerLink {
         process.terminate();
         await this.#hasEndedWithin(process, this.#timings.shutdownGraceMs);
       }
-      const oldRunner = adopted && this.#oldRunner();
-      if (oldRunner && (await oldRunner.signalForeignRunner(adopted.pid, 'adopted'))) {
+      if (adopted) {
+        const oldRunner = this.#oldRunner();
+        await oldRunner?.signalForeignRunner(adopted.pid, 'adopted');
         // Or the next start would take it up while it leaves.
-        await oldRunner.waitUntilGone(2 * this.#timings.shutdownGraceMs);
+        await oldRunner?.waitUntilGone(2 * this.#timings.shutdownGraceMs);
       }
       this.#adopted = null;
       this.#set('stopped', reason);
