@@ -48,6 +48,10 @@ export const reasonWords = {
     zh: '之前的执行器没有响应，也没有退出。请结束它或重启电脑，然后再次启动。',
     en: 'An earlier one isn’t responding and won’t quit. End it or restart the computer, then start it again.',
   },
+  runner_already_running: {
+    zh: '之前的执行器仍在运行，但无法联系。请结束它或重启电脑，然后再次启动。',
+    en: 'An earlier one is still there and can’t be reached. End it or restart the computer, then start it again.',
+  },
   runner_stale_code_running: {
     zh: '旧版本的执行器仍在运行。请等它完成，然后再次启动。',
     en: 'An older one is still working. Wait until it’s done, then start it again.',

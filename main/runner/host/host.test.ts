@@ -46,7 +46,13 @@ test('an application that was killed finds the same Runner again, at the work th
   second.start();
   const status = await second.until('running');
   assert.deepEqual([status.pid, status.adopted, status.codeDigestCheck], [pid, true, 'matched']);
+  second.handlers['localRunner:updateSettings'](null, { keepAliveOnQuit: true });
   second.stop({ signal: null });
+  const third = desk.open();
+  third.start();
+  assert.equal((await third.until('running')).pid, pid, 'so does one that was told to let it go on');
+  third.handlers['localRunner:updateSettings'](null, { keepAliveOnQuit: false });
+  third.stop({ signal: null });
   assert.ok(await gone(pid!));
 });
 
