@@ -54,6 +54,8 @@ function Abilities({
 }) {
   const t = useWords(abilityWords);
   const resuming = useAction(() => done(api.localRunner.resumeAgent()));
+  // That says no more than the words do.
+  const cause = device.reason && device.reason !== 'device_offline' ? `(${device.reason})` : '';
   const isolation = sandbox?.strongIsolation ? t.strong : sandbox?.available ? t.on : t.off;
   const goOn = (
     <Button size="small" busy={resuming.isBusy} onClick={() => void resuming.run()}>
@@ -62,7 +64,7 @@ function Abilities({
   );
   return (
     <>
-      <CardRow label={t.cloud} about={device.online ? t.connected : t.notConnected(device.reason ?? '')}>
+      <CardRow label={t.cloud} about={device.online ? t.connected : [t.notConnected, cause].join(' ')}>
         {null}
       </CardRow>
       <CardRow label={t.isolation} about={sandbox ? isolation : t.notReported}>

@@ -12,10 +12,7 @@ export const runnerWords = {
 export const abilityWords = {
   cloud: { zh: '接收云端任务', en: 'Tasks from the cloud' },
   connected: { zh: '可以接收', en: 'Can arrive' },
-  notConnected: {
-    zh: (reason: string) => `现在无法接收（${reason}）`,
-    en: (reason: string) => `Can’t arrive now (${reason})`,
-  },
+  notConnected: { zh: '现在无法接收', en: 'Can’t arrive now' },
   isolation: { zh: '命令隔离', en: 'Isolation of commands' },
   strong: { zh: '强隔离', en: 'Strong' },
   on: { zh: '已启用', en: 'On' },
