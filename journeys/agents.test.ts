@@ -1,0 +1,88 @@
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { signIn } from './testing/person.ts';
+
+const button = (name: string) => ({ role: 'button', name });
+const item = (name: string) => ({ role: 'menuitem', name });
+
+test('an agent follows chats and repositories, keeps templates, has a colour, and improves what is written to it', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await page.click(button('Knowledge'));
+  await page.click(button('New agent'));
+  await page.type('Gardener', { role: 'textbox', name: 'Name' });
+  await page.click(button('Save'));
+  await page.waitForText('Gardener');
+  await page.click('.Sidebar-places .SideRow:last-child');
+
+  await page.click(button('Follow a chat'));
+  await page.click('[role="menuitem"]');
+  await page.click(button('Stop following'));
+  await page.waitFor(() => !document.body.textContent.includes('Stop following'));
+
+  await page.click(button('Follow a repository'));
+  await page.type('club/greenhouse', { role: 'textbox', name: 'Repository (owner/name)' });
+  await page.click(button('Save'));
+  await page.click({ role: 'combobox', name: 'What it does' });
+  await page.click({ role: 'option', name: 'Reads along and acts' });
+  await page.waitFor(() => document.body.textContent.includes('Reads along and acts'));
+  await page.click(button('club/greenhouse'));
+  await page.click(item('What it made of it'));
+  await page.waitForText('Nothing has come in yet.');
+  await electron.answerMessageBox('Delete');
+  await page.click(button('club/greenhouse'));
+  await page.click(item('Delete'));
+  await page.waitForText('It follows no repository on GitHub yet.');
+
+  await page.click('.PlacePage-column section:has(> .Knowledge-list .IconButton[aria-label="Plan my week"]) .Button');
+  await page.type('Seeds', { role: 'textbox', name: 'Name' });
+  await page.type('What can I sow now?', { role: 'textbox', name: 'What to ask' });
+  await page.click(button('Save'));
+  await page.waitForText('What can I sow now?');
+  await page.waitFor(() => document.querySelector('[role="dialog"]') === null);
+
+  await page.click({ role: 'combobox', name: 'Colour' });
+  await page.click({ role: 'option', name: 'Amber' });
+  await page.waitFor(() => document.querySelector('[data-accent="amber"]') !== null);
+
+  await page.click(button('Open chat'));
+  await page.type('When do I sow peas?', { role: 'textbox', name: 'Message' });
+  const draft = () => page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Frame-page textarea')!.value);
+  await page.click(button('More for this chat'));
+  await page.click(item('Improve the draft'));
+  await page.click(button('Use this'));
+  await page.waitFor(() =>
+    document.querySelector<HTMLTextAreaElement>('.Frame-page textarea')!.value.endsWith('Thank you!'),
+  );
+  await page.click(button('Back to mine'));
+  await page.waitFor(() =>
+    document.querySelector<HTMLTextAreaElement>('.Frame-page textarea')!.value.endsWith('peas?'),
+  );
+  assert.equal(await draft(), 'When do I sow peas?');
+});
+
+test('the agent that everybody has writes by itself, tells what it takes care of, and can be renamed', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await page.click(button('Knowledge'));
+  await page.waitForText('Your own agent');
+  await page.click('.Knowledge-list > li:has(.AgentFace) > .Button');
+  await page.waitForText('The club meets tomorrow.');
+  await page.click(button('Answer'));
+  await page.click(item('Tomorrow'));
+  await page.waitFor(() => ![...document.querySelectorAll('button')].some(one => one.textContent === 'Answer'));
+  await page.click(button('View'));
+  await page.waitForText('Asked the library for its free evenings.');
+  await page.click(button('Rename'));
+  await page.click({ role: 'textbox', name: 'Name' });
+  await page.press('Control+a');
+  await page.type('Brella');
+  await page.click(button('Save'));
+  await page.waitFor(() => document.querySelector('[role="dialog"]') === null);
+  await page.waitForText('Brella');
+});
