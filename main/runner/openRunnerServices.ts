@@ -175,6 +175,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const reviews = createBatchReview({
     ...{ link, confirmer, deviceName, emit, log },
     folderLabel: rootId => records.hostRecord(rootId)?.label ?? null,
+    isOwnFolder: rootId => records.ownRecord(rootId) !== null,
     boundRoots: () => records.all().map(({ rootId }) => rootId),
     isAgentRun: runId => !runId.startsWith(COMMAND_RUN_PREFIX) && runFolders.rootOf(runId) !== null,
   });
@@ -342,6 +343,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
       'localRunner:filesSearch': files.filesSearch,
 
       'localRunner:listChanges': changes.listChanges,
+      'localRunner:countChanges': changes.countChanges,
       'localRunner:fileDiff': changes.fileDiff,
       'localRunner:revert': changes.revert,
 

@@ -295,6 +295,8 @@ export const runnerRequests = {
   >()(rootId, word(300), options),
 
   'localRunner:listChanges': request<[rootId: string], Asked<RunChangesWithFacts[]>>()(rootId),
+  /** How many files each run changed, undone ones aside: work in a folder may change thousands a minute. */
+  'localRunner:countChanges': request<[rootId: string], Asked<{ runId: string; files: number }[]>>()(rootId),
   'localRunner:fileDiff': request<[rootId: string, runId: string, path: string], Asked<LocalFileDiff>>()(
     rootId,
     id,

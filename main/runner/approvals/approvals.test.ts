@@ -120,6 +120,17 @@ test('work in a copy comes as a list, which is confirmed as it is now', async t 
   const batchId = listed.ok ? listed.value[0]!.batchId : '';
   await desk.until('localRunner:activity', (fact: { type: string }) => fact.type === 'file_batch');
 
+  // Whoever signs in next sees nothing of it.
+  desk.owner.key = 'owner-b';
+  for (const asked of [
+    desk.handlers['localRunner:listFileBatches'](null, rootId),
+    desk.handlers['localRunner:getFileBatch'](null, batchId),
+    desk.handlers['localRunner:confirmFileBatch'](null, batchId),
+  ]) {
+    assert.deepEqual(await asked, { ok: false, code: 'binding_not_found' });
+  }
+  desk.owner.key = 'owner-a';
+
   writeFileSync(join(path, 'a.txt'), 'mine\n');
   const refused = await desk.handlers['localRunner:confirmFileBatch'](null, batchId);
   assert.deepEqual(refused.ok && [refused.value.refused, refused.value.applied], ['batch_refused_conflicts', 0]);

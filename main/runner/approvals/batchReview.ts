@@ -35,6 +35,8 @@ export interface BatchReviewOptions {
   folderLabel(rootId: string): string | null;
   deviceName(): string;
   boundRoots(): string[];
+  /** The signed-in account bound it: the lists of others name their files. */
+  isOwnFolder(rootId: string): boolean;
   isAgentRun(runId: string): boolean;
   emit(channel: string, payload: unknown): void;
   log: Pick<Log, 'info'>;
@@ -52,7 +54,7 @@ const CODES = {
 const isUnsupported = (code: string) => ['runner_method_unsupported', 'rpc_method_not_found'].includes(code);
 
 export function createBatchReview(options: BatchReviewOptions) {
-  const { link, confirmer, folderLabel, deviceName, boundRoots, isAgentRun, emit, log } = options;
+  const { link, confirmer, folderLabel, deviceName, boundRoots, isOwnFolder, isAgentRun, emit, log } = options;
   const fallback = 'file_batch_failed';
 
   const hint = (rootId: string, runId: string | null, recoverability: LocalRunnerChangesHint['recoverability']) =>
@@ -64,10 +66,14 @@ export function createBatchReview(options: BatchReviewOptions) {
     if (!isLocalFileBatchId(batchId)) throw hostError('file_batch_request_invalid');
     return batchId;
   }
+  function mustBeOwn(rootId: string) {
+    if (!isOwnFolder(rootId)) throw hostError('binding_not_found');
+  }
   async function readBatch(asked: unknown): Promise<FileBatchDetail> {
     const batchId = checkedBatch(asked);
     const detail = sanitizeFileBatchDetail(await requireConnection(link).rpc.request('fileBatch.get', { batchId }));
     if (detail?.batchId !== batchId) throw hostError('file_batch_answer_invalid');
+    mustBeOwn(detail.rootId);
     return detail;
   }
   function decisionOf(answer: unknown, batchId: string): FileBatchDecision {
@@ -114,6 +120,7 @@ export function createBatchReview(options: BatchReviewOptions) {
     listFileBatches: (rootId: unknown) =>
       call(async () => {
         if (!isLocalRootId(rootId)) throw hostError('binding_root_invalid');
+        mustBeOwn(rootId);
         const answer = await requireConnection(link).rpc.request('fileBatch.list', { rootId, state: 'pending' });
         return sanitizeFileBatchList(answer).filter(batch => batch.rootId === rootId);
       }, fallback),
@@ -140,6 +147,8 @@ export function createBatchReview(options: BatchReviewOptions) {
           subject: { purpose: 'approval', subjectId: batchId, binding },
           refused: code => log.info(`File batch ${batchId} not confirmed (${code}).`),
         });
+        // The box may have stood open while the person signed out or unbound the folder.
+        mustBeOwn(rootId);
         const params = { batchId, listDigest, confirmation };
         const answer = await connection.rpc.request('fileBatch.confirm', params, { timeoutMs: 120_000 });
         const decision = decisionOf(answer, batchId);

@@ -30,6 +30,9 @@ test('what a run changed is shown, and undone where nobody worked on it since', 
     [['b.txt', 'new\n', 'mine\n']],
   );
   assert.equal(readFileSync(join(path, 'a.txt'), 'utf8'), 'one\n');
+  const counted = await desk.handlers['localRunner:countChanges'](null, rootId);
+  // What was undone no longer counts for the run.
+  assert.equal(counted.ok && counted.value.find(one => one.runId === runId)?.files, 1);
 
   const outputs = () => desk.handlers['localRunner:listOutputs'](null, rootId);
   const before = await outputs();

@@ -237,6 +237,14 @@ export function createRunChanges(options: RunChangesOptions) {
   return {
     rows,
     listChanges: (rootId: unknown) => call(() => listChanges(checkedRoot(rootId)), 'changes_failed'),
+    countChanges: (rootId: unknown) =>
+      call(async () => {
+        const runs = await listChanges(checkedRoot(rootId));
+        return runs.map(({ runId, files }) => ({
+          runId,
+          files: files.filter(({ state }) => state !== 'reverted').length,
+        }));
+      }, 'changes_failed'),
 
     fileDiff: (rootId: unknown, runId: unknown, path: unknown) =>
       call(() => {

@@ -50,6 +50,9 @@ function Runs({ source, answer }: { source: ProjectSource; answer: string | null
   );
 }
 
+/** Some commands change thousands. */
+const SHOWN_FILES = 100;
+const SHOWN_CONFLICTS = 20;
 /** What a person did in the window, an undo too, counts as a run of its own. */
 const isByPerson = (runId: string) => runId.startsWith('local_ui_');
 
@@ -64,6 +67,7 @@ function Run({ source, run, isNewest }: RunProps) {
   const { runId, title, files, finishedAt, notes, unsandboxedCommands } = run;
   const language = useLanguage();
   const [open, setOpen] = useState<string | null>(null);
+  const [shown, setShown] = useState(SHOWN_FILES);
   const undoing = useAction((paths: string[] | null) => source.undo!(runId, paths));
   const restoring = useAction(() => source.restore!(runId));
   const { reverted = [], conflicts = [] } = undoing.answer ?? {};
@@ -94,11 +98,14 @@ function Run({ source, run, isNewest }: RunProps) {
       {restoring.answer !== null && <Notice kind="good">{t.restored}</Notice>}
       {reverted.length > 0 && <Notice kind="good">{t.undone(reverted.length)}</Notice>}
       {undoing.answer && reverted.length + conflicts.length === 0 && <Notice>{t.nothingToUndo}</Notice>}
-      {conflicts.map(conflict => (
+      {conflicts.slice(0, SHOWN_CONFLICTS).map(conflict => (
         <Conflict key={conflict.path} conflict={conflict} />
       ))}
+      {conflicts.length > SHOWN_CONFLICTS && (
+        <Notice kind="warning">{t.moreConflicts(conflicts.length - SHOWN_CONFLICTS)}</Notice>
+      )}
       <ul hidden={files.length === 0}>
-        {files.map(({ path, previousPath, change, state, recoverability }) => (
+        {files.slice(0, shown).map(({ path, previousPath, change, state, recoverability }) => (
           <li key={path}>
             <div className="ChangesView-file">
               <button type="button" aria-expanded={open === path} onClick={() => setOpen(open === path ? null : path)}>
@@ -128,6 +135,11 @@ function Run({ source, run, isNewest }: RunProps) {
           </li>
         ))}
       </ul>
+      {files.length > shown && (
+        <Button size="small" kind="quiet" onClick={() => setShown(shown * 10)}>
+          {t.moreFiles(files.length - shown)}
+        </Button>
+      )}
       {unsandboxedCommands.map(({ commandId, command }) => (
         <details key={commandId}>
           <summary>{t.outsideSandbox}</summary>

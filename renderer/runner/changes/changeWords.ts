@@ -5,6 +5,10 @@ export const changeWords = {
     zh: (count: number) => `更改了 ${count} 个文件`,
     en: (count: number) => (count === 1 ? 'One file changed' : `${count} files changed`),
   },
+  moreFiles: {
+    zh: (count: number) => `还有 ${count} 个文件`,
+    en: (count: number) => (count === 1 ? 'One more file' : `${count} more files`),
+  },
   all: { zh: '显示全部改动', en: 'Show all changes' },
   none: { zh: '还没有改动。', en: 'No changes yet.' },
   byPerson: { zh: '你的改动', en: 'Your changes' },
@@ -40,6 +44,10 @@ export const changeWords = {
   not_recoverable: { zh: '无法撤销', en: 'can’t be undone' },
   unprotected: { zh: '命令的输出，无法撤销', en: 'output of a command, can’t be undone' },
   outsideSandbox: { zh: '在沙箱外运行了一条命令', en: 'Ran a command outside the sandbox' },
+  moreConflicts: {
+    zh: (count: number) => `另外 ${count} 个文件也保持原样。`,
+    en: (count: number) => (count === 1 ? 'One more was left as it is.' : `${count} more were left as they are.`),
+  },
   before: { zh: '改动之前', en: 'Before' },
   byRun: { zh: '助手写入的', en: 'As the assistant left it' },
   current: { zh: '现在', en: 'Now' },

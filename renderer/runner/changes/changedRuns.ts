@@ -1,7 +1,7 @@
 /** What runs changed in the folders of this computer, read once for all answers that show it. */
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { done } from '../../page/operation.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -15,9 +15,6 @@ interface Changed {
 const GATHER_MS = 2_000;
 const NOTHING: Changed = { folders: [], files: new Map() };
 
-const counted = ({ runId, files }: RunChangesWithFacts) =>
-  [runId, files.filter(({ state }) => state !== 'reverted').length] as const;
-
 export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'>, clock: Clock = systemClock) {
   const store = createStore<Changed>(NOTHING);
   const changing = new Set<string>();
@@ -25,9 +22,12 @@ export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'
 
   async function load(rootId: string) {
     const mine = session;
-    const runs = await ask(done(localRunner.listChanges(rootId)));
+    const runs = await ask(done(localRunner.countChanges(rootId)));
     if (mine !== session || isRefusal(runs)) return;
-    store.set(held => ({ ...held, files: new Map([...held.files, ...runs.map(counted)]) }));
+    store.set(held => ({
+      ...held,
+      files: new Map([...held.files, ...runs.map(({ runId, files }) => [runId, files] as const)]),
+    }));
   }
   function loadSoon(rootId: string) {
     if (changing.has(rootId)) return;
