@@ -180,3 +180,16 @@ test('what an older Runner asks for one command can only be refused, and goes wh
   assert.equal(await second.outcome, 'approval_denied');
   assert.deepEqual(handlers['localRunner:listUnsandboxed'](null), []);
 });
+
+test('what a step of this computer left in a copy ends with its task, and is told once', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  assert.ok((await desk.handlers['localRunner:setPreset'](null, rootId, 'strong_isolation')).ok);
+  const step = { argv: ['touch', 'a.txt'], purpose: 'desktop_step', rootId, writable: true, taskRunId: 'step-1' };
+  await desk.services.runHostCommand(step);
+  const end = () => desk.services.scopes.hostTaskEnded('step-1', 'finished');
+  assert.deepEqual(await end(), { reported: true, expired: 1 });
+  await desk.until('localRunner:activity', (fact: { event?: string }) => fact.event === 'expired');
+  assert.deepEqual(await end(), { reported: false, expired: 0 });
+  assert.deepEqual(await desk.handlers['localRunner:listFileBatches'](null, rootId), { ok: true, value: [] });
+});

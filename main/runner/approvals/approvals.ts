@@ -33,7 +33,7 @@ import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import type { RowHandlers } from '../connection/eventIntake.ts';
-import { hostError } from '../connection/hostError.ts';
+import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
@@ -196,7 +196,9 @@ export function createLocalApprovals(options: ApprovalsOptions) {
         tell(null);
         return answer;
       } catch (error) {
-        if (link.current() === connection) pending.set(request!.approvalId, request!);
+        // The Runner settled it meanwhile: a card for it could never be answered.
+        if (codeOfFailure(error, '') === 'approval_not_found') tell(null);
+        else if (link.current() === connection) pending.set(request!.approvalId, request!);
         throw error;
       }
     }

@@ -150,7 +150,7 @@ function openCommands(runner: Runner) {
   }
 
   /** What happened in a copy comes as a list that the person confirms. */
-  function offer(folder: BoundFolder, runId: string, changes: Difference[]) {
+  function offer(folder: BoundFolder, runId: string, changes: Difference[], taskRunId: unknown) {
     const ops = { created: 'create', modified: 'modify', deleted: 'delete' } as const;
     const items = changes.map(change => ({
       op: ops[kindOf(change)],
@@ -163,6 +163,7 @@ function openCommands(runner: Runner) {
       ...{ batchId: newId('file_batch'), rootId: folder.rootId, runId, state: 'pending', items, listDigest },
       bindingDigest: sha256(`${folder.rootId}|${folder.generation}|${listDigest}`),
       createdAt: now(),
+      ownerRunId: typeof taskRunId === 'string' ? taskRunId : null,
     };
     held.set('batches', [...held.get('batches'), batch]);
     const { batchId, rootId } = batch;
@@ -219,7 +220,7 @@ function openCommands(runner: Runner) {
         for (const [name, content] of before) put(copied, name, content);
         const result = await start(argv, join(copy, String(cwd ?? '')), runId, params);
         const changes = differences(before, contentsOf(copy));
-        if (changes.length > 0) offer(folder, runId, changes);
+        if (changes.length > 0) offer(folder, runId, changes, params['taskRunId']);
         return result;
       } finally {
         rmSync(copy, { recursive: true, force: true });
@@ -244,6 +245,18 @@ export const commandMethods: Subject = runner => {
       command?.stop();
       return { stopped: command !== undefined };
     },
-    'process.taskEnded': () => ({ expired: 0 }),
+    'process.taskEnded'({ taskRunId, reason }) {
+      const held = heldOf(runner);
+      const isOver = (batch: FileBatch) => batch.ownerRunId === taskRunId && batch.state === 'pending';
+      const over = held.get('batches').filter(isOver);
+      held.set(
+        'batches',
+        held.get('batches').map(batch => (isOver(batch) ? { ...batch, state: 'expired' } : batch)),
+      );
+      for (const { batchId, rootId, runId } of over) {
+        runner.report({ kind: 'file_batch.expired', runId, payload: { rootId, batchId, reason } });
+      }
+      return { expired: over.length };
+    },
   };
 };

@@ -28,7 +28,9 @@ export interface FileBatch {
   batchId: string;
   rootId: string;
   runId: string;
-  state: 'pending' | 'confirmed' | 'discarded';
+  state: 'pending' | 'confirmed' | 'discarded' | 'expired';
+  /** The task of the host whose step it came from. It ends with that. */
+  ownerRunId: string | null;
   items: (Pick<FileBatchOperation, 'op' | 'path'> & { before: string | null; after: string | null })[];
   listDigest: string;
   bindingDigest: string;
