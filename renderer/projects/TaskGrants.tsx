@@ -6,7 +6,7 @@ import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { done } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
-import { ruleWords } from '../runner/approvals/approvalWords.ts';
+import { placesOf, ruleWords } from '../runner/approvals/approvalWords.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { projectsWords } from './parts/projectsWords.ts';
@@ -36,7 +36,7 @@ function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: Tas
   return (
     <>
       <CardRow
-        label={scopes.map(({ pattern }) => pattern).join(', ')}
+        label={placesOf({ scopes }, rules).join(', ')}
         about={operations.map(operation => rules[operation]).join(', ')}
       >
         <Button size="small" busy={ending.isBusy} onClick={() => void ending.run().then(onEnded)}>

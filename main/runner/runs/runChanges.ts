@@ -90,7 +90,14 @@ export function createRunChanges(options: RunChangesOptions) {
     try {
       const listed = own(object(await rpc.request('changes.list', { rootId, limit: RUNS })) ?? {}, 'runs');
       const runs = (Array.isArray(listed) ? listed : []).map(run => sanitizeRunChanges(run));
-      return runs.filter(run => run !== null).map(withCommandFacts);
+      return runs
+        .filter(run => run !== null)
+        .map(run => {
+          // The rows about it may not have said where it worked.
+          runFolders.learn(run.runId, rootId);
+          recoverability.noteRefusedOutputs(run.runId, rootId);
+          return withCommandFacts(run);
+        });
     } catch (error) {
       if (codeOfFailure(error, '') !== UNSUPPORTED) throw error;
       return changesFromEvents(rpc, rootId);

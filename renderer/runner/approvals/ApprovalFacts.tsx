@@ -25,7 +25,7 @@ import { type Spoken, useLanguage, useWords } from '../../words/useWords.ts';
 import { networkWords } from '../folders/folderWords.ts';
 import { isTyped, type Question, rememberedRule } from './approvalAsks.ts';
 import { approvals } from './approvals.tsx';
-import { factWords, ruleWords, secretWords } from './approvalWords.ts';
+import { factWords, placesOf, ruleWords, secretWords } from './approvalWords.ts';
 import './ApprovalFacts.css';
 
 const { localRunner } = api;
@@ -111,11 +111,7 @@ function rowsOf(
     [t.site, siteGrantOffer?.site],
     [t.onSite, siteGrantOffer && (browserCategoryText(siteGrantOffer.category)?.[language] ?? siteGrantOffer.category)],
     [t.hosts, suggestedFolderSetting?.hosts.join(', ')],
-    [
-      t.places,
-      scope &&
-        `${scope.scopes.map(one => one.pattern).join('\n')}\n${scope.operations.map(it => rules[it]).join(', ')}`,
-    ],
+    [t.places, scope && `${placesOf(scope, rules).join('\n')}\n${scope.operations.map(it => rules[it]).join(', ')}`],
     [t.cutOff, reconcile?.files.map(({ path, verdict }) => `${path}: ${rules[verdict]}`).join('\n')],
     [t.rule, rule && `${rules[rule.match.kind]} ${rule.match.pattern}`],
   ];

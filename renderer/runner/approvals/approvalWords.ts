@@ -1,4 +1,5 @@
 import type { LocalApprovalKind } from '../../../core-contracts/runner/approvals/approvalKinds.ts';
+import type { TaskScopeOfferV1 } from '../../../core-contracts/runner/approvals/taskScope.ts';
 import type { Text } from '../../words/useWords.ts';
 
 export const questionWords: Readonly<Record<LocalApprovalKind | 'trash', Text>> = {
@@ -95,6 +96,8 @@ export const secretWords = {
 
 /** Of what a rule covers, and what may be done there. */
 export const ruleWords = {
+  outside: { zh: '文件夹之外', en: 'outside the folder' },
+  wholeFolder: { zh: '整个文件夹', en: 'The whole folder' },
   path: { zh: '文件', en: 'files' },
   domain: { zh: '网站', en: 'site' },
   command: { zh: '命令', en: 'command' },
@@ -108,6 +111,16 @@ export const ruleWords = {
   diverged: { zh: '之后又被改动', en: 'changed since' },
   unknown: { zh: '不确定', en: 'not known' },
 } as const;
+
+/** Where a task may work without a question. */
+export const placesOf = (
+  { scopes }: Pick<TaskScopeOfferV1, 'scopes'>,
+  rules: Record<'outside' | 'wholeFolder', string>,
+): string[] =>
+  scopes.map(({ area, pattern }) => {
+    if (area === 'outside') return `${pattern} (${rules.outside})`;
+    return pattern === '**' ? rules.wholeFolder : pattern;
+  });
 
 /** By code, where the person can make something of it. */
 export const refusalWords: Readonly<Partial<Record<string, Text>>> = {
