@@ -5,13 +5,16 @@ import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAg
 import type { Now } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { createLocalRuns } from './localRuns.ts';
+import { programWords } from './programWords.ts';
 
 const run = (runId: string, state: string) => ({ runId, rootId: 'r', state }) as LocalAgentRun;
 
 test('what is at work here stands on the field of its chat until it ends, also when the chat is known late', async () => {
+  let access = 'requested';
   let runs = [run('a', 'active'), run('b', 'completed')];
   const fake = createFakeApi({
     'localRunner:listAgentRuns': () => ({ ok: true, value: runs }),
+    'localRunner:fullAccessStatus': () => ({ ok: true, value: { state: access } as never }),
     'localRunner:cancelAgentRun': id => {
       runs = runs.map(one => (one.runId === id ? { ...one, state: 'cancelled' } : one));
       return { ok: true, value: { cancelled: true } };
@@ -49,6 +52,12 @@ test('what is at work here stands on the field of its chat until it ends, also w
     [...shown.values()].map(({ chat }) => chat),
     ['chat1'],
   );
+
+  // Once the person let it leave the sandbox, that is seen for as long as it works.
+  access = 'granted';
+  fake.emit('localRunner:agent' as never, { runId: 'a', kind: 'run_unsandboxed.granted' } as never);
+  await settle();
+  assert.equal([...shown.values()][0]?.words, programWords.atWorkFree);
 
   [...shown.values()][0]?.stop?.();
   await settle();
