@@ -45,8 +45,8 @@ export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Prom
     log.warn(`Local Runner socket refused: ${socket.reason}`);
     return { kind: 'blocked', detail: socket.reason ?? 'socket_insecure', socket };
   }
-  const outcome = (left: boolean, detail: string): Adoption =>
-    left ? { kind: 'clear', socket } : { kind: 'blocked', detail, socket };
+  const outcome = (staysFor: string | null, detail: string): Adoption =>
+    staysFor === null ? { kind: 'clear', socket } : { kind: 'blocked', detail, socket };
 
   let rpc: LocalRunnerRpcClient;
   try {
@@ -55,7 +55,7 @@ export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Prom
     // Also removes the socket of one that died.
     if (await oldRunner.isGone()) return { kind: 'clear', socket };
     log.warn(`Local Runner from an earlier session cannot be reached (${codeOfFailure(error, 'unknown')}).`);
-    return outcome(await oldRunner.leaves(null, 'stale', timings.staleRunnerExitMs, signal), STALE_UNHEALTHY);
+    return outcome(await oldRunner.staysFor(null, 'stale', timings.staleRunnerExitMs, signal), STALE_UNHEALTHY);
   }
 
   const greeting = await greetRunner(rpc, { ...options.proof, spawned: false, spawnedInstanceId: null });
@@ -71,7 +71,7 @@ export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Prom
     // It takes orders from a proven host only, so there is nothing to wait for before the signal.
     rpc.notify('runner.shutdown', { reason: 'host_replaces_unhealthy' });
     rpc.close();
-    return outcome(await oldRunner.leaves(pid, 'stale', timings.socketPollMs, signal), STALE_UNHEALTHY);
+    return outcome(await oldRunner.staysFor(pid, 'stale', timings.socketPollMs, signal), STALE_UNHEALTHY);
   }
 
   const { hello, isLegacy } = greeting;
@@ -79,7 +79,7 @@ export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Prom
     log.info(`Local Runner ${hello.runnerVersion} is older than bundled ${install.version}; upgrading.`);
     rpc.notify('runner.shutdown', { reason: 'upgrade' });
     rpc.close();
-    return outcome(await oldRunner.leaves(hello.pid, 'upgrade', timings.staleRunnerExitMs, signal), STALE_CODE);
+    return outcome(await oldRunner.staysFor(hello.pid, 'upgrade', timings.staleRunnerExitMs, signal), STALE_CODE);
   }
   const otherCode = await otherCodeReason(hello, options);
   if (otherCode === null) {
@@ -97,13 +97,13 @@ export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Prom
     .request('runner.shutdown', { reason: 'code_changed' }, { timeoutMs: timings.healthTimeoutMs })
     .catch(() => {});
   rpc.close();
-  const left = await oldRunner.leaves(hello.pid, 'code_changed', timings.staleRunnerExitMs, signal);
-  if (!left) {
+  const why = await oldRunner.staysFor(hello.pid, 'code_changed', timings.staleRunnerExitMs, signal);
+  if (why !== null) {
     log.warn(
-      `An older Local Runner (pid ${hello.pid ?? 'unknown'}) is still running and was not replaced; no second Runner is started.`,
+      `An older Local Runner (pid ${hello.pid ?? 'unknown'}) is still running and was not replaced (${why}); no second Runner is started.`,
     );
   }
-  return outcome(left, STALE_CODE);
+  return outcome(why, STALE_CODE);
 }
 
 /** Null when it runs the code that is installed now. */

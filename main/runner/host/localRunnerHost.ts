@@ -504,10 +504,11 @@ export class LocalRunnerHost implements RunnerLink {
     this.#set('restarting', reason);
     rpc?.notify('runner.shutdown', { reason: 'host_replaces_unhealthy' });
     rpc?.close();
-    const left = await this.#oldRunner()?.leaves(adopted.pid, 'unhealthy', 2 * this.#timings.shutdownGraceMs, signal);
+    const askedMs = 2 * this.#timings.shutdownGraceMs;
+    const why = await this.#oldRunner()!.staysFor(adopted.pid, 'unhealthy', askedMs, signal);
     if (signal.aborted) return;
     this.#adopted = null;
-    if (left) return this.#startOnce(signal);
+    if (why === null) return this.#startOnce(signal);
     this.#log.warn(
       `An unhealthy Local Runner from an earlier session (pid ${pid}) is still running and was not replaced; no second Runner is started.`,
     );

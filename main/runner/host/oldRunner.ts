@@ -70,11 +70,12 @@ export function createOldRunner(options: OldRunnerOptions) {
     isGone,
     waitUntilGone,
     signalForeignRunner,
-    /** Waits for one that was asked to leave, and signals it when it takes too long. False when it still listens. */
-    async leaves(pid: number | null, reason: string, askedMs: number, signal: AbortSignal): Promise<boolean> {
-      if (await waitUntilGone(askedMs, signal)) return true;
-      if (signal.aborted || !(await signalForeignRunner(pid, reason))) return false;
-      return waitUntilGone(Math.max(2 * timings.shutdownGraceMs, timings.staleRunnerExitMs), signal);
+    /** Waits for one that was asked to leave, and signals it when it takes too long. Says why it still listens. */
+    async staysFor(pid: number | null, reason: string, askedMs: number, signal: AbortSignal): Promise<string | null> {
+      if (await waitUntilGone(askedMs, signal)) return null;
+      if (signal.aborted || !(await signalForeignRunner(pid, reason))) return 'no signal allowed';
+      const isGone = await waitUntilGone(Math.max(2 * timings.shutdownGraceMs, timings.staleRunnerExitMs), signal);
+      return isGone ? null : 'it did not exit';
     },
   };
 }

@@ -63,6 +63,9 @@ export function startRunnerProcess(
     terminate() {
       const owned = ownedChildPid(child);
       if ('pid' in owned) guardedSignal(owned.pid, 'SIGTERM', { group: true, log, label: 'Local Runner group' });
+      else if (owned.refused !== 'handle_exited') {
+        log.warn(`Local Runner child: no group signal sent (${owned.refused}).`);
+      }
     },
     release: () => child.unref(),
   };
