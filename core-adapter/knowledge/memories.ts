@@ -1,5 +1,10 @@
 /** What Core remembers, and what it reads for the user, as lists for a page. */
-import { MEMORY_KINDS, MEMORY_SENSITIVITIES, MEMORY_STATUSES } from '../../core-contracts/knowledge/memory.ts';
+import {
+  MEMORY_KINDS,
+  MEMORY_SCOPES,
+  MEMORY_SENSITIVITIES,
+  MEMORY_STATUSES,
+} from '../../core-contracts/knowledge/memory.ts';
 import { from, ifReads, or, type Read, readable, record } from '../../shared/reading/read.ts';
 import { count, int, oneOf, text, uuid } from '../../shared/reading/values.ts';
 
@@ -8,6 +13,8 @@ const memory = record({
   content: text(),
   kind: or(oneOf(MEMORY_KINDS), 'fact' as const),
   status: or(oneOf(MEMORY_STATUSES), 'active' as const),
+  /** Where it holds. */
+  scope: or(oneOf(MEMORY_SCOPES), 'user' as const),
   sensitivity: or(oneOf(MEMORY_SENSITIVITIES), 'general' as const),
   /** Names what a correction was written for. */
   revision: ifReads(int(1)),

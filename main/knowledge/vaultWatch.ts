@@ -53,6 +53,8 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
   const running = new Set<string>();
   const queued = new Set<string>();
   const busy = new Map<string, number>();
+  /** Why the last start failed. */
+  const unavailable = new Map<string, string>();
 
   function scheduleAutoSync(sourceId: string): void {
     timers.get(sourceId)?.();
@@ -118,8 +120,13 @@ export function createVaultWatchers(options: VaultWatchersOptions) {
           const identity = identityOf(rootPath);
           const watcher = start(rootPath, name => vaultChangeRelevant(name) && scheduleAutoSync(sourceId));
           watchers.set(sourceId, { rootPath, identity, close: () => watcher.close() });
+          unavailable.delete(sourceId);
         } catch (error) {
-          log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${messageOf(error)}`);
+          const why = messageOf(error);
+          // It is tried again after each poll, and a disk may be away for days.
+          if (unavailable.get(sourceId) === why) continue;
+          unavailable.set(sourceId, why);
+          log.warn(`Obsidian vault watcher unavailable (${sourceId}): ${why}`);
         }
       }
     },

@@ -121,7 +121,7 @@ export function Memories() {
 function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) {
   const t = useWords(knowledgeWords);
   const wiki = useWords(wikiWords);
-  const { id, content, kind, revision } = memory;
+  const { id, content, kind, scope, sensitivity, revision } = memory;
   const forgetting = useAction(memories.forget);
   async function forget() {
     const isSure = await api.dialog.confirmChoice({
@@ -135,7 +135,11 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
       <BookIcon />
       <div className="Knowledge-words">
         <p>{content}</p>
-        <small>{t[kind]}</small>
+        <small>
+          {[t[kind], scope !== 'user' && t[`only_${scope}`], sensitivity !== 'general' && t[`is_${sensitivity}`]]
+            .filter(Boolean)
+            .join(' · ')}
+        </small>
         <Refused refusal={forgetting.refusal}>{t.notDone}</Refused>
       </div>
       <Menu align="end" trigger={<IconButton icon={MoreIcon} label={content.slice(0, 80)} />}>
