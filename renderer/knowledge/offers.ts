@@ -4,14 +4,13 @@ import { BookIcon, ClockIcon, FileIcon, GlobeIcon, SparkIcon, TasksIcon } from '
 import { nextTasks } from '../page/nextTask.ts';
 import { openView } from '../page/openView.ts';
 import type { Offers } from '../page/slots.ts';
-import { viewWords } from './agents/viewWords.ts';
 import { agentWords } from './agentWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
+import { viewWords } from './parts/viewWords.ts';
 // What a chat leaves to remember is asked whatever page is open.
 import { sourceWords } from './sourceWords.ts';
 import { agents, memories, vaults } from './stores.ts';
 import { vaultWords } from './vaultWords.ts';
-import { wikiWords } from './wiki/wikiWords.ts';
 
 const titleIn = (ref: unknown) => (isRecord(ref) && typeof ref['title'] === 'string' ? ref['title'] : undefined);
 const agentOf = (chat: string) => agents.get().list.find(one => one.conversationId === chat);
@@ -37,14 +36,14 @@ export const offers: Offers = {
       kind: 'wiki',
       icon: FileIcon,
       wish: 560,
-      title: ref => titleIn(ref) ?? wikiWords.pages,
+      title: ref => titleIn(ref) ?? viewWords.pages,
       Body: lazy(async () => ({ default: (await import('./wiki/WikiView.tsx')).WikiView })),
     },
     {
       kind: 'graph',
       icon: BookIcon,
       wish: 560,
-      title: () => wikiWords.related,
+      title: () => viewWords.related,
       Body: lazy(async () => ({ default: (await import('./wiki/GraphView.tsx')).GraphView })),
     },
     {
@@ -105,7 +104,7 @@ export const offers: Offers = {
     },
     {
       id: 'related',
-      words: wikiWords.related,
+      words: viewWords.related,
       run: chat => openView('graph', { focus: `conversation:${chat}` }),
       isThere: () => memories.get().kept !== null,
       watch: memories.subscribe,

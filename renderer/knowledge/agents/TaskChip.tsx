@@ -3,7 +3,7 @@ import { CloseIcon } from '../../design/icons.tsx';
 import { nextTasks } from '../../page/nextTask.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { viewWords } from './viewWords.ts';
+import { viewWords } from '../parts/viewWords.ts';
 
 /** In the message field: what is written there becomes a task. */
 export function TaskChip({ chat }: { chat: string }) {

@@ -1,4 +1,4 @@
-import { viewWords } from './viewWords.ts';
+import { viewWords } from '../parts/viewWords.ts';
 
 export const areaWords = {
   ...viewWords,

@@ -1,5 +1,7 @@
+import { viewWords } from '../parts/viewWords.ts';
+
 export const wikiWords = {
-  pages: { zh: 'VeskBrell 的整理', en: 'Worked out by VeskBrell' },
+  ...viewWords,
   about: {
     zh: 'VeskBrell 会把你的记忆、笔记和资料整理成页面，并随时更新。',
     en: 'VeskBrell writes pages from your memories, notes and sources, and keeps them up to date.',
@@ -15,7 +17,6 @@ export const wikiWords = {
   restore: { zh: '恢复', en: 'Restore' },
   notDone: { zh: '没能完成。请重试。', en: 'This did not work. Try again.' },
   toMend: { zh: '可以补充的内容', en: 'What is missing or unclear' },
-  related: { zh: '相关内容', en: 'What belongs to it' },
   nothingNear: { zh: '还没有与它相关的内容。', en: 'Nothing belongs to it yet.' },
   notKnown: {
     zh: 'VeskBrell 还没有整理这一项。',

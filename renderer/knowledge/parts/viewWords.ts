@@ -6,4 +6,6 @@ export const viewWords = {
   rewrite: { zh: '改写草稿', en: 'Improve the draft' },
   asTask: { zh: '作为任务跟进', en: 'Keep as a task' },
   noTask: { zh: '不作为任务', en: 'Not as a task' },
+  pages: { zh: 'VeskBrell 的整理', en: 'Worked out by VeskBrell' },
+  related: { zh: '相关内容', en: 'What belongs to it' },
 } as const;
