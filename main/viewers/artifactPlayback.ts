@@ -19,6 +19,7 @@ export interface PlaybackOptions {
   tmpDir?: string;
   maxBytes?: number;
   timeoutMs?: number;
+  isWanted?(): boolean;
 }
 export type Playback =
   { ok: true; body: MediaBody; via: 'play_range' | 'play_copy' | 'file_copy' } | { ok: false; code: string };
@@ -44,8 +45,9 @@ const isOctets = ({ mimeType }: { mimeType: string }) => mimeType === 'applicati
 
 export async function openArtifactPlayback(
   { artifactId, artifactVersionId, filePath, byteLength }: PlayedArtifact,
-  { core, log, tmpDir, maxBytes = ISOLATED_MEDIA_LIMITS.maxBytes, timeoutMs = TIMEOUT_MS }: PlaybackOptions,
+  options: PlaybackOptions,
 ): Promise<Playback> {
+  const { core, log, tmpDir, isWanted, maxBytes = ISOLATED_MEDIA_LIMITS.maxBytes, timeoutMs = TIMEOUT_MS } = options;
   const named = { artifactId, artifactVersionId, filePath };
   const play = coreFileRoutes.artifactPlay.pathOrNull(named);
   const file = coreFileRoutes.artifactFile.pathOrNull(named);
@@ -65,6 +67,7 @@ export async function openArtifactPlayback(
     const copied = await downloadArtifactToTemp({
       ...{ address, byteLength, token, fetch, timeoutMs },
       ...(tmpDir !== undefined && { tmpDir }),
+      ...(isWanted && { isWanted }),
     });
     return copied.ok ? { ...copied, via } : copied;
   };

@@ -45,10 +45,12 @@ export function isolatedMediaPageHtml(address: string, kind: IsolatedMediaFacts[
 }
 
 export interface IsolatedMediaViewOptions extends IsolatedViewPlatform {
-  openSource(source: IsolatedMediaSource): Promise<IsolatedMediaOpenedSource>;
+  openSource(source: IsolatedMediaSource, isWanted: () => boolean): Promise<IsolatedMediaOpenedSource>;
   /** Whoever is signed in, as a text that stays the same for them. */
   currentAccount(): string | null;
   emit(state: IsolatedMediaViewState): void;
+  /** The person pressed Escape: the keys go back to the window's page. */
+  leave?(): void;
 }
 
 function mediaContent(given: MediaBody, mimeType: string, isStillTheirs: () => boolean): ViewerContent {
@@ -83,11 +85,15 @@ export class IsolatedMediaView {
   #state: IsolatedMediaViewState = { status: 'idle', viewId: null, code: null };
 
   constructor(options: IsolatedMediaViewOptions) {
-    const { emit } = options;
+    const { emit, leave } = options;
     this.#view = new IsolatedView(kindOf(options), options, {
       changed: ({ facts, ...change }) => {
         this.#state = { ...change, media: facts };
         emit(this.state());
+      },
+      escaped: () => {
+        leave?.();
+        emit({ ...this.state(), escape: true });
       },
     });
   }
@@ -118,7 +124,7 @@ function kindOf({ openSource, currentAccount }: IsolatedMediaViewOptions): Isola
   };
   async function opened(source: IsolatedMediaSource, isWanted: () => boolean) {
     const theirs = account();
-    const read = await openSource(source);
+    const read = await openSource(source, isWanted);
     if (!read.ok) return read;
     const { body, declaredMime, name, label } = read;
     // A source that breaks while its headers are read has said nothing of use.

@@ -75,7 +75,7 @@ export type ViewerChange<Facts> =
 
 export interface ViewerEvents<Facts> {
   changed(change: ViewerChange<Facts>): void;
-  escaped?(): void;
+  escaped(): void;
 }
 
 interface Served<Facts> {
@@ -269,7 +269,7 @@ export class IsolatedView<Facts> {
       },
       onKey: ({ type, key, control, meta }) => {
         if (type !== 'keyDown' || !this.#isShown(served)) return false;
-        if (key === 'Escape') this.#events.escaped?.();
+        if (key === 'Escape') this.#events.escaped();
         // Its page is there only once.
         return key.toLowerCase() === 'r' && (control || meta);
       },

@@ -168,11 +168,11 @@ test('Core plays in ranges, or lends a copy that leaves nothing on the disk', as
   const folder = await fs.mkdtemp(join(tmpdir(), 'viewers-'));
   const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const file = { artifactId: 'a', artifactVersionId: 'v', filePath: 'a/b.wav', byteLength: SOUND.length };
-  const play = (kind: PlayedCore['play'], more = {}, token = 't') => {
+  const play = (kind: PlayedCore['play'], more = {}, token = 't', isWanted = () => true) => {
     now.play = kind;
     asked.length = 0;
     const core = { baseUrl, token: () => token };
-    return openArtifactPlayback({ ...file, ...more }, { core, log: recordingLog(), tmpDir: folder });
+    return openArtifactPlayback({ ...file, ...more }, { core, log: recordingLog(), tmpDir: folder, isWanted });
   };
   try {
     for (const [kind, via] of [
@@ -194,6 +194,8 @@ test('Core plays in ranges, or lends a copy that leaves nothing on the disk', as
     assert.deepEqual(await play('ranges', { byteLength: 0 }), { ok: false, code: 'media_empty' });
     assert.deepEqual(await play('ranges', {}, ''), { ok: false, code: 'not_signed_in' });
     assert.equal(asked.length, 0);
+    assert.equal((await play('whole', {}, 't', () => false)).ok, false, 'nobody waits for the copy any more');
+    assert.deepEqual(await fs.readdir(folder), []);
     const changed = await play('changes');
     assert.ok(changed.ok);
     await assert.rejects(new Response(changed.body.stream(0, 9)).bytes());
@@ -220,6 +222,8 @@ test('the player streams ranges to the account that opened it, and ends with it'
   const address = await load();
   rules.onLoaded?.();
   assert.equal((await opening).media?.durationSeconds, 2.5);
+  rules.onKey?.({ type: 'keyDown', key: 'Escape' } as Electron.Input);
+  assert.deepEqual([told.at(-1)?.escape, view.state().escape], [true, undefined], 'the window is told, once');
   const size = SOUND.length;
   for (const [range, status, length, told] of [
     [null, 200, size, null],

@@ -4,7 +4,7 @@ import type { Playback, PlayedArtifact } from './artifactPlayback.ts';
 import { type MediaBody, MemoryMediaBody, openFileMediaBody } from './mediaBodies.ts';
 
 export interface IsolatedMediaReaders {
-  artifact?(file: PlayedArtifact): Promise<Playback>;
+  artifact?(file: PlayedArtifact, isWanted: () => boolean): Promise<Playback>;
   resolveBoundFile?(
     rootId: string,
     path: string,
@@ -19,7 +19,7 @@ const UNAVAILABLE = refused('media_source_unavailable');
 const { maxBytes, maxInlineBytes } = ISOLATED_MEDIA_LIMITS;
 
 export function createIsolatedMediaSourceOpener({ artifact, resolveBoundFile }: IsolatedMediaReaders) {
-  async function open(source: IsolatedMediaSource): Promise<IsolatedMediaOpenedSource> {
+  async function open(source: IsolatedMediaSource, isWanted: () => boolean): Promise<IsolatedMediaOpenedSource> {
     if (source.kind === 'inline') {
       const { base64, label, declared } = source;
       // The signs that fill the last group may count for two bytes.
@@ -30,7 +30,7 @@ export function createIsolatedMediaSourceOpener({ artifact, resolveBoundFile }: 
     if (source.kind === 'artifact') {
       if (!artifact) return UNAVAILABLE;
       if (source.previewDelivered !== true) return refused('media_strict_preview_required');
-      const played = await artifact(source);
+      const played = await artifact(source, isWanted);
       if (!played.ok) return played;
       const name = source.filePath.split('/').at(-1) || 'media';
       return { ok: true, body: played.body, declaredMime: source.mimeType, name, label: name };
@@ -42,5 +42,7 @@ export function createIsolatedMediaSourceOpener({ artifact, resolveBoundFile }: 
     const opened = await openFileMediaBody(absolutePath, maxBytes);
     return opened.ok ? { ...opened, declaredMime: null, name, label: name } : opened;
   }
-  return (source: IsolatedMediaSource) => open(source).catch(() => refused('media_source_failed'));
+  /** `isWanted` is false once nobody waits for it any more. */
+  return (source: IsolatedMediaSource, isWanted = () => true) =>
+    open(source, isWanted).catch(() => refused('media_source_failed'));
 }

@@ -20,12 +20,14 @@ export interface MediaCopyAsked {
   /** Until the head of the answer is there. */
   timeoutMs: number;
   tmpDir?: string;
+  /** Asked as it comes: nobody waits for a long film that was closed meanwhile. */
+  isWanted?(): boolean;
 }
 
 const refused = (code: string) => ({ ok: false as const, code });
 
 export async function downloadArtifactToTemp(asked: MediaCopyAsked): Promise<OpenedBody> {
-  const { address, byteLength, token, fetch, timeoutMs, tmpDir = tmpdir() } = asked;
+  const { address, byteLength, token, fetch, timeoutMs, tmpDir = tmpdir(), isWanted = () => true } = asked;
   const late = new AbortController();
   const timer = setTimeout(() => late.abort(), timeoutMs).unref();
   let folder: string | null = null;
@@ -57,6 +59,7 @@ export async function downloadArtifactToTemp(asked: MediaCopyAsked): Promise<Ope
     const file = await fs.open(path, 'wx', 0o600);
     try {
       for await (const piece of boundedPieces(answer, { max: byteLength, idleMs: IDLE_MS, digest: hash })) {
+        if (!isWanted()) return refused('media_source_failed');
         await file.writeFile(piece);
         taken += piece.byteLength;
       }

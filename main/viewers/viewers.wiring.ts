@@ -62,11 +62,12 @@ export function openDesktopViewers({ userToken, sendToRenderer, ...hub }: Viewer
   const media = new IsolatedMediaView({
     ...platform('isolated media player'),
     openSource: createIsolatedMediaSourceOpener({
-      artifact: file => openArtifactPlayback(file, { core: gateway, log }),
+      artifact: (file, isWanted) => openArtifactPlayback(file, { core: gateway, log, isWanted }),
       resolveBoundFile: hub.resolveBoundMediaFile,
     }),
     currentAccount: hub.account,
     emit: state => sendToRenderer('isolatedMedia:viewState', state),
+    leave,
   });
   const views = [image, media];
   const inlinePolicy = () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env });

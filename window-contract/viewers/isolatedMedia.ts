@@ -68,4 +68,6 @@ export interface IsolatedMediaViewState {
   viewId: string | null;
   code: string | null;
   media?: IsolatedMediaFacts | null;
+  /** The person pressed Escape in the view. The state is as it was. */
+  escape?: true;
 }
