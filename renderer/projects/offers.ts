@@ -5,6 +5,7 @@ import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
 import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
+import { showInViewer } from './files/inViewer.ts';
 import { shownFileOf } from './files/shownFile.ts';
 import { previewWords } from './preview/previewWords.ts';
 import './planAsks.ts';
@@ -33,6 +34,7 @@ export const offers: Offers = {
       title: ref => shownFileOf(ref)?.path.split('/').at(-1) ?? filesWords.files,
       Body: lazy(async () => ({ default: (await import('./files/FilesView.tsx')).FilesView })),
       add: { words: filesWords.files, ref: folderRefOf },
+      close: of => showInViewer(of, null),
     },
     {
       kind: 'preview',

@@ -1,4 +1,5 @@
 import type { Text } from '../words/useWords.ts';
+import { fileProblems } from './fileProblems.ts';
 
 export const mediaWords = {
   hidden: { zh: '播放器暂时隐藏，播放继续。', en: 'The player is hidden for a moment. It plays on.' },
@@ -13,6 +14,7 @@ const OTHER = both('这种格式不能在这里播放，请保存后播放。', 
 
 /** By code. For any other it just can't be played. */
 export const mediaProblems: Readonly<Partial<Record<string, Text>>> = {
+  ...fileProblems,
   media_empty: both('文件是空的。', 'The file is empty.'),
   media_too_large: both('文件太大，请保存后播放。', 'It is too large to be played here. Save it to play it.'),
   media_too_long: both('时间太长，请保存后播放。', 'It is too long to be played here. Save it to play it.'),
@@ -27,7 +29,4 @@ export const mediaProblems: Readonly<Partial<Record<string, Text>>> = {
   media_view_process_unsandboxed: UNSAFE,
   media_view_account_changed: both('已换了账户，播放已停止。', 'Another account is signed in now, so it stopped.'),
   media_view_crashed: both('播放器意外停止。', 'The player stopped unexpectedly.'),
-  media_file_not_found: both('文件已不在原处。', 'The file isn’t there any more.'),
-  not_signed_in: both('请先登录。', 'Sign in first.'),
-  core_unreachable: both('连不上 VeskBrell，请稍后再试。', 'VeskBrell can’t be reached. Try again in a moment.'),
 };

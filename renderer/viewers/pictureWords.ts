@@ -1,5 +1,6 @@
 import type { IsolatedImageCode } from '../../window-contract/viewers/isolatedImage.ts';
 import type { Text } from '../words/useWords.ts';
+import { fileProblems } from './fileProblems.ts';
 
 export const pictureWords = {
   fit: { zh: '适合窗口', en: 'Fit' },
@@ -27,6 +28,7 @@ const DAMAGED: Text = pictureWords.broken;
 
 /** For any other code the picture just can't be shown. */
 export const pictureProblems: Readonly<Partial<Record<IsolatedImageCode | (string & {}), Text>>> = {
+  ...fileProblems,
   image_empty: both('文件是空的。', 'The file is empty.'),
   image_too_large: both('图片超过 32 MB，请保存后查看。', 'It is larger than 32 MB. Save it to look at it.'),
   image_dimensions_too_large: both(
@@ -37,12 +39,11 @@ export const pictureProblems: Readonly<Partial<Record<IsolatedImageCode | (strin
   image_html_refused: PAGE,
   image_type_unsupported: OTHER,
   image_type_mismatch: OTHER,
+  artifact_media_unsupported: OTHER,
+  artifact_media_digest_mismatch: both('传输的内容有误，请再试一次。', 'It arrived damaged. Try again.'),
   image_header_invalid: DAMAGED,
   image_view_sandbox_disabled: UNSAFE,
   image_view_sandbox_unverified: UNSAFE,
   image_view_process_unsandboxed: UNSAFE,
   image_view_crashed: both('图片使查看器停止运行。', 'The viewer stopped at this picture.'),
-  image_file_not_found: both('文件已不在原处。', 'The file isn’t there any more.'),
-  not_signed_in: both('请先登录。', 'Sign in first.'),
-  core_unreachable: both('连不上 VeskBrell，请稍后再试。', 'VeskBrell can’t be reached. Try again in a moment.'),
 };

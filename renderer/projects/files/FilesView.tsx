@@ -1,5 +1,4 @@
-import { type ReactNode, useDeferredValue, useState } from 'react';
-import type { LocalFileContent } from '../../../core-contracts/runner/files/projectFiles.ts';
+import { useDeferredValue, useLayoutEffect, useState } from 'react';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
@@ -9,19 +8,21 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
 import { useFollowed } from '../source/useFollowed.ts';
 import { WithSource } from '../source/WithSource.tsx';
-import { canBeEdited, draftOf, EditText, useDraft, whyNotChanged } from './EditText.tsx';
+import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
 import './FilesView.css';
+import { FileTools } from './FileTools.tsx';
 import { filesWords } from './filesWords.ts';
-import { type ShownFile, shownFileOf } from './shownFile.ts';
+import { showInViewer } from './inViewer.ts';
+import { shownFileOf } from './shownFile.ts';
+import { isViewed, ViewedFile } from './ViewedFile.tsx';
 
 /** What lies in a project, folder by folder, and what stands in each file. */
 export const FilesView = ({ of }: ViewProps) => (
-  <WithSource of={of}>{source => <Browse key={source.id} source={source} first={shownFileOf(of)} />}</WithSource>
+  <WithSource of={of}>{source => <Browse key={source.id} of={of} source={source} />}</WithSource>
 );
 
 /** The place that is shown. */
@@ -31,13 +32,19 @@ interface At {
   line?: number | null;
 }
 
-function Browse({ source, first }: { source: ProjectSource; first: ShownFile | null }) {
+function Browse({ of, source }: { of: unknown; source: ProjectSource }) {
   const t = useWords(filesWords);
+  const first = shownFileOf(of);
   const [at, setAt] = useState<At>(first ? { ...first, isFile: true } : { path: '', isFile: false });
   const [query, setQuery] = useState('');
   const wanted = useDeferredValue(query.trim());
   const revealing = useAction((how: 'reveal' | 'open') => source[how]!(at.path));
   const openFile = (path: string, line: number) => setAt({ path, isFile: true, line });
+  const onDeleted = () => setAt({ path: at.path.split('/').slice(0, -1).join('/'), isFile: false });
+  const isInViewer = at.isFile && isViewed(at.path);
+  useLayoutEffect(() => {
+    if (!isInViewer) showInViewer(of, null);
+  }, [of, isInViewer]);
   return (
     <div className="FilesView">
       <header className="FilesView-head">
@@ -73,14 +80,10 @@ function Browse({ source, first }: { source: ProjectSource; first: ShownFile | n
           {query && <IconButton icon={CloseIcon} size="small" label={t.clear} onClick={() => setQuery('')} />}
         </div>
       )}
-      {at.isFile ? (
-        <File
-          key={at.path}
-          source={source}
-          path={at.path}
-          line={at.line ?? null}
-          onDeleted={() => setAt({ path: at.path.split('/').slice(0, -1).join('/'), isFile: false })}
-        />
+      {isInViewer ? (
+        <ViewedFile key={at.path} of={of} source={source} path={at.path} onDeleted={onDeleted} />
+      ) : at.isFile ? (
+        <File key={at.path} source={source} path={at.path} line={at.line ?? null} onDeleted={onDeleted} />
       ) : wanted ? (
         <Found source={source} query={wanted} onOpen={openFile} />
       ) : (
@@ -184,10 +187,6 @@ function Found({ source, query, onOpen }: FoundProps) {
   );
 }
 
-const PICTURES: Readonly<Record<string, string>> = {
-  ...{ png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif', webp: 'image/webp' },
-  ...{ avif: 'image/avif', bmp: 'image/bmp', ico: 'image/x-icon' },
-};
 const endingOf = (path: string) => /\.([^./]+)$/.exec(path)?.[1]?.toLowerCase() ?? '';
 
 interface FileProps {
@@ -199,9 +198,7 @@ interface FileProps {
 
 function File({ source, path, line, onDeleted }: FileProps) {
   const t = useWords(filesWords);
-  const ending = endingOf(path);
-  const picture = Object.hasOwn(PICTURES, ending) ? PICTURES[ending] : undefined;
-  const file = useFollowed(source, () => source.read(path, picture ? 'base64' : 'utf8'), path);
+  const file = useFollowed(source, () => source.read(path, 'utf8'), path);
   const problems: Partial<Record<string, string>> = {
     file_binary: t.binary,
     file_not_found: t.gone,
@@ -214,58 +211,19 @@ function File({ source, path, line, onDeleted }: FileProps) {
   if (problem) return <Nothing>{problem}</Nothing>;
   return (
     <Answered of={file} lines={6}>
-      {(read): ReactNode => {
-        const { content, truncated } = read;
-        return (
-          <>
-            {truncated && <Nothing>{picture ? t.tooLarge : t.moreText}</Nothing>}
-            <Tools source={source} file={read} onDeleted={onDeleted}>
-              {!picture && canBeEdited(source, read) && (
-                <Button size="small" onClick={() => setDraft(draftOf(read))}>
-                  {t.edit}
-                </Button>
-              )}
-            </Tools>
-            {!picture && <CodeBlock code={content.replace(/\n$/, '')} language={ending} line={line} />}
-            {picture && !truncated && (
-              <img className="FilesView-picture" src={`data:${picture};base64,${content}`} alt={path} />
+      {read => (
+        <>
+          {read.truncated && <Nothing>{t.moreText}</Nothing>}
+          <FileTools source={source} file={read} onDeleted={onDeleted}>
+            {canBeEdited(source, read) && (
+              <Button size="small" onClick={() => setDraft(draftOf(read))}>
+                {t.edit}
+              </Button>
             )}
-          </>
-        );
-      }}
+          </FileTools>
+          <CodeBlock code={read.content.replace(/\n$/, '')} language={endingOf(path)} line={line} />
+        </>
+      )}
     </Answered>
-  );
-}
-
-interface ToolsProps extends Omit<FileProps, 'path' | 'line'> {
-  file: LocalFileContent;
-  children: ReactNode;
-}
-
-/** What can be done with a file. */
-function Tools({ source, file, onDeleted, children }: ToolsProps) {
-  const t = useWords(filesWords);
-  const deleting = useAction(() => source.remove!(file));
-  const ask = async () => {
-    const message = t.deleteAsk(file.path.split('/').at(-1) ?? '');
-    const choice = { message, detail: t.deleteAbout, confirmLabel: t.delete, destructive: true };
-    if ((await api.dialog.confirmChoice(choice)) && (await deleting.run())) onDeleted();
-  };
-  const code = deleting.refusal?.code ?? '';
-  if (!children && !source.remove) return null;
-  return (
-    <>
-      <p className="FilesView-tools">
-        {children}
-        {source.remove && (
-          <Button size="small" busy={deleting.isBusy} onClick={() => void ask()}>
-            {t.delete}
-          </Button>
-        )}
-      </p>
-      <Refused refusal={deleting.refusal}>
-        {code === 'revision_conflict' ? t.changedMeanwhile : (whyNotChanged(code, t) ?? t.notDeleted)}
-      </Refused>
-    </>
   );
 }

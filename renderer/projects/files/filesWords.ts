@@ -1,3 +1,5 @@
+import { IN_FOLDER_ONLY } from '../../viewers/fileProblems.ts';
+
 export const filesWords = {
   files: { zh: '文件', en: 'Files' },
   search: { zh: '在文件中搜索', en: 'Search in files' },
@@ -10,12 +12,8 @@ export const filesWords = {
   open: { zh: '用默认程序打开', en: 'Open in its app' },
   reveal: { zh: '在系统中显示', en: 'Show in its folder' },
   binary: { zh: '这不是文本文件。', en: 'This isn’t a text file.' },
-  tooLarge: { zh: '图片太大，无法在这里显示。', en: 'This picture is too large to show here.' },
   gone: { zh: '它已不在这里。', en: 'It is no longer there.' },
-  inFolder: {
-    zh: '它只在电脑的文件夹里，项目里没有它的内容。',
-    en: 'This file is only in the folder on your computer. The project doesn’t hold its content.',
-  },
+  inFolder: IN_FOLDER_ONLY,
   edit: { zh: '编辑', en: 'Edit' },
   text: { zh: (path: string) => `${path} 的内容`, en: (path: string) => `Text of ${path}` },
   check: { zh: '查看改动…', en: 'Check the change…' },

@@ -57,6 +57,19 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
   };
   const contentOf = async (entry: Entry | undefined) =>
     entry ? textOf((await commandBus.readFile(id, entry.fileId, entry.fileVersionId)).data) : null;
+  const fileAt = async (path: string) => {
+    forgetOld();
+    const tree = await told(() => (ids ??= commandBus.fileTree(id)));
+    if (isRefusal(tree)) {
+      forget();
+      return tree;
+    }
+    const file = tree.find(one => one.relativePath === path);
+    if (file?.fileId) return told(() => commandBus.readFile(id, file.fileId!));
+    const all = await allFiles();
+    const isNamed = !isRefusal(all) && all.some(one => one.relativePath === path && one.omitted);
+    return refusal(isNamed ? 'file_in_folder' : 'file_not_found');
+  };
   const stateAt = async (checkpointId: string) => {
     const states = statesOf(await project());
     const at = states.findIndex(one => one.checkpointId === checkpointId);
@@ -72,25 +85,18 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
       return isRefusal(all) ? all : listingOf(all, folder);
     },
     async read(path, encoding): Promise<LocalFileContent | Refusal> {
-      forgetOld();
-      const tree = await told(() => (ids ??= commandBus.fileTree(id)));
-      if (isRefusal(tree)) {
-        forget();
-        return tree;
-      }
-      const file = tree.find(one => one.relativePath === path);
-      if (!file?.fileId) {
-        const all = await allFiles();
-        const isNamed = !isRefusal(all) && all.some(one => one.relativePath === path && one.omitted);
-        return refusal(isNamed ? 'file_in_folder' : 'file_not_found');
-      }
-      const read = await told(() => commandBus.readFile(id, file.fileId!));
+      const read = await fileAt(path);
       if (isRefusal(read)) return read;
       const content = encoding === 'base64' ? read.data : textOf(read.data);
       if (content === null) return refusal('file_binary');
       const shown = encoding === 'base64' ? content : cut(content, SHOWN_CHARS);
       const facts = { path, size: read.byteLength, revision: read.contentDigest, encoding };
       return { ...facts, content: shown, truncated: shown !== content, mediaType: 'application/octet-stream' };
+    },
+    async viewed(path) {
+      const read = await fileAt(path);
+      if (isRefusal(read)) return read;
+      return { kind: 'inline', base64: read.data, label: path.slice(path.lastIndexOf('/') + 1), declared: null };
     },
     search: query =>
       told(async () => {

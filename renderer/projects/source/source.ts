@@ -9,6 +9,7 @@ import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/ru
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
 import { done } from '../../page/operation.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
@@ -17,6 +18,9 @@ import { sourceWords } from './sourceWords.ts';
 
 type Told<T> = Promise<T | Refusal>;
 
+/** A picture, sound or film as the isolated viewers take it. This page decodes none of them itself. */
+type ViewedFile = Extract<IsolatedImageSource, { kind: 'bound_file' | 'inline' }>;
+
 export interface ProjectSource {
   /** Another one: everything is read anew. */
   id: string;
@@ -24,6 +28,7 @@ export interface ProjectSource {
   /** Folders first. The project itself is ''. */
   list(folder: string): Told<LocalFileListing>;
   read(path: string, encoding: 'utf8' | 'base64'): Told<LocalFileContent>;
+  viewed(path: string): Told<ViewedFile>;
   search(query: string): Told<LocalFileSearchResult>;
   /** Plans an edit of a text as the person has read it, and names the command that waits for their word. */
   planEdit?(file: Pick<LocalFileContent, 'path' | 'revision' | 'content'>, text: string): Told<{ commandId: string }>;
@@ -60,6 +65,7 @@ export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary)
   name: nameOf({ displayPath }),
   list: folder => done(localRunner.filesList(rootId, folder)),
   read: (path, encoding) => done(localRunner.filesRead(rootId, path, { encoding })),
+  viewed: async path => ({ kind: 'bound_file', rootId, path }),
   search: query => done(localRunner.filesSearch(rootId, query)),
   write: ({ path, revision: expectedRevision }, text) =>
     done(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),

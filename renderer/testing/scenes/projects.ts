@@ -2,6 +2,7 @@ import * as core from '../../../core-adapter/projects/testing/coreProjects.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
+import type { IsolatedImageViewState } from '../../../window-contract/viewers/isolatedImage.ts';
 import type { Language } from '../../state/settings.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
@@ -118,6 +119,7 @@ const answers =
         truncated: false,
       },
     }),
+    'isolatedImage:open': () => ({ status: 'idle', viewId: null, code: null }),
     'localRunner:filesRead': () => ({
       ok: true,
       value: {
@@ -149,6 +151,12 @@ const view = (kind: string, ref: object, steps: Step[] = []): Scene => ({
   steps,
 });
 
+const PNG = { mimeType: 'image/png', width: 2_400, height: 1_600, byteLength: 1_204_331 } as const;
+const openPicture: Step[] = [{ click: '.FilesView-list li:nth-child(4) > button' }, { wait: 300 }];
+const seen = (state: Omit<IsolatedImageViewState, 'viewId'>): Step => ({
+  emit: ['isolatedImage:viewState', { viewId: 'file:0', ...state }],
+});
+
 export const projectScenes: Readonly<Record<string, Scene>> = {
   projects: { kept: place(null), answers: answers(folders), steps: [{ wait: 300 }] },
   'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
@@ -173,6 +181,14 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
       'localRunner:getAgentRun': () => ({ ok: true, value: asking }),
     }),
   },
+  'view-picture': view('files', { projectId: club.projectId }, [
+    ...openPicture,
+    seen({ status: 'open', code: null, zoom: 1.25, image: { ...PNG, declaredMismatch: 'image/jpeg' } }),
+  ]),
+  'view-picture-refused': view('files', { projectId: club.projectId }, [
+    ...openPicture,
+    seen({ status: 'error', code: 'image_dimensions_too_large' }),
+  ]),
   'view-output': view('output', { runId: 'r1' }, [
     { wait: 300 },
     {
