@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict';
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { colourFilm } from '../stand-ins/core/runs/filmScript.ts';
 import { hillsPng } from '../stand-ins/core/runs/pictureScript.ts';
 import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
 import { say, signIn, signOut, wholeAnswer } from './testing/person.ts';
 
 const sizeOf = (selector: string) => {
@@ -85,4 +87,80 @@ test('a picture that went along with a message opens beside it', async () => {
   });
   await page.waitFor(() => document.querySelector('html:not(#before) .PictureFrame small') !== null);
   await page.waitForText('300 × 200');
+});
+
+const button = (name: string) => ({ role: 'button', name });
+const isFilm = () => {
+  const film = document.querySelector('video');
+  return film?.duration === 3 && film.videoWidth === 32;
+};
+
+/** There is one player, and what it showed before has a page no more. */
+const isGone = async (player: Page) => {
+  while (await player.evaluate(() => true).catch(() => false));
+};
+
+test('a film that was made, and one that came with a message, are played beside the chat', async () => {
+  await using desk = await setUpDesk();
+  const file = join(desk.folder, 'Walk.webm');
+  writeFileSync(file, colourFilm);
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+  await say(page, '/film');
+  await wholeAnswer(page);
+  await page.click(button('Preview'));
+  const made = await application.pageAt('vesk-media:');
+  await made.waitFor(isFilm);
+  await made.evaluate(() => {
+    document.querySelector('video')!.currentTime = 2;
+  });
+  await made.waitFor(() => {
+    const film = document.querySelector('video')!;
+    return !film.seeking && film.currentTime === 2 && film.readyState > 1;
+  });
+
+  await page.click(button('Add'));
+  await page.click({ role: 'menuitem', name: 'Files…' });
+  await page.chooseFiles('input[type=file]', [file]);
+  await page.waitForText('Walk.webm');
+  await say(page, 'Where is this?');
+  await wholeAnswer(page);
+  await page.click(button('Play “Walk.webm”'));
+  await isGone(made);
+  const brought = await application.pageAt('vesk-media:');
+  await brought.waitFor(isFilm);
+  await signOut(page);
+  await assert.rejects(brought.evaluate(() => document.title));
+});
+
+test('the pictures and films of a project open in the viewers, and close when the person goes on', async () => {
+  await using desk = await setUpDesk();
+  const folder = join(desk.folder, 'trip');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'hills.png'), hillsPng(300, 200));
+  writeFileSync(join(folder, 'page.png'), '<!doctype html><script>');
+  writeFileSync(join(folder, 'walk.webm'), colourFilm);
+  await using application = await desk.start();
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  await page.click(button('Projects'));
+  await electron.answerOpenDialog([folder]);
+  await page.click(button('Add a folder…'));
+  await page.click('.ProjectsPage li > button');
+  await page.waitForText('The rules of this project are in its folder');
+  await page.click(button('Files'));
+  const open = (at: number) => page.click(`.FilesView-list li:nth-child(${at}) > button`);
+  await open(1);
+  const picture = await application.pageAt('vesk-image:');
+  assert.equal(await picture.waitFor(sizeOf, 'img'), 300);
+  await page.click(button('trip'));
+  await open(2);
+  await page.waitForText('This is no picture but a page');
+  await page.click(button('trip'));
+  await open(3);
+  const film = await application.pageAt('vesk-media:');
+  await film.waitFor(isFilm);
+  await page.click(button('trip'));
+  await isGone(film);
 });

@@ -11,8 +11,10 @@ import { readPicture } from './state/pictures.ts';
 export default function AttachmentPicture({ of }: ViewProps) {
   const picture = attachedPictureOf(of);
   if (!picture) return null;
-  const { attachmentId, name } = picture;
+  const { attachmentId, name, taskId } = picture;
   const source = async () => {
+    // One of the cloud's browser has a reader of its own: this page needn't hold it.
+    if (taskId) return { kind: 'browser_attachment' as const, taskId, attachmentId };
     const answer = await readPicture(picture);
     if (isRefusal(answer)) return answer;
     const base64 = encodeBase64(answer.bytes);

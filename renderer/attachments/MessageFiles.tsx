@@ -4,7 +4,8 @@ import { ASSISTANT_DESKTOP_ATTACHMENT_FACT_KINDS } from '../../core-contracts/co
 import { ifReads, or, type Read, record } from '../../shared/reading/read.ts';
 import { int, number, object, text } from '../../shared/reading/values.ts';
 import { IconButton } from '../design/IconButton.tsx';
-import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
+import { CloseIcon, DownloadIcon, FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
+import { openView } from '../page/openView.ts';
 import { useAnswer, useLookAgain } from '../page/useAnswer.ts';
 import { useStore } from '../state/createStore.ts';
 import { useText, useWords } from '../words/useWords.ts';
@@ -13,6 +14,7 @@ import { chatNow } from './FetchButton.tsx';
 import { KeepFile } from './KeepFile.tsx';
 import './MessageFiles.css';
 import { SmallPicture } from './SmallPicture.tsx';
+import { canBePlayed } from './state/attachedMedia.ts';
 import { type Download, download, downloads, reveal, stopDownload } from './state/downloads.ts';
 import { chosenFiles } from './state/stores.ts';
 
@@ -105,7 +107,7 @@ interface RowProps {
 
 function Row({ file, about = [], poster }: RowProps) {
   const t = useWords(attachmentWords);
-  const { id, name, type, attachmentId, availability, size } = file;
+  const { id, name, type, attachmentId, availability, size, mimeType } = file;
   const Icon = type === 'folder' || type === 'workspace' ? FolderIcon : isPicture(file) ? ImageIcon : FileIcon;
   const words = (
     <>
@@ -129,6 +131,14 @@ function Row({ file, about = [], poster }: RowProps) {
         <Suspense>
           <CloudParseMark attachmentId={attachmentId} />
         </Suspense>
+      )}
+      {canBePlayed(file) && (
+        <IconButton
+          size="small"
+          icon={PlayIcon}
+          label={t.play(name)}
+          onClick={() => openView('attachmentMedia', { attachmentId, conversationId: chatNow(), name, mimeType })}
+        />
       )}
       <KeepFile file={{ name, attachmentId }} />
       <Fetch file={{ name, attachmentId }} />

@@ -53,6 +53,7 @@ export const attachmentWords = {
   chosen: { zh: '附件', en: 'Attached' },
 
   open: { zh: (name: string) => `查看“${name}”`, en: (name: string) => `View “${name}”` },
+  play: { zh: (name: string) => `播放“${name}”`, en: (name: string) => `Play “${name}”` },
   download: { zh: (name: string) => `下载“${name}”`, en: (name: string) => `Download “${name}”` },
   downloadIt: { zh: '下载', en: 'Download' },
   stopDownload: { zh: '停止下载', en: 'Stop download' },

@@ -1,13 +1,15 @@
 import { lazy } from 'react';
 import { record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { FileIcon, FolderIcon, ImageIcon } from '../design/icons.tsx';
+import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
+import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
 import { attachmentWords, waitsFor } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
+import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
 import { attachDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
@@ -59,6 +61,17 @@ export const offers: Offers = {
       close(ref) {
         const picture = attachedPictureOf(ref);
         if (picture) closePicture(attachedPictureView(picture.attachmentId));
+      },
+    },
+    {
+      kind: 'attachmentMedia',
+      icon: PlayIcon,
+      wish: 560,
+      title: ref => attachedMediaOf(ref)?.name || attachmentWords.uploadedFile,
+      Body: lazy(() => import('./AttachmentMedia.tsx')),
+      close(ref) {
+        const media = attachedMediaOf(ref);
+        if (media) closeMedia(attachedMediaView(media.attachmentId));
       },
     },
     {

@@ -131,6 +131,7 @@ export const OfflineIcon = icon(
 );
 export const PaneIcon = icon(box(1.8, 2.8, 12.4, 10.4), 'M9.3 2.8v10.4');
 export const PhoneIcon = icon(box(4.2, 1.8, 7.6, 12.4), 'M7.3 11.8h1.4');
+export const PlayIcon = icon('M4.5 2.8v10.4L13 8z');
 export const PlugIcon = icon('M5.8 1.8v3', 'M10.2 1.8v3', 'M3.8 4.8h8.4v2.4a4.2 4.2 0 0 1-8.4 0z', 'M8 11.4v2.8');
 export const PlusIcon = icon('M8 3v10', 'M3 8h10');
 export const PointerIcon = icon('M3 2.8l10 4.2-4.2 1.6L7 13z');

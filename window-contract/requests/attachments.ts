@@ -120,6 +120,12 @@ export interface PastedPathsAnswer {
   refused: { name: string; code: string }[];
 }
 
+export interface AttachmentContent {
+  success: true;
+  mimeType: string;
+  bytes: Uint8Array;
+}
+
 const recordOrNone = or(object, Object.freeze({}));
 
 export const attachmentRequests = {
@@ -161,8 +167,13 @@ export const attachmentRequests = {
   /** The files that the system's clipboard names, right after the person has pasted. */
   'attachment:pastedPaths': request<[asked: { maxBytes: number }], PastedPathsAnswer | Refusal>()(recordOrNone),
   /** An image of at most so many bytes, as Core keeps it. */
-  'attachment:picture': request<
-    [attachmentId: string, conversationId: string],
-    { success: true; mimeType: string; bytes: Uint8Array } | Refusal
-  >()(text(512), text(512)),
+  'attachment:picture': request<[attachmentId: string, conversationId: string], AttachmentContent | Refusal>()(
+    text(512),
+    text(512),
+  ),
+  /** Sound or a film that is short enough for the player to hold. */
+  'attachment:media': request<[attachmentId: string, conversationId: string], AttachmentContent | Refusal>()(
+    text(512),
+    text(512),
+  ),
 };

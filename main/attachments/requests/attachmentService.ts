@@ -23,7 +23,7 @@ import { readProjectFileTree } from '../local/projectFileTree.ts';
 import { RevealablePathRegistry } from '../local/revealablePaths.ts';
 import { createShownFolders } from '../local/shownFolders.ts';
 import { artifactMediaForAppRenderer, readArtifactMedia, readArtifactSource } from '../reads/artifactFiles.ts';
-import { readAttachmentPicture } from '../reads/attachmentPicture.ts';
+import { readAttachmentMedia, readAttachmentPicture } from '../reads/attachmentContent.ts';
 import {
   readAssistantAttachment,
   readBrowserTaskAttachmentDataUrl,
@@ -159,11 +159,10 @@ export function openAttachmentService(options: AttachmentServiceOptions) {
       'browserTask:attachmentDataUrl': (_event, taskId, id) => readBrowserTaskAttachmentDataUrl(taskId, id, gateway),
       'deviceAttachment:dataUrl': (_event, id) => readDeviceAttachmentDataUrl(id, gateway),
       'attachment:videoPoster': (_event, id) => readVideoPosterDataUrl(id, bff),
-      'attachment:picture': (_event, attachmentId, conversationId) =>
-        readAttachmentPicture(attachmentId, scopes.headersFor(conversationId), {
-          ...{ baseUrl: bffBaseUrl, token: userToken },
-          ...(fetch && { fetch }),
-        }),
+      'attachment:picture': (_event, id, conversationId) =>
+        readAttachmentPicture(id, scopes.headersFor(conversationId), bff),
+      'attachment:media': (_event, id, conversationId) =>
+        readAttachmentMedia(id, scopes.headersFor(conversationId), bff),
     } satisfies RequestHandlers<AskingPage>,
     stop: endAll,
   };

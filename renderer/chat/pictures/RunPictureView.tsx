@@ -13,6 +13,7 @@ import { useSpeech } from '../state/useSpeech.ts';
 import {
   clearedRuns,
   deletePictures,
+  isKeptHere,
   type KeptPicture,
   pictureOf,
   runPictureOf,
@@ -44,6 +45,7 @@ function Whole(picture: KeptPicture) {
   const left = leftBy(deleting.answer?.clear.deviceState ?? null);
   const viewId = runPictureView(pictureRef);
   async function source() {
+    if (await isKeptHere(picture)) return { kind: 'evidence' as const, localRef: pictureRef };
     const answer = await ask(pictureOf(picture));
     if (isRefusal(answer)) return answer;
     return { kind: 'inline' as const, base64: base64Of(answer), label: title, declared: answer.mimeType };

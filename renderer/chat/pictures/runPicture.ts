@@ -33,6 +33,10 @@ export async function pictureOf({ runId, pictureRef }: KeptPicture, variant?: 't
   return api.assistantRun.getEvidence(runId, pictureRef, variant);
 }
 
+/** Then its viewer reads it without this page. */
+export const isKeptHere = async ({ pictureRef }: KeptPicture): Promise<boolean> =>
+  isOfRunner(pictureRef) && !isRefusal(await ask(done(api.localRunner.getEvidence(pictureRef, 'thumbnail'))));
+
 export async function deletePictures({ runId, pictureRef }: KeptPicture) {
   if (isOfRunner(pictureRef)) await ask(done(api.localRunner.clearEvidenceRefs([pictureRef])));
   return api.assistantRun.clearEvidence(runId);

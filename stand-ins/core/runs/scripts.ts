@@ -16,6 +16,7 @@ import { binary } from './binaryScript.ts';
 import { browse } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
 import { failure, folder, newer } from './endingScripts.ts';
+import { film } from './filmScript.ts';
 import { kernel } from './kernelScript.ts';
 import { media } from './mediaScript.ts';
 import { memory } from './memoryScript.ts';
@@ -136,6 +137,11 @@ export const SCRIPTS = {
     zh: '声音',
     about: { en: 'a melody to listen to', zh: '一段可以播放的旋律' },
     script: sound,
+  },
+  film: {
+    zh: '影片',
+    about: { en: 'a short film to look at', zh: '一段可以播放的短片' },
+    script: film,
   },
   browse: {
     zh: '浏览',
