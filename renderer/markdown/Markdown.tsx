@@ -190,11 +190,14 @@ const isSaidBy = (children: ReactNode, href: string) =>
   [children].flat().every(child => typeof child === 'string' && href.includes(child));
 
 /** Pictures from the network are never loaded: the address would learn who reads the message, and when. */
-const Picture = ({ href, text }: Tokens.Image) => (
-  <Link href={href}>
+function Picture({ href, text }: Tokens.Image) {
+  // Of one that is written into the message, the address is the whole picture.
+  const isWritten = /^data:/i.test(href);
+  const mark = (
     <span className="Markdown-picture">
       <ImageIcon size={14} />
-      {text || href}
+      {text || (isWritten ? href.slice(0, /[;,]|$/.exec(href)!.index) : href)}
     </span>
-  </Link>
-);
+  );
+  return isWritten ? mark : <Link href={href}>{mark}</Link>;
+}
