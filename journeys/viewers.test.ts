@@ -119,6 +119,10 @@ test('a film that was made, and one that came with a message, are played beside 
     const film = document.querySelector('video')!;
     return !film.seeking && film.currentTime === 2 && film.readyState > 1;
   });
+  await page.click(button('Next one'));
+  await isGone(made);
+  const music = await application.pageAt('vesk-media:');
+  await music.waitFor(() => document.querySelector('audio')?.duration === 6.4);
 
   await page.click(button('Add'));
   await page.click({ role: 'menuitem', name: 'Files…' });
@@ -127,7 +131,7 @@ test('a film that was made, and one that came with a message, are played beside 
   await say(page, 'Where is this?');
   await wholeAnswer(page);
   await page.click(button('Play “Walk.webm”'));
-  await isGone(made);
+  await isGone(music);
   const brought = await application.pageAt('vesk-media:');
   await brought.waitFor(isFilm);
   await signOut(page);

@@ -2,11 +2,14 @@ import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { part } from '../page/answers.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { MediaFrame } from '../viewers/MediaFrame.tsx';
+import { mediaWords } from '../viewers/mediaWords.ts';
+import { useWords } from '../words/useWords.ts';
 import { mediaOf } from './artifactKinds.ts';
+import { useOneOf } from './useOneOf.tsx';
 
-/** Sound or a film that the assistant made. */
+/** The sounds and films of a version, one at a time. */
 export function ArtifactMedia({ artifact, chat }: { artifact: ShownArtifact; chat: string | null }) {
-  const media = mediaOf(artifact);
+  const [media, others] = useOneOf(mediaOf(artifact), useWords(mediaWords));
   if (!media) return null;
   const { file, viewId } = media;
   const { artifactId, artifactVersionId, title } = artifact;
@@ -21,5 +24,14 @@ export function ArtifactMedia({ artifact, chat }: { artifact: ShownArtifact; cha
     }
     return { kind: 'artifact' as const, ...version, ...file, previewDelivered: true as const };
   }
-  return <MediaFrame key={viewId} viewId={viewId} title={title} source={source} />;
+  return (
+    <MediaFrame key={viewId} viewId={viewId} title={title} source={source}>
+      {others && (
+        <>
+          {others}
+          <small>{file.filePath}</small>
+        </>
+      )}
+    </MediaFrame>
+  );
 }

@@ -21,11 +21,10 @@ offerArtifactPreview({
 
 offerArtifactPreview({
   id: 'media',
-  canShow: artifact => mediaOf(artifact) !== null,
+  canShow: artifact => mediaOf(artifact).length > 0,
   Body: lazy(async () => ({ default: (await import('./ArtifactMedia.tsx')).ArtifactMedia })),
   close(artifact) {
-    const media = mediaOf(artifact);
-    if (media) closeMedia(media.viewId);
+    for (const { viewId } of mediaOf(artifact)) closeMedia(viewId);
   },
 });
 

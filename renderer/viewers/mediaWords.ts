@@ -6,6 +6,8 @@ export const mediaWords = {
   closed: { zh: '播放器已关闭。', en: 'The player is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },
   failed: { zh: '无法播放。', en: 'This can’t be played.' },
+  previous: { zh: '上一段', en: 'Previous one' },
+  next: { zh: '下一段', en: 'Next one' },
 } as const;
 
 const both = (zh: string, en: string): Text => ({ zh, en });

@@ -1,5 +1,6 @@
-/** A film as an answer: three seconds of one colour, so small that it stands here whole. */
+/** A film as an answer, and its music: three seconds of one colour, so small that they stand here whole. */
 import { opening, reply, type Script } from './script.ts';
+import { melodyWav } from './soundScript.ts';
 
 /** As a WebM file of 32 × 18 pixels, without sound. */
 export const colourFilm: Buffer = Buffer.from(
@@ -25,8 +26,11 @@ export const film: Script = function* (turn) {
   yield {
     commits: {
       ...{ ...version, title, artifactKind: 'video' },
-      files: [{ filePath: 'colour.webm', mimeType: 'video/webm', content: colourFilm.toString('latin1') }],
+      files: [
+        { filePath: 'colour.webm', mimeType: 'video/webm', content: colourFilm.toString('latin1') },
+        { filePath: 'music.wav', mimeType: 'audio/wav', content: melodyWav().toString('latin1') },
+      ],
     },
   };
-  yield* reply(turn.chinese ? '影片做好了。' : 'Here is the film.');
+  yield* reply(turn.chinese ? '影片和配乐做好了。' : 'Here is the film, and its music.');
 };
