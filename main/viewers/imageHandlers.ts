@@ -14,6 +14,7 @@ export const imageHandlers = (view: IsolatedImageView, inlinePolicy: () => CardI
     'isolatedImage:setBounds': (_event, bounds) => view.setBounds(bounds),
     'isolatedImage:close': () => view.close('renderer'),
     'isolatedImage:setObscured': (_event, isObscured) => view.setObscured(isObscured === true),
+    'isolatedImage:focus': () => view.focus(),
     'isolatedImage:state': () => view.state(),
     'isolatedImage:zoom': (_event, zoom) => view.setZoom(zoom),
     'isolatedImage:inlinePolicy': () => inlinePolicy(),

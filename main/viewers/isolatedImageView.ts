@@ -107,6 +107,7 @@ export class IsolatedImageView {
   holdsBytes = (): boolean => this.#view.holdsContent;
   setBounds = (bounds: unknown): boolean => this.#view.setBounds(bounds);
   setObscured = (isObscured: boolean) => this.#view.setObscured(isObscured);
+  focus = (): boolean => this.#view.focus();
 
   async open(request: unknown): Promise<IsolatedImageViewState> {
     await this.#view.open(request);

@@ -102,6 +102,7 @@ export class IsolatedMediaView {
   holdsBody = (): boolean => this.#view.holdsContent;
   setBounds = (bounds: unknown): boolean => this.#view.setBounds(bounds);
   setObscured = (isObscured: boolean) => this.#view.setObscured(isObscured);
+  focus = (): boolean => this.#view.focus();
 
   async open(request: unknown): Promise<IsolatedMediaViewState> {
     await this.#view.open(request);

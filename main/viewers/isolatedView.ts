@@ -371,6 +371,14 @@ export class IsolatedView<Facts> {
     return { obscured: isObscured };
   }
 
+  /** False while it is out of the window. */
+  focus(): boolean {
+    const { page } = this;
+    if (!page || this.#isObscured) return false;
+    page.page.focus();
+    return true;
+  }
+
   async close(reason = 'closed'): Promise<void> {
     const wasOpen = this.#served !== null || this.#status !== 'idle';
     const turn = this.#opens.next();

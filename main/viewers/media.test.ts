@@ -222,6 +222,7 @@ test('the player streams ranges to the account that opened it, and ends with it'
   const address = await load();
   rules.onLoaded?.();
   assert.equal((await opening).media?.durationSeconds, 2.5);
+  assert.deepEqual([view.focus(), views[0]!.hasKeys], [true, true]);
   rules.onKey?.({ type: 'keyDown', key: 'Escape' } as Electron.Input);
   assert.deepEqual([told.at(-1)?.escape, view.state().escape], [true, undefined], 'the window is told, once');
   const size = SOUND.length;

@@ -13,5 +13,6 @@ export const mediaHandlers = (player: IsolatedMediaView) =>
     'isolatedMedia:setBounds': (_event, bounds) => player.setBounds(bounds),
     'isolatedMedia:close': () => player.close('renderer'),
     'isolatedMedia:setObscured': (_event, isObscured) => player.setObscured(isObscured === true),
+    'isolatedMedia:focus': () => player.focus(),
     'isolatedMedia:state': () => player.state(),
   }) satisfies RequestHandlers<{ sender: LivingPage }>;

@@ -42,9 +42,9 @@ export function useOpened<State extends ViewerState, Source extends object>(
 export interface ViewerBodyProps {
   /** Under which the main process offers its view. */
   id: string;
-  viewer: Pick<ShownViewer<never>, 'place'>;
+  viewer: Pick<ShownViewer<never>, 'place' | 'enter'>;
   of: { shown: ViewerState | null; isOpen: boolean; opened: Asked<unknown> };
-  words: Readonly<Record<'hidden' | 'closed' | 'open' | 'failed', { zh: string; en: string }>>;
+  words: Readonly<Record<'enter' | 'hidden' | 'closed' | 'open' | 'failed', { zh: string; en: string }>>;
   /** By code. */
   problems: Readonly<Partial<Record<string, Text>>>;
 }
@@ -55,10 +55,19 @@ export function ViewerBody({ id, viewer, of: { shown, isOpen, opened }, words, p
   const say = useText();
   if (isOpen || opened.isAsking) {
     return (
-      <div className="PictureFrame-place">
-        <div className="PictureFrame-behind">{isOpen ? t.hidden : <Spinner />}</div>
-        <ViewPlace id={id} place={viewer.place} />
-      </div>
+      <>
+        {isOpen && (
+          <Button size="small" className="PictureFrame-enter" onClick={viewer.enter}>
+            {t.enter}
+          </Button>
+        )}
+        <div className="PictureFrame-place">
+          <div className="PictureFrame-behind" aria-hidden={isOpen}>
+            {isOpen ? t.hidden : <Spinner />}
+          </div>
+          <ViewPlace id={id} place={viewer.place} />
+        </div>
+      </>
     );
   }
   const code = shown?.status === 'error' ? (shown.code ?? null) : (opened.refusal?.code ?? null);

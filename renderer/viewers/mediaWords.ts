@@ -2,6 +2,7 @@ import type { Text } from '../words/useWords.ts';
 import { fileProblems } from './fileProblems.ts';
 
 export const mediaWords = {
+  enter: { zh: '用键盘操作播放器（Esc 返回）', en: 'Use the player with the keys (Esc leads back)' },
   hidden: { zh: '播放器暂时隐藏，播放继续。', en: 'The player is hidden for a moment. It plays on.' },
   closed: { zh: '播放器已关闭。', en: 'The player is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },

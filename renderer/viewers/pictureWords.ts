@@ -8,6 +8,7 @@ export const pictureWords = {
   zoomIn: { zh: '放大', en: 'Zoom in' },
   zoomOut: { zh: '缩小', en: 'Zoom out' },
   broken: { zh: '这张图片已损坏，无法显示。', en: 'This picture is damaged and can’t be shown.' },
+  enter: { zh: '用键盘移动图片（Esc 返回）', en: 'Move the picture with the keys (Esc leads back)' },
   hidden: { zh: '图片暂时隐藏。', en: 'The picture is hidden for a moment.' },
   closed: { zh: '图片已关闭。', en: 'The picture is closed.' },
   open: { zh: '再次打开', en: 'Open it again' },

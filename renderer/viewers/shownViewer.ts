@@ -6,6 +6,7 @@ interface ViewerRequests {
   close(): Promise<unknown>;
   setBounds(bounds: ViewBounds): Promise<boolean>;
   setObscured(isObscured: boolean): Promise<unknown>;
+  focus(): Promise<boolean>;
 }
 
 /** What one of the viewers shows. Each has a single view: whoever opened something last has it. */
@@ -30,6 +31,8 @@ export function createShownViewer<State extends { viewId: string | null; status:
       wanted = null;
       void ask(requests.close());
     },
+    /** The person goes on in the view with the keys. */
+    enter: () => void ask(requests.focus()),
     async place({ bounds, isShown, isObscured }: ViewPlacement): Promise<ViewPlacedAnswer> {
       const [success] = await Promise.all([
         isShown ? requests.setBounds(bounds) : true,

@@ -20,6 +20,8 @@ export const isolatedImageRequests = {
   'isolatedImage:close': guarded(request<[], IsolatedImageViewState>()()),
   /** Takes the view out of the window while a dialog of the page lies over it. */
   'isolatedImage:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  /** Gives the keys to the view. Escape gives them back. */
+  'isolatedImage:focus': guarded(request<[], boolean>()()),
   'isolatedImage:state': guarded(request<[], IsolatedImageViewState>()()),
   'isolatedImage:inlinePolicy': guarded(request<[], CardInlineImagePolicy>()()),
   'isolatedImage:zoom': guarded(

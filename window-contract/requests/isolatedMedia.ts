@@ -14,6 +14,8 @@ export const isolatedMediaRequests = {
   'isolatedMedia:close': guarded(request<[], IsolatedMediaViewState>()()),
   /** Takes the player out of the window while a dialog of the page lies over it. It plays on. */
   'isolatedMedia:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  /** Gives the keys to the view. Escape gives them back. */
+  'isolatedMedia:focus': guarded(request<[], boolean>()()),
   'isolatedMedia:state': guarded(request<[], IsolatedMediaViewState>()()),
 };
 

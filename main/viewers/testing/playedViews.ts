@@ -11,6 +11,7 @@ export interface PlayedView {
   address: string;
   isInWindow: boolean;
   isLive: boolean;
+  hasKeys: boolean;
   styles: Map<string, string>;
 }
 
@@ -54,10 +55,12 @@ export function playedViews() {
             address: '',
             isInWindow: false,
             isLive: true,
+            hasKeys: false,
           };
           views.push(played);
           const page = {
             getOSProcessId: () => 7,
+            focus: () => void (played.hasKeys = true),
             loadURL: async (address: string) => void (played.address = address),
             async insertCSS(css: string) {
               const key = String(styles.size + 1);
