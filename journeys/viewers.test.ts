@@ -119,6 +119,11 @@ test('a film that was made, and one that came with a message, are played beside 
     const film = document.querySelector('video')!;
     return !film.seeking && film.currentTime === 2 && film.readyState > 1;
   });
+  // With the keys alone.
+  await page.evaluate(() => document.querySelector<HTMLElement>('.PictureFrame-enter')?.click());
+  await made.press('Tab');
+  await made.press(' ');
+  await made.waitFor(() => document.querySelector('video')?.ended === true);
   await page.click(button('Next one'));
   await isGone(made);
   const music = await application.pageAt('vesk-media:');
