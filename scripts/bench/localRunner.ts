@@ -13,7 +13,9 @@ import {
   sha256File,
   verifyLocalRunnerRuntime,
 } from '../../main/runner/install/runtimeVerification.ts';
+import { boundDesk } from '../../main/runner/testing/boundDesk.ts';
 import { silentLog } from '../../shared/log.ts';
+import { listFiles } from '../../stand-ins/runner/folders/folders.ts';
 import type { BenchResult } from '../bench.ts';
 import { median, timed } from '../timing.ts';
 
@@ -141,4 +143,38 @@ async function verification(): Promise<BenchResult> {
   }
 }
 
-export const run = async (): Promise<BenchResult[]> => [await oneLine(), await ledger(), await verification()];
+const FILES = 5_000;
+
+/** With a Runner and Core of their own, from the person's choice until chats can work there. */
+async function binding(): Promise<BenchResult> {
+  const ends: (() => unknown)[] = [];
+  try {
+    const desk = await boundDesk({ after: (work: () => unknown) => ends.push(work) });
+    const folder = join(desk.home, 'site');
+    for (let at = 0; at < FILES; at++) {
+      const part = join(folder, `part-${at % 100}`);
+      if (at < 100) mkdirSync(part, { recursive: true });
+      writeFileSync(join(part, `file-${at}.ts`), `export const a${at} = 1;\n`.repeat(200));
+    }
+    desk.person.picks = folder;
+    const ratios: number[] = [];
+    for (let round = -WARM_UP; round < ROUNDS; round++) {
+      const listing = timed(() => void listFiles(folder));
+      const start = performance.now();
+      const bound = await desk.handlers['localRunner:bindFolder'](null, null);
+      if (round >= 0) ratios.push((performance.now() - start) / listing);
+      if (!bound.ok || bound.value.binding.manifest?.fileCount !== FILES) throw new Error('The folder was not bound.');
+      await desk.handlers['localRunner:revokeBinding'](null, bound.value.binding.rootId);
+    }
+    return { name: 'bind a folder of 5,000 files, against listing and hashing them', ratio: median(ratios), aim: 2 };
+  } finally {
+    for (const end of ends.toReversed()) await end();
+  }
+}
+
+export const run = async (): Promise<BenchResult[]> => [
+  await oneLine(),
+  await ledger(),
+  await verification(),
+  await binding(),
+];

@@ -1,5 +1,5 @@
 /** What the host keeps of the Local Runner on this computer: its settings, and what it shows of each bound folder. */
-import { renameSync } from 'node:fs';
+import { copyFileSync, renameSync } from 'node:fs';
 import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
@@ -17,7 +17,7 @@ const isDamaged = (file: Read) =>
 
 /**
  * One JSON file. It is read at each use, and what others keep in it stays. Only here stands where the bound folders are,
- * so a copy lies beside it that counts when the file itself is damaged.
+ * so the file as it was before the last change lies beside it, and counts when the file itself is damaged.
  */
 export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
   const copyPath = `${path}.copy`;
@@ -34,9 +34,8 @@ export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
       log.warn('Local Runner host store was damaged; it was put aside, and its copy used.');
     } else if (file.state === 'unreadable') {
       throw hostError('host_store_unreadable', { message: `The host store cannot be read (${file.code}).` });
-    }
+    } else if (file.state === 'found') copyFileSync(path, copyPath);
     privateFiles.writeJson(path, content);
-    privateFiles.writeJson(copyPath, content);
   }
 
   return {

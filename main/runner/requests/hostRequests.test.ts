@@ -182,10 +182,18 @@ test('the assistant types into a terminal only where the person let it, and sees
     'allowed for another project',
   );
   assert.deepEqual(typed, []);
+  const late = {
+    requestId: 'r1',
+    kind: 'terminal.send',
+    args: { explicitPanelRequest: true, input: 'ls', sessionId: 's0' },
+  };
+  assert.equal(codeOf(await host.handle(late, () => false)), 'app_source_unavailable', 'who asked has gone');
+  assert.deepEqual(typed, []);
   assert.equal(await send({ sessionId: 's0', input: 'ls\n' }), 'ok');
   assert.equal(typed.length, 1);
   assert.equal(codeOf(await ask('command.privileged.status', { operationId: 'x' })), 'app_source_unavailable');
   assert.deepEqual(log.lines, [
+    'warn: Local Runner host request terminal.send failed (terminal_host_unavailable).',
     'warn: Local Runner host request command.privileged.status failed (privileged_commands_unavailable).',
   ]);
 });

@@ -19,7 +19,7 @@ const timings = {
 };
 
 export async function boundDesk(
-  t: TestContext,
+  t: Pick<TestContext, 'after'>,
   options: Pick<TestRunnerOptions, 'switches'> & Partial<RunnerServicesOptions> = {},
 ) {
   const home = realpathSync(mkdtempSync(join(tmpdir(), 'home-')));
