@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -36,9 +37,17 @@ test('a person points at a heading of a page, and it changes there', async () =>
   assert.equal(await heading(), 'To wear', 'stopped, it stays as it was');
   await document.press('Escape');
 
+  const comeAgain = core.steer(previewRoutes.artifactLaunch, { status: 503 });
   await change('Call it “Clothes”');
   await document.waitFor(() => globalThis.document.querySelector('h2')?.textContent === 'Clothes');
   await page.waitForText('Version 2');
+  await page.waitForText('VeskBrell can’t be reached.');
+  assert.ok(
+    await page.evaluate(() => globalThis.document.querySelector('.ViewPlace') !== null),
+    'the page before it stays',
+  );
+  comeAgain();
+  await page.click({ role: 'button', name: 'Try again' });
 
   await page.click({ role: 'button', name: 'Show it as it was' });
   await page.click({ role: 'button', name: 'Show the change' });

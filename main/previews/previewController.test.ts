@@ -18,6 +18,7 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
   const pages: {
     rules: PageRules;
     address: string;
+    width: number;
     isLive: boolean;
     loaded: PromiseWithResolvers<void>;
     sent: unknown[];
@@ -44,14 +45,22 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
       wipe: async () => {},
       serve: () => {},
       openView(_preferences, rules) {
-        const one = { rules, address: '', isLive: true, loaded: Promise.withResolvers<void>(), sent: [] as unknown[] };
+        const one = {
+          rules,
+          address: '',
+          width: 0,
+          isLive: true,
+          loaded: Promise.withResolvers<void>(),
+          sent: [] as unknown[],
+        };
         pages.push(one);
         const page = Object.assign(new EventEmitter(), {
           send: (_channel: string, command: unknown) => void one.sent.push(command),
           focus() {},
           getURL: () => one.address,
         });
-        const view = { setBounds() {}, setBackgroundColor() {}, name: pages.length } as unknown as WebContentsView;
+        const setBounds = ({ width }: Electron.Rectangle) => void (one.width = width);
+        const view = { setBounds, setBackgroundColor() {}, name: pages.length } as unknown as WebContentsView;
         return {
           view,
           page: {
@@ -117,6 +126,8 @@ test('a page comes into the window once it is there, and the next version replac
   await settled();
   assert.deepEqual([inWindow.length, pages[0]!.isLive], [1, true], 'the old one stays meanwhile');
   assert.equal(pages[0]!.rules.mayNavigate?.(`${CORE_RENDERER_ORIGIN}/renderer/v1/x`, true), false, 'but goes nowhere');
+  controller.setBounds({ x: 0, y: 0, width: 1, height: 1 });
+  assert.equal(pages[0]!.width, 1, 'and leaves the place to others');
   pages[1]!.rules.onLoadFailed?.({ code: -2, description: '', url: '' });
   pages[1]!.loaded.reject(new Error('failed'));
   await second;

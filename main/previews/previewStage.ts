@@ -150,7 +150,10 @@ export class PreviewStage {
     if (!fitted) return false;
     const isSame = JSON.stringify(fitted) === JSON.stringify(this.#bounds);
     this.#bounds = fitted;
-    if (!isSame && this.page) this.#shown?.view.setBounds(fitted);
+    // One that still waits for its next version must not lie over what has come in its place meanwhile.
+    for (const one of isSame ? [] : [this.#shown, this.#retiring?.shown]) {
+      if (one?.page.isLive()) one.view.setBounds(fitted);
+    }
     return true;
   }
 

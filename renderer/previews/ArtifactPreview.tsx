@@ -22,8 +22,9 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   const { artifactId, artifactVersionId, files } = artifact;
   const hasElements = files.some(({ mimeType }) => mimeType.startsWith('text/html'));
   const isStoodIn = useStore(standIn, ({ of }) => of?.artifactId === artifactId);
-  const status = useStore(finishedPage.shown, ({ now }) =>
-    now?.artifactVersionId === artifactVersionId ? now.status : null,
+  const status = useStore(
+    finishedPage.shown,
+    ({ now, failed }) => [now, failed].find(one => one?.artifactVersionId === artifactVersionId)?.status ?? null,
   );
   const isSettled = status !== null && status !== 'launching';
   useEffect(() => {
@@ -42,6 +43,7 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
         about={artifactVersionId}
         view={isStoodIn ? bothViews : finishedPage}
         isIts={state => state.artifactId === artifactId && state.artifactVersionId === artifactVersionId}
+        isBefore={state => state.artifactId === artifactId && state.artifactVersionId !== artifactVersionId}
         launch={() => {
           const restoreScroll = scrolledTo(artifactId);
           const version = { artifactId, artifactVersionId };

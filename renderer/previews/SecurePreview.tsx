@@ -16,38 +16,36 @@ export interface SecurePreviewProps {
   about: string;
   /** Whether the one preview of the window shows just that, or tries to. */
   isIts(state: DesktopPreviewState): boolean;
+  /** Whether it is the page that stays until this one is there, and when this one does not come. */
+  isBefore?(state: DesktopPreviewState): boolean;
   launch(): Promise<unknown>;
   view?: PreviewView;
 }
 
 /** A page of others beside the chat. Its view lies over its place only once the page is there. */
-export function SecurePreview({ about, isIts, launch, view = finishedPage }: SecurePreviewProps) {
+export function SecurePreview({
+  about,
+  isIts,
+  isBefore = () => false,
+  launch,
+  view = finishedPage,
+}: SecurePreviewProps) {
   const t = useWords(securePreviewWords);
   const say = useText();
   const problems: Partial<Record<string, string>> = useWords(securePreviewProblems);
-  const now = useStore(view.shown, held => held.now);
+  const { now, failed } = useStore(view.shown, held => held);
   const shown = now && isIts(now) ? now : null;
+  const failure = failed && isIts(failed) ? failed : null;
   // One that was only out of sight stays as it was left.
   const launched = useAnswer(async () => (shown?.status === 'open' ? true : launch()), about);
-  // Where the code is not known here, Core's own sentence says more.
-  const told = shown?.status === 'error' ? shown.message : launched.refusal?.error;
-  const code = shown?.status === 'error' ? shown.code : (launched.refusal?.code ?? null);
+  const code = failure?.code ?? launched.refusal?.code ?? null;
   const isGoing = launched.isAsking || ['launching', 'open'].includes(shown?.status ?? '');
-  if (isGoing) {
-    return (
-      <div className="SecurePreview">
-        {shown?.status !== 'open' && (
-          <div className="SecurePreview-coming">
-            <Skeleton lines={6} />
-          </div>
-        )}
-        <ViewPlace id={view.id} place={view.place} />
-      </div>
-    );
-  }
-  const reason = assistantArtifactPreviewNotReadyReasonText(shown?.reason);
+  const isKept = now?.status === 'open' && isBefore(now);
+  const reason = assistantArtifactPreviewNotReadyReasonText(failure?.reason);
   const known = reason ? say(reason) : problems[code ?? ''];
-  return (
+  // Where the code is not known here, Core's own sentence says more.
+  const told = failure?.message ?? launched.refusal?.error;
+  const words = !isGoing && (code !== null || !isKept) && (
     <div className="SecurePreview-words">
       <Notice
         kind={code === null ? 'info' : 'warning'}
@@ -61,5 +59,20 @@ export function SecurePreview({ about, isIts, launch, view = finishedPage }: Sec
         {code === null ? t.closed : (known ?? told ?? t.notShown)}
       </Notice>
     </div>
+  );
+  return (
+    <>
+      {words}
+      {(isGoing || isKept) && (
+        <div className="SecurePreview">
+          {shown?.status !== 'open' && !isKept && (
+            <div className="SecurePreview-coming">
+              <Skeleton lines={6} />
+            </div>
+          )}
+          <ViewPlace id={view.id} place={view.place} />
+        </div>
+      )}
+    </>
   );
 }

@@ -15,8 +15,9 @@ export const securePreviewProblems = {
   desktop_preview_renderer_gone: { zh: '预览意外停止。', en: 'The preview stopped unexpectedly.' },
   not_signed_in: { zh: '请先登录。', en: 'Sign in first.' },
   assistant_artifact_preview_not_ready: { zh: '预览还没有准备好。', en: 'The preview isn’t ready yet.' },
-  core_unreachable: artifactWords.unreachable,
-  core_request_aborted: artifactWords.unreachable,
+  ...{ core_unreachable: artifactWords.unreachable, core_request_aborted: artifactWords.unreachable },
+  ...{ core_http_502: artifactWords.unreachable, core_http_503: artifactWords.unreachable },
+  core_http_504: artifactWords.unreachable,
   desktop_device_not_registered: artifactWords.notLinked,
   core_http_410: { zh: '这份草稿已经结束。', en: 'This draft has ended.' },
   core_http_404: {

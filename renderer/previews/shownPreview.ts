@@ -10,9 +10,15 @@ import { createStore } from '../state/createStore.ts';
 
 const { preview } = api;
 
+interface Shown {
+  now: DesktopPreviewState | null;
+  /** What did not come. The page before it may be there again by now. */
+  failed: DesktopPreviewState | null;
+}
+
 export interface PreviewView {
   id: string;
-  shown: ReturnType<typeof createStore<{ now: DesktopPreviewState | null }>>;
+  shown: ReturnType<typeof createStore<Shown>>;
   /** Where it lies in the window; null while it is out of sight. */
   lies: ReturnType<typeof createStore<{ at: ViewBounds | null }>>;
   place(placement: ViewPlacement): Promise<ViewPlacedAnswer>;
@@ -26,10 +32,14 @@ function previewView(
   onState: (hear: (state: DesktopPreviewState) => void) => unknown,
   setBounds: (bounds: ViewBounds) => Promise<ViewPlacedAnswer>,
 ): PreviewView {
-  const shown = createStore<{ now: DesktopPreviewState | null }>({ now: null });
+  const shown = createStore<Shown>({ now: null, failed: null });
   const lies = createStore<{ at: ViewBounds | null }>({ at: null });
   onState(state => {
-    shown.set(() => ({ now: state }));
+    const { status } = state;
+    shown.set(({ failed }) => ({
+      now: state,
+      failed: status === 'error' ? state : status === 'open' ? failed : null,
+    }));
     if (state.status === 'closed' && state.code === 'escape') leavePane();
   });
   const place: PreviewView['place'] = ({ bounds, isShown, isObscured }) => {

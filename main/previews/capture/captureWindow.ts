@@ -85,7 +85,7 @@ export function createCaptureWindow({ openPartition, openPage, clock = systemClo
     try {
       const load = page.ask(() => page.load(url.href), {
         withinMs: OFFSCREEN_LOAD_LIMIT_MS,
-        outlives: ['navigated'],
+        outlives: ['navigated', 'opened_window'],
       });
       const isLoaded = await load.then(
         () => true,
