@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { test } from 'node:test';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type { PolicyInventory } from '../../../core-contracts/runner/approvals/policyInventory.ts';
 import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
@@ -95,6 +96,16 @@ test('a wider policy needs the box, and counts for what it said alone', async t 
   assert.ok(
     done.ok && done.value.applied === 'policy_v2' && done.value.binding.policy.network === 'package_registries',
   );
+});
+
+test('who allows what the Runner no longer honours hears so at once', async t => {
+  const desk = await boundDesk(t);
+  const { rootId } = await desk.bind();
+  await desk.services.ready(desk.runner.connection);
+  const policy = { ...policyFromLocalPreset('project_work'), approval: 'never_ask' };
+  assert.ok((await desk.handlers['localRunner:setPolicy'](null, rootId, policy)).ok);
+  const told = desk.handlers['localRunner:getPolicyInventory'](null) as PolicyInventory | null;
+  assert.deepEqual(told?.roots[0]?.retired, [{ kind: 'approval_never_ask', enforcedAs: 'auto' }]);
 });
 
 test('an older Runner gets the nearest preset, and the person hears what it can not do', async t => {

@@ -167,6 +167,23 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     return records.summary(changed);
   }
 
+  /** With each connection, and after a change, which may ask for what the Runner no longer honours. Never fails. */
+  async function refreshPolicyInventory({ rpc }: Pick<RunnerConnection, 'rpc'>): Promise<void> {
+    try {
+      inventory = sanitizePolicyInventory(await rpc.request('policy.inventory', {}, { timeoutMs }));
+      hasBounds = true;
+      const folders = inventory?.needsReconfirmation.length ?? 0;
+      if (folders > 0) {
+        log.info(
+          `Local Runner no longer honours stored authority in ${folders} folder(s); asking the user to re-confirm.`,
+        );
+      }
+    } catch (error) {
+      inventory = null;
+      if (isUnsupported(error)) hasBounds = false;
+    }
+  }
+
   async function changePolicy(rootId: unknown, asked: unknown): Promise<PolicyChangeAnswer> {
     const policy = sanitizePermissionPolicy(asked);
     if (!policy) throw hostError('policy_request_invalid');
@@ -180,6 +197,7 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
         ...{ method: 'policy.set', params: change, bound, shown: policy },
       });
       hasPolicies = true;
+      if (hasBounds) await refreshPolicyInventory(connection);
       keepPolicy(folder.rootId, sanitizePermissionPolicy(own(object(answer) ?? {}, 'policy')) ?? policy);
       return { binding: await withNewSpec(connection, folder.rootId), applied: 'policy_v2', notice: null };
     } catch (error) {
@@ -243,21 +261,6 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
       return setPolicy(rootId, { ...policy, network: allow ? 'package_registries' : 'off', allowlist: [] });
     },
 
-    /** Once for each connection. Never fails. */
-    async refreshPolicyInventory({ rpc }: Pick<RunnerConnection, 'rpc'>): Promise<void> {
-      try {
-        inventory = sanitizePolicyInventory(await rpc.request('policy.inventory', {}, { timeoutMs }));
-        hasBounds = true;
-        const folders = inventory?.needsReconfirmation.length ?? 0;
-        if (folders > 0) {
-          log.info(
-            `Local Runner no longer honours stored authority in ${folders} folder(s); asking the user to re-confirm.`,
-          );
-        }
-      } catch (error) {
-        inventory = null;
-        if (isUnsupported(error)) hasBounds = false;
-      }
-    },
+    refreshPolicyInventory,
   };
 }

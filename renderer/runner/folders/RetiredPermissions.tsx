@@ -20,7 +20,7 @@ export interface RetiredPermissionsProps {
 /** What was allowed once and is followed no more: the person says that they have seen it, and it goes. */
 export function RetiredPermissions({ rootId, policy, busy, onSave }: RetiredPermissionsProps) {
   const t = useWords(retiredWords);
-  const { answer } = useAnswer(() => api.localRunner.getPolicyInventory(), rootId);
+  const { answer } = useAnswer(() => api.localRunner.getPolicyInventory(), `${rootId} ${JSON.stringify(policy)}`);
   const ofFolder = answer?.roots.find(one => one.rootId === rootId);
   const wordsOf = (item: RetiredItem) => {
     if (item.kind === 'rule_too_broad') return t.rule(item.rule.match.pattern);
