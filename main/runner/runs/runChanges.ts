@@ -85,7 +85,7 @@ export function createRunChanges(options: RunChangesOptions) {
     return { ...run, files, notes: runNotesOf(commands) };
   }
 
-  async function listChanges(rootId: string): Promise<RunChangesWithFacts[]> {
+  async function changedRuns(rootId: string): Promise<LocalRunChanges[]> {
     const { rpc } = requireConnection(link);
     try {
       const listed = own(object(await rpc.request('changes.list', { rootId, limit: RUNS })) ?? {}, 'runs');
@@ -96,7 +96,7 @@ export function createRunChanges(options: RunChangesOptions) {
           // The rows about it may not have said where it worked.
           runFolders.learn(run.runId, rootId);
           recoverability.noteRefusedOutputs(run.runId, rootId);
-          return withCommandFacts(run);
+          return run;
         });
     } catch (error) {
       if (codeOfFailure(error, '') !== UNSUPPORTED) throw error;
@@ -105,7 +105,7 @@ export function createRunChanges(options: RunChangesOptions) {
   }
 
   /** From the newest rows of the ledger: an older Runner keeps no list. */
-  async function changesFromEvents(rpc: LocalRunnerRpcClient, rootId: string): Promise<RunChangesWithFacts[]> {
+  async function changesFromEvents(rpc: LocalRunnerRpcClient, rootId: string): Promise<LocalRunChanges[]> {
     const runs = new Map<string, RunInLedger>();
     const withFacts = new Set<string>();
     let afterSeq = Math.max(0, (headSeq() ?? 0) - PAGE * PAGES);
@@ -155,8 +155,7 @@ export function createRunChanges(options: RunChangesOptions) {
       .map(([runId, { startedAt, finishedAt, files }]) =>
         sanitizeRunChanges({ runId, startedAt, finishedAt, files: [...files.values()] }),
       )
-      .filter(run => run !== null)
-      .map(withCommandFacts);
+      .filter(run => run !== null);
   }
 
   async function fileDiff(rootId: string, runId: string, path: string) {
@@ -243,10 +242,11 @@ export function createRunChanges(options: RunChangesOptions) {
 
   return {
     rows,
-    listChanges: (rootId: unknown) => call(() => listChanges(checkedRoot(rootId)), 'changes_failed'),
+    listChanges: (rootId: unknown) =>
+      call(async () => (await changedRuns(checkedRoot(rootId))).map(withCommandFacts), 'changes_failed'),
     countChanges: (rootId: unknown) =>
       call(async () => {
-        const runs = await listChanges(checkedRoot(rootId));
+        const runs = await changedRuns(checkedRoot(rootId));
         return runs.map(({ runId, files }) => ({
           runId,
           files: files.filter(({ state }) => state !== 'reverted').length,
