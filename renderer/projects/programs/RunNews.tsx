@@ -1,3 +1,4 @@
+import { APP_PREVIEW_FAILURE_TEXT, appPreviewFailureText } from '../../../core-adapter/run-step-facts/appToolTexts.ts';
 import type { AgentCheckSemantics } from '../../../core-contracts/runner/runs/agentChecks.ts';
 import { isOpenRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import {
@@ -12,13 +13,16 @@ import {
 } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { AgentReflection } from '../../../core-contracts/runner/runs/reflections.ts';
 import type { LocalAgentRunView } from '../../../window-contract/requests/runnerRuns.ts';
+import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { chatOf, openHome } from '../../page/openView.ts';
 import { done } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
+import { placeCommand } from '../../terminal/terminals.ts';
 import { type Text, useLanguage, useText, useWords } from '../../words/useWords.ts';
 import { programWords } from './programWords.ts';
 import { tellCore } from './runDecision.ts';
@@ -47,7 +51,11 @@ export function RunNews({ run, again }: RunNewsProps) {
           {say(ended.text)}
         </Notice>
       )}
+      <Notes run={run} />
       <Steps run={run} />
+      {run.nextActions?.map(action => (
+        <NextAction key={JSON.stringify(action)} {...action} />
+      ))}
       <Commands lines={run.checks?.commandLines ?? []} title={t.commands} />
     </>
   );
@@ -94,6 +102,23 @@ export function endOf(run: LocalAgentRunView): { text: Text; code: string | null
   if (isGood || terminalCode === BY_PERSON || state === 'cancelled') return null;
   const text = deviceRunEndText(terminalCode, steps.findLast(({ failureCode }) => failureCode !== null)?.failureCode);
   return text ? { text, code: null } : { text: runWords.notFinished, code: terminalCode };
+}
+
+/** What else stood in its way. */
+function Notes({ run }: { run: LocalAgentRunView }) {
+  const { leaseHold, screenshots } = run;
+  const t = useWords(runWords);
+  const language = useLanguage();
+  const missed = new Set(screenshots.filter(({ captured }) => !captured).map(({ reason }) => reason));
+  const lines = [
+    ...(leaseHold && isOpenRun(run) ? [t.held(whenOf(leaseHold.heldSince, language))] : []),
+    ...[...missed].map(reason => (appPreviewFailureText(reason) ?? APP_PREVIEW_FAILURE_TEXT.capture_failed)[language]),
+  ];
+  return lines.map(line => (
+    <p key={line} className="RunNews">
+      {line}
+    </p>
+  ));
 }
 
 function reflectionLines(reflection: AgentReflection, language: Language): string[] {
@@ -148,6 +173,21 @@ function Steps({ run: { steps, reflections, checks } }: { run: LocalAgentRunView
         </div>
       ))}
     </details>
+  );
+}
+
+/** Core is not told of it where nothing may leave this computer, and then no answer has it. */
+function NextAction({ kind, command, cwd }: NonNullable<LocalAgentRunView['nextActions']>[number]) {
+  const t = useWords(runWords);
+  return (
+    <p className="RunNews">
+      {kind === 'start_preview' ? t.nextPreview : t.next} <code>{command}</code>{' '}
+      {kind === 'run_in_terminal' && (
+        <Button size="small" onClick={() => void placeCommand({ command, cwd }, chatOf(openHome()))}>
+          {t.toTerminal}
+        </Button>
+      )}
+    </p>
   );
 }
 

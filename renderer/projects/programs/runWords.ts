@@ -1,11 +1,18 @@
 /** Of what a run on this computer did, step by step. */
 export const runWords = {
   notFinished: { zh: '这台电脑上的运行没有完成。', en: 'The run on your computer did not finish.' },
+  held: {
+    zh: (since: string) => `执行器开始保留这个任务：${since}`,
+    en: (since: string) => `The Local Runner began to hold on to this task: ${since}`,
+  },
   steps: {
     zh: (count: number) => `${count} 个步骤`,
     en: (count: number) => (count === 1 ? 'One step' : `${count} steps`),
   },
   step: { zh: (at: number) => `步骤 ${at}`, en: (at: number) => `Step ${at}` },
+  next: { zh: '接下来可以运行：', en: 'You can run this next:' },
+  nextPreview: { zh: '接下来可以预览：', en: 'You can preview it next:' },
+  toTerminal: { zh: '放进终端…', en: 'Put into a terminal…' },
   commands: { zh: '运行过的命令', en: 'What it ran' },
   conflict: { zh: '一处改动与文件现在的内容不符：', en: 'A change did not fit the file as it is now:' },
   sameConflict: {

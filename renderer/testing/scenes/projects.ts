@@ -173,6 +173,22 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   'view-files': view('files', { projectId: club.projectId }),
   'view-file': view('files', { projectId: club.projectId }, [{ click: '.FilesView-list li:nth-child(3) > button' }]),
   'view-file-line': view('files', { projectId: club.projectId, rootId: club.rootId, path: 'hours.js', line: 3 }),
+  'view-output-ended': {
+    ...view('output', { runId: 'r1' }, [{ wait: 700 }]),
+    answers: language => ({
+      ...answers(folders)(language),
+      'localRunner:listAgentRuns': () => ({ ok: true, value: [] }),
+      'localRunner:getAgentRun': () => ({
+        ok: true,
+        value: {
+          ...{ ...asking, state: 'failed', terminalCode: 'agent_task_step_failed', pauseReason: null },
+          leaseHold: { reason: 'held', since: new Date().toISOString(), heldSince: new Date().toISOString() },
+          screenshots: [{ toolCallId: 's', captured: false, reason: 'page_unreachable' }],
+          nextActions: [{ kind: 'run_in_terminal', command: 'npm run build', cwd: '' }],
+        },
+      }),
+    }),
+  },
   'view-output-asks': {
     ...view('output', { runId: 'r1' }, [{ wait: 700 }]),
     answers: language => ({
