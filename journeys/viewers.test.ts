@@ -64,7 +64,7 @@ test('a melody that was made is played and sought in beside the chat', async () 
   await assert.rejects(player.evaluate(() => document.title));
 });
 
-test('a picture that went along with a message opens beside it', async () => {
+test('pictures that came with a message, or stand in its words, open beside it', async () => {
   await using desk = await setUpDesk();
   const file = join(desk.folder, 'Hills.png');
   writeFileSync(file, hillsPng(300, 200));
@@ -75,7 +75,7 @@ test('a picture that went along with a message opens beside it', async () => {
   await page.click({ role: 'menuitem', name: 'Files…' });
   await page.chooseFiles('input[type=file]', [file]);
   await page.waitForText('Hills.png');
-  await say(page, 'Where is this?');
+  await say(page, 'Where is this? ![dot](data:image/gif;base64,R0lGODlhAQABAAAAACwAAAAAAQABAAA=)');
   await wholeAnswer(page);
   await page.click({ role: 'button', name: 'View “Hills.png”' });
   const picture = await application.pageAt('vesk-image:');
@@ -87,6 +87,9 @@ test('a picture that went along with a message opens beside it', async () => {
   });
   await page.waitFor(() => document.querySelector('html:not(#before) .PictureFrame small') !== null);
   await page.waitForText('300 × 200');
+  // One whose bytes stand in the words themselves.
+  await page.click('button.Markdown-picture');
+  await page.waitForText('1 × 1');
 });
 
 const button = (name: string) => ({ role: 'button', name });

@@ -13,6 +13,7 @@ import { attachedMediaOf, attachedMediaView } from './state/attachedMedia.ts';
 import { attachedPictureOf, attachedPictureView } from './state/attachedPicture.ts';
 import { attachDocuments, isStrictLocal, pickDocuments } from './state/localDocuments.ts';
 import { chosenFiles } from './state/stores.ts';
+import { writtenPictureOf, writtenPictureView } from './state/writtenPictures.ts';
 
 let input: HTMLInputElement | null = null;
 
@@ -61,6 +62,17 @@ export const offers: Offers = {
       close(ref) {
         const picture = attachedPictureOf(ref);
         if (picture) closePicture(attachedPictureView(picture.attachmentId));
+      },
+    },
+    {
+      kind: 'writtenPicture',
+      icon: ImageIcon,
+      wish: 560,
+      title: ref => writtenPictureOf(ref)?.name ?? attachmentWords.uploadedFile,
+      Body: lazy(() => import('./WrittenPicture.tsx')),
+      close(ref) {
+        const picture = writtenPictureOf(ref);
+        if (picture) closePicture(writtenPictureView(picture));
       },
     },
     {

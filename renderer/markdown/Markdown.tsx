@@ -8,6 +8,7 @@ import { withoutReferences } from './entities.ts';
 import { Groups } from './Groups.tsx';
 import type { Token, Tokens } from './lexer.ts';
 import './Markdown.css';
+import { writtenPictures } from './writtenPictures.ts';
 
 export interface MarkdownProps {
   text: string;
@@ -193,11 +194,23 @@ const isSaidBy = (children: ReactNode, href: string) =>
 function Picture({ href, text }: Tokens.Image) {
   // Of one that is written into the message, the address is the whole picture.
   const isWritten = /^data:/i.test(href);
+  const name = text || (isWritten ? href.slice(0, /[;,]|$/.exec(href)!.index) : href);
   const mark = (
-    <span className="Markdown-picture">
+    <>
       <ImageIcon size={14} />
-      {text || (isWritten ? href.slice(0, /[;,]|$/.exec(href)!.index) : href)}
-    </span>
+      {name}
+    </>
   );
-  return isWritten ? mark : <Link href={href}>{mark}</Link>;
+  if (isWritten) {
+    return (
+      <button type="button" className="Markdown-picture" onClick={() => writtenPictures.open(name, href)}>
+        {mark}
+      </button>
+    );
+  }
+  return (
+    <Link href={href}>
+      <span className="Markdown-picture">{mark}</span>
+    </Link>
+  );
 }
