@@ -45,6 +45,8 @@ export function VaultView({ of }: ViewProps) {
   const steps = useStore(vaults, held => held.steps.get(sourceId) ?? NO_STEPS);
   // What was written is in Core's list.
   const wroteAt = steps.find(({ kind }) => kind === 'vault.write' || kind === 'vault.revert')?.id ?? 0;
+  // Each of them has an end, also one that found the note changed and left it alone.
+  const undoneAt = steps.find(({ kind }) => kind === 'vault.revert')?.id ?? 0;
   const asked = useAnswer(() => part(vaultResult(knowledgeVault.writeBack(sourceId)), readWriteBack), sourceId);
   const reads = steps.filter(({ kind }) => kind === 'vault.enumerate' || kind === 'vault.read_batch');
   const { again } = asked;
@@ -89,7 +91,7 @@ export function VaultView({ of }: ViewProps) {
                 ) : (
                   <ul className="Knowledge-list">
                     {writes.map(one => (
-                      <Written key={one.writeId} sourceId={sourceId} write={one} />
+                      <Written key={`${one.writeId} ${undoneAt}`} sourceId={sourceId} write={one} />
                     ))}
                   </ul>
                 )}

@@ -1,3 +1,4 @@
+import { VAULT_WRITE_TASK_KINDS } from '../../core-contracts/knowledge/vault.ts';
 import type { VaultListEntry } from '../../window-contract/requests/vault.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
@@ -89,7 +90,9 @@ function VaultRow({ vault, onDisconnect }: { vault: VaultListEntry; onDisconnect
   const notes = useStore(vaults, held => held.notes.get(sourceId));
   const syncing = useAction(() => vaultResult(knowledgeVault.sync(sourceId)));
   const failure = lastTask?.failureCode ?? null;
-  const trouble = failure === null ? null : t[TROUBLE[failure as keyof typeof TROUBLE] ?? 'notRead'];
+  const isWrite = VAULT_WRITE_TASK_KINDS.some(kind => kind === lastTask?.kind);
+  const otherwise = isWrite ? 'notWritten' : 'notRead';
+  const trouble = failure === null ? null : t[TROUBLE[failure as keyof typeof TROUBLE] ?? otherwise];
   const state = isWorking ? t.reading : lastTask && !trouble ? t.upToDate : null;
   async function disconnect() {
     const isSure = await api.dialog.confirmChoice({

@@ -29,10 +29,13 @@ export type MemoryDraft = Pick<Memory, 'content' | 'kind' | 'sensitivity'>;
 export interface MemoryListOptions {
   api: Pick<WindowApi, 'on' | 'assistantMemory' | 'personalAssistant' | 'veskArea'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
+  /** The id of the agent that everybody has, once it is known. */
+  ownAgent?(): string | undefined;
   clock?: Clock;
 }
 
-export function createMemoryList({ api, asks, clock = systemClock }: MemoryListOptions) {
+export function createMemoryList(options: MemoryListOptions) {
+  const { api, asks, ownAgent = () => undefined, clock = systemClock } = options;
   const { assistantMemory, personalAssistant, veskArea } = api;
   const store = createStore<MemoryList>(EMPTY);
   /** The chats in which this window saw that something was proposed, by the id of the memory. */
@@ -138,7 +141,9 @@ export function createMemoryList({ api, asks, clock = systemClock }: MemoryListO
       return changed(await ask(personalAssistant.editMemory(id, { expectedRevision: revision, ...changes })));
     },
     async forget({ id }: Memory): Promise<Refusal | null> {
-      const agent = await part(personalAssistant.profile({ fresh: true }), ({ profile }) => profile);
+      // The profile is refused where the agent is switched off; its memories can be forgotten all the same.
+      const known = ownAgent();
+      const agent = known ? { id: known } : await part(personalAssistant.profile({ fresh: true }), it => it.profile);
       if (isRefusal(agent)) return agent;
       const answer = await ask(veskArea.request('memories.delete', { veskId: agent.id, memoryId: id }));
       if (!('ok' in answer)) return changed(answer);

@@ -11,7 +11,7 @@ import { createAgentList } from './agentList.ts';
 import { createMemoryList } from './memoryList.ts';
 import { createVaultList } from './vaultList.ts';
 
-export const memories = createMemoryList({ api, asks });
+export const memories = createMemoryList({ api, asks, ownAgent: () => agents.get().own?.id });
 export const vaults = createVaultList({ api, gone: sourceId => dropView('notes', sourceId) });
 const openChat = () => {
   const { route: shown } = route.get();

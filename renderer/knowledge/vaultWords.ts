@@ -14,6 +14,7 @@ export const vaultWords = {
   folderGone: { zh: '找不到这个文件夹', en: 'The folder is gone' },
   folderMoved: { zh: '文件夹已移动，请重新连接', en: 'The folder was moved: connect it again' },
   notRead: { zh: '上次没能读取', en: 'Could not be read last time' },
+  notWritten: { zh: '上次没能写入', en: 'Could not be written to last time' },
   look: { zh: '查看', en: 'View' },
   sync: { zh: '立即同步', en: 'Sync now' },
   disconnect: { zh: '断开连接', en: 'Disconnect' },

@@ -1,4 +1,5 @@
 /** What the person asked VeskBrell to keep in view until it is done. */
+import { useRef } from 'react';
 import type { ToldPersonalTask } from '../../../core-adapter/knowledge/personalTasks.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
@@ -6,7 +7,7 @@ import { MoreIcon, TasksIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -15,10 +16,31 @@ import { areaWords } from './areaWords.ts';
 
 type Disposition = ToldPersonalTask['binding']['disposition'];
 
+const LOOK_AGAIN_MS = 15_000;
+
+const STATUS = {
+  queued: 'running',
+  route_deciding: 'running',
+  routed: 'running',
+  executing: 'running',
+  succeeded: 'done',
+  failed: 'failed',
+  timed_out: 'failed',
+  cancelled: 'stopped',
+} as const;
+
 export function PersonalTasks() {
   const t = useWords(areaWords);
-  const asked = useAnswer(() => api.personalAssistant.tasks({ fresh: true }));
+  const isOpened = useRef(false);
+  const asked = useAnswer(() => {
+    // Later the page asks by itself, and leaves a Core alone that cannot answer.
+    const fresh = !isOpened.current;
+    isOpened.current = true;
+    return api.personalAssistant.tasks({ fresh });
+  });
   const { answer, refusal } = asked;
+  const isUnderWay = answer?.tasks.some(({ status }) => status !== null && STATUS[status] === 'running') ?? false;
+  useLookAgain(asked, isUnderWay, LOOK_AGAIN_MS);
   // Switched off for this account, not there, or never used.
   if (!answer && (!refusal || refusal.status === 404 || refusal.status === 403)) return null;
   if (answer?.tasks.length === 0) return null;
@@ -54,17 +76,6 @@ const WAYS: Readonly<Record<Disposition, readonly (readonly [Disposition, 'close
   ],
   archived: [['tracking', 'reopen']],
 };
-
-const STATUS = {
-  queued: 'running',
-  route_deciding: 'running',
-  routed: 'running',
-  executing: 'running',
-  succeeded: 'done',
-  failed: 'failed',
-  timed_out: 'failed',
-  cancelled: 'stopped',
-} as const;
 
 function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: ToldPersonalTask; onChanged(): void }) {
   const t = useWords(areaWords);
