@@ -23,8 +23,9 @@ export async function setUpDesk(options?: LocalCoreOptions) {
     folder,
     /** Of the Local Runner: its switches and journal. */
     runnerFolder,
-    start: ({ env, ...more }: Omit<LaunchOptions, 'folder'> = {}) =>
-      launch({ secureSites, ...more, folder, env: { ...addresses, ...env } }),
+    /** With a folder of its own it is another computer. */
+    start: ({ env, ...more }: LaunchOptions = {}) =>
+      launch({ secureSites, folder, ...more, env: { ...addresses, ...env } }),
     async [Symbol.asyncDispose]() {
       await core.close();
       // It outlives an application that was killed.

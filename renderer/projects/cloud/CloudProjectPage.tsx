@@ -9,6 +9,8 @@ import { useChatIn } from '../../runner/folders/FolderState.tsx';
 import { folderWords } from '../../runner/folders/folderWords.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
+import { OnNode } from '../elsewhere/Elsewhere.tsx';
+import { elsewhereWords } from '../elsewhere/elsewhereWords.ts';
 import { ProjectChats } from '../parts/ProjectChats.tsx';
 import { ProjectViews } from '../parts/ProjectViews.tsx';
 import { projectsWords } from '../parts/projectsWords.ts';
@@ -23,6 +25,7 @@ export function CloudProjectPage({ project }: { project: ProjectSummary }) {
   const t = useWords(cloudWords);
   const projects = useWords(projectsWords);
   const folders = useWords(folderWords);
+  const there = useWords(elsewhereWords);
   const { id: projectId, label, lifecycle, localFolder } = project;
   const isOnDevice = localFolder?.storageLocation === 'device';
   const starting = useChatIn(projectId);
@@ -46,11 +49,12 @@ export function CloudProjectPage({ project }: { project: ProjectSummary }) {
       }
     >
       <div className="ProjectPage-head">
-        {!localFolder?.onThisDevice && <p>{stateOf(project, t).words}</p>}
+        {!localFolder?.onThisDevice && <p>{isOnDevice ? there.elsewhere : stateOf(project, t).words}</p>}
         {!isOnDevice && <ProjectViews of={{ projectId, rootId: null }} />}
       </div>
       <Refused refusal={starting.refusal}>{folders.notStarted}</Refused>
       <FolderOfProject project={project} />
+      {isOnDevice && !localFolder.onThisDevice && <OnNode nodeId={localFolder.deviceNodeId} />}
       {plans.length > 0 && (
         <Card title={t.planned}>
           {plans.map(({ commandId, title }) => (

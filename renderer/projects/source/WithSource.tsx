@@ -5,6 +5,7 @@ import { Answered, Nothing } from '../../page/Answered.tsx';
 import { useFolders } from '../../runner/folders/useFolders.ts';
 import { useWords } from '../../words/useWords.ts';
 import { useProjects } from '../core/projectList.ts';
+import { Elsewhere } from '../elsewhere/Elsewhere.tsx';
 import { coreSource } from './coreSource.ts';
 import { folderOf, folderSource, type ProjectSource, projectIdOf } from './source.ts';
 import { sourceWords } from './sourceWords.ts';
@@ -48,7 +49,9 @@ function AtCore({ projectId, draw }: { projectId: string; draw: Draw }) {
         const project = projects.find(({ id }) => id === projectId);
         if (!project) return <Nothing>{t.noFolder}</Nothing>;
         // Its files never leave the computer that has them.
-        if (project.localFolder?.storageLocation === 'device') return <Nothing>{t.elsewhere}</Nothing>;
+        if (project.localFolder?.storageLocation === 'device') {
+          return <Elsewhere nodeId={project.localFolder.deviceNodeId} />;
+        }
         return <OfProject project={project} draw={draw} />;
       }}
     </Answered>

@@ -3,10 +3,6 @@ export const sourceWords = {
     zh: '这个对话不属于任何项目。可以在“项目”里添加文件夹，并在那里开始对话。',
     en: 'This chat isn’t part of a project. Add a folder under Projects and start a chat there.',
   },
-  elsewhere: {
-    zh: '这个项目的文件在另一台电脑上。',
-    en: 'The files of this project are on another computer.',
-  },
   fromFolder: { zh: '来自文件夹', en: 'From the folder' },
   edited: { zh: (path: string) => `修改 ${path}`, en: (path: string) => `Edit ${path}` },
   changed: { zh: '项目的改动', en: 'Changes to the project' },

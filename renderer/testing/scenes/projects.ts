@@ -54,7 +54,21 @@ const entry = (path: string, size: number | null) => ({
 const CODE = "const hours = { monday: '10–18' };\n// Closed in winter\nexport default hours;\n";
 
 const PROJECT = `workspace_project_${'1'.repeat(32)}`;
+const ELSEWHERE = PROJECT.replace('1', '4');
+const NODE = `device_node_${'1'.repeat(32)}`;
 const HOUR = 3_600_000;
+const relayed = (path: string) => {
+  const items = [
+    { runId: 'r1', goal: 'Build the site and tell me when it is done', state: 'active' },
+    { runId: 'r2', goal: 'Check all links', state: 'completed' },
+  ];
+  const data = { source: 'runner', observedAt: 1, items, truncated: false, bytes: 1, redactions: 0 };
+  const call = { callId: 'c', tool: 'app.runs.list', kind: 'observe', state: 'succeeded', dataPolicyId: 'p' };
+  const payload = path.endsWith('/status')
+    ? { ok: true, status: { nodeId: NODE, connected: true } }
+    : { ok: true, ...call, result: { ok: true, data } };
+  return { success: true, status: 200, payload };
+};
 const inCloud = (language: Language): ProjectSummary[] => {
   const facts = { createdAt: 0, updatedAt: 0, rootPath: null, lifecycle: 'active' as const };
   const folder = { onThisDevice: true, writeBackEnabled: true, lastImportAt: Date.now() - 3 * HOUR };
@@ -67,6 +81,10 @@ const inCloud = (language: Language): ProjectSummary[] => {
     },
     { ...facts, id: PROJECT.replace('1', '2'), label: say('Moving to Lisbon', '搬去里斯本') },
     { ...facts, id: PROJECT.replace('1', '3'), label: say('Recipes', '菜谱'), localFolder: elsewhere },
+    {
+      ...{ ...facts, id: ELSEWHERE, label: say('Club site', '俱乐部网站') },
+      localFolder: { ...elsewhere, storageLocation: 'device', deviceNodeId: NODE },
+    },
   ];
 };
 const hydrate = (language: Language) => {
@@ -90,6 +108,7 @@ const answers =
       token: '',
     }),
     'project:list': () => inCloud(language),
+    'core:localRunnerRelayRequest': relayed,
     'project:request': path => ({
       success: true,
       status: 200,
@@ -161,6 +180,7 @@ export const projectScenes: Readonly<Record<string, Scene>> = {
   projects: { kept: place(null), answers: answers(folders), steps: [{ wait: 300 }] },
   'projects-none': { kept: place(null), answers: answers([], 'crash_loop') },
   'project-cloud': { kept: place(PROJECT), answers: answers(folders), steps: [{ wait: 300 }] },
+  'project-elsewhere': { kept: place(ELSEWHERE), answers: answers(folders), steps: [{ wait: 300 }] },
   'project-one': { kept: place(club.rootId), answers: answers(folders) },
   'project-allow': {
     kept: place(club.rootId),

@@ -1,5 +1,5 @@
 /** Runs that Core hands to the Runner of a computer, and what it says of them. */
-import { createHash } from 'node:crypto';
+import { createHash, randomBytes } from 'node:crypto';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { CONNECTOR_URL } from '../../connectors/connectorSite.ts';
@@ -94,7 +94,20 @@ export function askConnectorOnDevice(core: Core, asked: CreateRequest, userId: s
   handToDevice(core, asked, userId, wish && { connector: wish });
 }
 
+const newCallId = () => `remote_call_${randomBytes(16).toString('hex')}`;
+const remoteCall = (kind: string, tool: string, callId: string, items: object[] | null) => ({
+  ...{ callId, tool, kind, state: items ? 'succeeded' : 'queued', dataPolicyId: 'local_project_cloud_model' },
+  result: items && {
+    ok: true,
+    data: { source: 'runner', observedAt: Date.now(), items, truncated: false, bytes: 0, redactions: 0 },
+  },
+});
+
 export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
+  /** Calls that are carried out when they are asked after. */
+  const controls = new Map<string, () => void>();
+  const deviceOf = (nodeId: string, userId: string) =>
+    devices.of(userId).find(({ deviceId }) => nodeIdOf(deviceId) === nodeId);
   const runOf = (runId: string, userId: string) => {
     const work = deviceTasks.ofRun(runId);
     return work && devices.get(work.deviceId)?.userId === userId ? work : null;
@@ -118,6 +131,34 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
   return serve(localRunnerRoutes, accounts.signedIn, {
     // What runs did on a computer, its own Runner knows.
     appAccess: () => ok({ calls: [], truncated: false }),
+    nodeStatus({ account, values: { nodeId } }) {
+      if (!deviceOf(nodeId, account.userId)) return refuse(404, 'device_node_not_found', 'No such computer.');
+      return ok({ status: { nodeId, connected: true } });
+    },
+    observe({ account, values: { nodeId, tool } }) {
+      const device = deviceOf(nodeId, account.userId);
+      if (!device) return refuse(404, 'device_node_not_found', 'No such computer.');
+      const work = tool === 'app.runs.list' ? deviceTasks.all().filter(one => one.deviceId === device.deviceId) : [];
+      const items = work.flatMap(({ arguments: { runId, goal }, task }) =>
+        goal === undefined ? [] : { runId, goal, state: task.lifecycle },
+      );
+      return ok(remoteCall('observe', tool, newCallId(), items));
+    },
+    control({ account, values: { nodeId, tool }, body }) {
+      const work = runOf(String(isRecord(body) && own(body, 'runId')), account.userId);
+      if (!deviceOf(nodeId, account.userId) || tool !== 'app.run.cancel' || !work) {
+        return refuse(409, 'app_target_not_owned', 'That computer does no such work.');
+      }
+      const callId = newCallId();
+      controls.set(callId, () => void deviceTasks.fail(work, 'agent_task_cancelled_by_user'));
+      return ok(remoteCall('control', tool, callId, null));
+    },
+    controlCall({ values: { callId } }) {
+      const act = controls.get(callId);
+      if (!act) return refuse(404, 'remote_call_not_found', 'No such call.');
+      act();
+      return ok(remoteCall('control', 'app.run.cancel', callId, []));
+    },
     clarification({ account, values, body }) {
       const { stepKey, answer } = isRecord(body) ? body : {};
       if (pauseOf(values.localRunId)?.['stepKey'] !== stepKey || typeof answer !== 'string') return notWaiting();
