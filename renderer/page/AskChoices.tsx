@@ -1,4 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
+import { systemClock } from '../../shared/clock.ts';
 import { Button } from '../design/Button.tsx';
 import type { Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -8,6 +9,9 @@ import './AskChoices.css';
 import { asks } from './asks.ts';
 import type { Ask, AskChoice } from './slots.ts';
 import { useReady } from './useReady.ts';
+
+/** Longer than a decided question stands. */
+const STAYS_MS = 10_000;
 
 export interface AskChoicesProps {
   ask: Ask;
@@ -35,8 +39,12 @@ export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
     if (refused) {
       setChosen(null);
       setRefusal(refused);
-      // It may be gone already, and the focus with it.
-    } else if (activeElement === document.body || place.current?.contains(activeElement)) onDecided?.();
+      return;
+    }
+    // Who asked takes the question away. Where that doesn't come, it can be decided again.
+    systemClock.after(STAYS_MS, () => setChosen(null));
+    // It may be gone already, and the focus with it.
+    if (activeElement === document.body || place.current?.contains(activeElement)) onDecided?.();
   }
   return (
     <div ref={place} className="AskChoices">

@@ -14,7 +14,7 @@ import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { type Text, textIn } from '../../words/useWords.ts';
-import { abortWords, heldWords } from './heldWords.ts';
+import { abortWords, heldRefusals, heldWords } from './heldWords.ts';
 import type { RunChats, RunRef } from './runChats.ts';
 
 export interface HeldAsksOptions {
@@ -81,7 +81,9 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     async run() {
       const answer = await ask(done(request()));
       void load(rootId);
-      return isRefusal(answer) ? answer : came(answer as Value);
+      if (!isRefusal(answer)) return came(answer as Value);
+      const words = heldRefusals[answer.code ?? ''];
+      return words ? { ...answer, error: textIn(words, language()) } : answer;
     },
   });
   const notApplied = (paths: readonly string[]): Refusal => ({

@@ -1,3 +1,5 @@
+import type { Text } from '../../words/useWords.ts';
+
 export const heldWords = {
   deletions: (count: number) => ({
     zh: `要删除这 ${count} 个文件吗？`,
@@ -82,3 +84,25 @@ export const rememberWords = {
   },
   notRemembered: { zh: '没有记住，请再试一次。', en: 'This wasn’t remembered. Please try again.' },
 } as const;
+
+const notConfirmed = { zh: '你没有在系统确认框中确认。', en: 'You didn’t confirm it in the system dialog.' };
+const automated = {
+  zh: '这个窗口由程序操控，所以这里不能确认。',
+  en: 'This window is being controlled by a program, so nothing can be confirmed here.',
+};
+const settled = { zh: '它已不再等待决定。', en: 'This no longer needs your answer.' };
+
+/** By code, where the person can make something of it. */
+export const heldRefusals: Readonly<Partial<Record<string, Text>>> = {
+  held_deletions_dialog_cancelled: notConfirmed,
+  file_batch_dialog_cancelled: notConfirmed,
+  held_deletions_automation_context: automated,
+  approval_automation_context: automated,
+  held_deletions_not_found: settled,
+  file_batch_decided: settled,
+  file_batch_expired: settled,
+  revision_conflict: {
+    zh: '文件之后又被改动，所以没有应用。你可以放弃这项更改。',
+    en: 'The file has changed since, so this wasn’t applied. You can leave it as it is.',
+  },
+};
