@@ -208,10 +208,10 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     } else if (activity.type === 'exception_restored') {
       const { batchId, restored, occupied, paths } = activity;
       // Those that are held have a card of their own.
-      if (occupied === 0 && batchId !== null) return;
+      if (occupied === 0 && (batchId !== null || restored === 0)) return;
       const id = `restored:${batchId ?? runId ?? rootId}`;
       const about = occupied > 0 ? heldWords.occupied(occupied) : null;
-      void tell(id, activity, heldWords.restored(restored), about, paths);
+      void tell(id, activity, restored > 0 ? heldWords.restored(restored) : heldWords.notRestored, about, paths);
     } else if (activity.type === 'preparing' && activity.phase === 'aborted') {
       const { commandId, reason } = activity;
       const about = reason && reason !== 'cancelled' ? abortWords[reason] : null;

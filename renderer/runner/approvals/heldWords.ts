@@ -54,12 +54,13 @@ export const heldWords = {
     zh: `${count} 个文件已恢复原样。`,
     en: count === 1 ? 'One file was put back as it was.' : `${count} files were put back as they were.`,
   }),
+  notRestored: { zh: '有文件没能放回原处。', en: 'Not every file could be put back.' },
   occupied: (count: number) => ({
     zh: `${count} 个文件无法放回：原处已有别的内容。`,
     en:
       count === 1
-        ? 'One couldn’t be: something else is in its place.'
-        : `${count} couldn’t be: something else is in their place.`,
+        ? 'For one of them, something else is in its place.'
+        : `For ${count} of them, something else is in their place.`,
   }),
   notRun: { zh: '命令没有运行。', en: 'The command wasn’t run.' },
   seen: { zh: '知道了', en: 'OK' },
