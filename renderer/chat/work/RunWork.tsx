@@ -13,8 +13,8 @@ import { Work, WorkOf } from './Work.tsx';
 
 export { KernelChoices } from './KernelChoices.tsx';
 
-/** A plain answer has about this many events. */
-const PLAIN_EVENTS = 12;
+/** A plain answer has hardly more events, and a step adds two. */
+const PLAIN_EVENTS = 7;
 /** Whether a run of earlier days may have done more than answer; its events are read only when somebody asks. */
 const mayHaveWork = ({ durableRun: run }: ChatMessage) =>
   run !== undefined && ((run.route ?? 'chat_answer') !== 'chat_answer' || run.lastSnapshotSeq > PLAIN_EVENTS);
