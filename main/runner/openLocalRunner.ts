@@ -246,9 +246,19 @@ export function openLocalRunner(platform: LocalRunnerPlatform, hub: LocalRunnerH
     intake,
     store,
     start() {
-      hub.onPolled(status.noteDeviceStatus);
+      // Each session has its own word on who may control this computer, and the Runner is there before the first one.
+      let isNewSession = true;
+      hub.onPolled(() => {
+        status.noteDeviceStatus();
+        if (!isNewSession || !hub.deviceStatus().online) return;
+        isNewSession = false;
+        void approvalKey.syncRemoteApprovalKey('recheck');
+      });
       // What the old account allowed ends first. It takes two tries at most, and none may reach into the next session.
-      hub.onSessionEnded(services.sessionEnded);
+      hub.onSessionEnded(reason => {
+        isNewSession = true;
+        return services.sessionEnded(reason);
+      });
       coreActivity.subscribe(services.relay.wake);
       platform.onSystemSleep(() => void services.relay.abortRelayedLongPolls('system_sleep'));
       void host.start();

@@ -56,6 +56,17 @@ test('an application that was killed finds the same Runner again, at the work th
   assert.ok(await gone(pid!));
 });
 
+test('one that never came up does not outlive the application', async t => {
+  const desk = runnerDesk(t);
+  desk.set({ noSocket: true });
+  const app = desk.open();
+  app.start();
+  while (app.status().pid === null) await new Promise(resolve => setTimeout(resolve, 10));
+  const { pid } = app.status();
+  app.stop({ signal: 'SIGTERM' });
+  assert.ok(await gone(pid!));
+});
+
 test('one that crashes is started again, more slowly each time, until only the person may', async t => {
   const desk = runnerDesk(t);
   const app = desk.open({ timings: { crashLoopThreshold: 2 } });
@@ -214,4 +225,36 @@ test('what an account allowed ends before the next one signs in, also when nobod
   const methods = desk.asked().map(([method]) => method);
   assert.equal(methods[methods.lastIndexOf('runner.hello') + 1], 'identity.sessionEnded', 'before anything else');
   second.stop({ signal: null });
+});
+
+test('each session is asked whether this computer may be controlled from elsewhere', async t => {
+  const listeners: { polled?: () => void; ended?: (reason: 'logout') => Promise<void> } = {};
+  const asked: string[] = [];
+  const app = runnerDesk(t).open(
+    {},
+    {
+      onPolled: listener => (listeners.polled = listener),
+      onSessionEnded: listener => (listeners.ended = listener),
+      deviceStatus: () => ({ online: true, deviceNodeId: 'n1', reason: null }),
+      async coreRequest(_method, path) {
+        asked.push(path);
+        throw new Error('No Core');
+      },
+    },
+  );
+  app.start();
+  const times = async (count: number) => {
+    await new Promise(resolve => setTimeout(resolve, 50));
+    assert.equal(asked.filter(path => path.endsWith('/settings')).length, count);
+  };
+  await app.until('running');
+  while (asked.length === 0) await new Promise(resolve => setTimeout(resolve, 10));
+  await times(1);
+  for (const count of [2, 2]) {
+    listeners.polled?.();
+    await times(count);
+  }
+  await listeners.ended?.('logout');
+  listeners.polled?.();
+  await times(3);
 });

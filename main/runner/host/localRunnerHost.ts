@@ -221,12 +221,14 @@ export class LocalRunnerHost implements RunnerLink {
     this.#interrupt();
     const signal = given?.slice(0, 16) ?? '';
     const { rpc } = this.#connection ?? {};
+    // One that has not come up yet has no work to go on with, and if it never does, it would keep the next one out.
+    const isUp = this.#connection !== null;
     const isManaged = this.#process !== null || this.#adopted?.pid != null;
-    const restarted = !keepAlive && signal !== '' && keepOnSignal && isManaged;
+    const restarted = !keepAlive && signal !== '' && keepOnSignal && isUp && isManaged;
     const reattachable = this.reattachableNextSession();
     const pid = this.#process?.pid ?? this.#adopted?.pid ?? 'unknown';
     this.#dropConnection('app_quit');
-    if (keepAlive || (restarted && reattachable)) {
+    if ((keepAlive && isUp) || (restarted && reattachable)) {
       rpc?.close();
       this.#process?.release();
       this.#log.info(
