@@ -66,6 +66,11 @@ test('what was made for a project lands in its folder', async () => {
   const made = readdirSync(club, { recursive: true }).map(String);
   const document = join(club, made.find(path => path.endsWith('.html')) ?? '');
   assert.match(readFileSync(document, 'utf8'), /<h1>A weekend in the mountains/);
+  await page.click({ role: 'button', name: 'Undo' });
+  await page.waitFor(() => !window.document.body.textContent.includes('Saved in the project’s folder'));
+  assert.ok(!existsSync(document));
+  await page.click({ role: 'button', name: 'Save' });
+  await page.waitForText('Saved in the project’s folder');
 
   writeFileSync(document, 'My own words');
   await page.click({ role: 'button', name: 'Save' });

@@ -3,17 +3,19 @@ import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, MoreIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
-import { api } from '../state/bridge.ts';
+import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
 import './ArtifactActions.css';
 import { artifactWords } from './artifactWords.ts';
 import { failureOf } from './failure.ts';
+import { type PutIntoProject, undoInProject } from './intoProject.ts';
 import { save, saveAll, saveAndOpen, saveAs } from './saving.ts';
-import { shelf } from './shelf.ts';
+import { setWay, shelf } from './shelf.ts';
 import type { ShownArtifact } from './shownArtifact.ts';
 
 /** What the person can do with something that the assistant made, and what became of it on this computer. */
@@ -93,7 +95,7 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
           </p>
         )}
         {!isBusy && saved && <SavedTo saved={saved} />}
-        {inProject && <p>{t.savedInProject(inProject.length === 1 ? inProject[0]! : '')}</p>}
+        {inProject && <InProject put={inProject} version={artifact.artifactVersionId} />}
         {failure && (
           <p data-trouble>
             {failure.text} {failure.code && <code>{failure.code}</code>}
@@ -121,4 +123,30 @@ export function ArtifactActions({ artifact, isInView = false }: { artifact: Show
 function SavedTo({ saved }: { saved: SavedResult }) {
   const t = useWords(artifactWords);
   return <p title={saved.displayPath}>{t.savedIn(saved.displayPath)}</p>;
+}
+
+function InProject({ put, version }: { put: PutIntoProject; version: string }) {
+  const t = useWords(artifactWords);
+  const { paths, update } = put;
+  const undoing = useAction(async () => {
+    const undone = await undoInProject(update!);
+    if (!isRefusal(undone) && !undone.isUnderWay && undone.kept.length === 0) setWay(version, null);
+    return undone;
+  });
+  const { answer, refusal, isBusy } = undoing;
+  if (answer?.isUnderWay) return <p>{t.undoUnderWay}</p>;
+  if (answer && answer.kept.length > 0) return <p data-trouble>{t.keptInProject(answer.kept.join(', '))}</p>;
+  return (
+    <>
+      <p>
+        {t.savedInProject(paths.length === 1 ? paths[0]! : '')}
+        {update && (
+          <Button size="small" kind="quiet" busy={isBusy} onClick={() => void undoing.run()}>
+            {t.undo}
+          </Button>
+        )}
+      </p>
+      <Refused refusal={refusal}>{t.notUndone}</Refused>
+    </>
+  );
 }

@@ -23,6 +23,16 @@ export const artifactWords = {
     zh: (path: string) => `已保存到项目文件夹${path && `：${path}`}`,
     en: (path: string) => `Saved in the project’s folder${path && ` as ${path}`}`,
   },
+  undo: { zh: '撤销', en: 'Undo' },
+  undoUnderWay: {
+    zh: '正在有这个文件夹的电脑上撤销。',
+    en: 'It is being undone on the computer that has the folder.',
+  },
+  notUndone: { zh: '没有撤销，请再试一次。', en: 'It wasn’t undone. Please try again.' },
+  keptInProject: {
+    zh: (paths: string) => `${paths} 在保存后被修改过，因此保持不变。`,
+    en: (paths: string) => `Changed since it was saved, so it stays as it is: ${paths}`,
+  },
   gone: { zh: '保存的文件已被移动或删除。', en: 'The saved file was moved or deleted.' },
   changed: { zh: '保存之后，这个文件被修改过。', en: 'This file was changed after it was saved.' },
   showAnyway: { zh: '仍然显示', en: 'Show it anyway' },

@@ -1,4 +1,5 @@
 /** What belongs to a project goes into its folder: Core has it written there, on whichever computer the folder is. */
+import { readProjectUpdateUndoResponse } from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
 import { parseProjectUpdateApplyResponse } from '../../core-adapter/run-step-facts/projectUpdateFacts.ts';
 import { localRunnerRoutes } from '../../core-contracts/runner/routes.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
@@ -7,12 +8,24 @@ import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 const WAIT_MS = 15_000;
 const MAX_ASKS = 20;
 const AGAIN_AFTER_MS = 1_000;
+const REPORTED_WITHIN_MS = 20_000;
 
-/** The paths in the project that were written or hold it already. */
+/** The command that put something into a project. */
+interface ProjectUpdate {
+  bindingId: string;
+  projectUpdateCommandId: string;
+}
+export interface PutIntoProject {
+  /** That were written or hold it already. */
+  paths: readonly string[];
+  /** Null where Core doesn't say what it did. */
+  update: ProjectUpdate | null;
+}
+
 export async function putIntoProject(
   { artifactId, artifactVersionId }: ArtifactVersionRef,
   bindingId: string,
-): Promise<{ paths: string[] } | Refusal> {
+): Promise<PutIntoProject | Refusal> {
   const refused = (code?: string, error?: string): Refusal => ({
     ...{ success: false, ...(code !== undefined && { code }), ...(error !== undefined && { error }) },
   });
@@ -32,8 +45,37 @@ export async function putIntoProject(
     else if (answer.status && answer.status < 500 && answer.status !== 429) return answer;
   }
   if (!told) return refused();
-  const { stepId, files, safeCode, publicDetail } = told.update;
+  const { stepId, files, safeCode, publicDetail, commandId } = told.update;
   if (stepId === 'project.update.conflict') return refused('project_update_conflict');
   if (stepId === 'project.update.failed') return refused(safeCode, publicDetail);
-  return { paths: files?.map(file => file.path) ?? [] };
+  const update = commandId ? { bindingId, projectUpdateCommandId: commandId } : null;
+  return { paths: files?.map(file => file.path) ?? [], update };
+}
+
+interface Undone {
+  kept: readonly string[];
+  /** Only the computer that has the folder hears how it ended, and it may be another one. */
+  isUnderWay?: true;
+}
+
+/** Brings back what was there before, and names the files that stay because they were changed since. */
+export async function undoInProject({ bindingId, projectUpdateCommandId }: ProjectUpdate): Promise<Undone | Refusal> {
+  let stop = () => {};
+  const reported = new Promise<Undone>(done => {
+    const late = setTimeout(() => done({ kept: [], isUnderWay: true }), REPORTED_WITHIN_MS);
+    const stopHearing = api.localRunner.onAgent(({ projectUpdateReverted: undone }) => {
+      if (undone?.commandId !== projectUpdateCommandId) return;
+      done({ kept: undone.files.flatMap(({ path, outcome }) => (outcome === 'conflict' ? [path] : [])) });
+    });
+    stop = () => {
+      clearTimeout(late);
+      stopHearing();
+    };
+  });
+  const path = localRunnerRoutes.projectUpdateUndo.path({ bindingId, projectUpdateCommandId });
+  const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: {} }));
+  const told = isRefusal(answer) ? null : readProjectUpdateUndoResponse(answer.payload);
+  const undone = told?.state === 'pending' ? await reported : told && { kept: told.conflicts };
+  stop();
+  return undone ?? (isRefusal(answer) ? answer : { success: false });
 }

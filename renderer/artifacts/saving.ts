@@ -23,7 +23,7 @@ async function carryOut(of: ArtifactVersionRef, plan: () => Promise<Planned>) {
     const put = bindingId ? await putIntoProject(of, bindingId) : planned;
     // Another account may be here by now.
     if (shelf.get().onTheirWay[artifactVersionId] !== way) return;
-    return isRefusal(put) ? refused(put) : setWay(artifactVersionId, { ...way, inProject: put.paths });
+    return isRefusal(put) ? refused(put) : setWay(artifactVersionId, { ...way, inProject: put });
   }
   const { commandId, planId } = planned.plan;
   const reviewDigest = await reviewDigestOf(api.core, { kind: 'command_plan', id: planId });

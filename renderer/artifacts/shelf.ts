@@ -3,6 +3,7 @@ import type { NativeArtifactCommand, SavedResult } from '../../window-contract/r
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
+import type { PutIntoProject } from './intoProject.ts';
 
 /** What happens to one version: its newest action, from the press of the button on. */
 export interface OnItsWay {
@@ -10,7 +11,7 @@ export interface OnItsWay {
   command: NativeArtifactCommand | null;
   refusal: Refusal | null;
   /** Where it lies in its project by now. */
-  inProject?: readonly string[];
+  inProject?: PutIntoProject;
 }
 interface Shelf {
   /** The newest first; null until it was read. */

@@ -19,7 +19,7 @@ const STEPS: Readonly<Record<string, string>> = { 0: 'applied', [KEPT]: 'conflic
 export function projectUpdateHandlers(core: Core) {
   const { accounts, artifacts, clock, deviceTasks } = core;
   /** By their commands. */
-  const updates = new Map<string, { taskId: string; update: object }>();
+  const updates = new Map<string, { taskId: string; update: object; runId: string; deviceId: string }>();
 
   return serve(localRunnerRoutes, accounts.signedIn, {
     projectUpdate({ account: { userId }, values: { bindingId }, body }) {
@@ -35,9 +35,10 @@ export function projectUpdateHandlers(core: Core) {
         return { path, byteLength, argv: ['sh', '-c', WRITE, 'sh', dirname(path), path, content, known] };
       });
       const [argv, ...then] = files.map(file => file.argv);
+      const runId = hex('run');
       const { taskId } = deviceTasks.handOut({
         ...{ deviceId: folder.deviceId, capability: AGENT_RUN_CAPABILITY },
-        arguments: { runId: hex('run'), conversationId, workspaceBindingId: bindingId, goal: title, argv, then },
+        arguments: { runId, conversationId, workspaceBindingId: bindingId, goal: title, argv, then },
       });
       const commandId = hex('command');
       const update = {
@@ -45,8 +46,23 @@ export function projectUpdateHandlers(core: Core) {
         sourceRef: { artifactId, artifactVersionId },
         files: files.map(({ path, byteLength }) => ({ path, byteLength, op: 'write', outcome: 'written' })),
       };
-      updates.set(commandId, { taskId, update });
+      updates.set(commandId, { taskId, update, runId, deviceId: folder.deviceId });
       return ok({ state: 'pending', commandId });
+    },
+    /** The Runner undoes it, and tells the application on its computer. */
+    projectUpdateUndo({ values: { bindingId, projectUpdateCommandId: commandId } }) {
+      const found = updates.get(commandId);
+      if (!found) return notFound('command');
+      const undoCommandId = hex('command');
+      deviceTasks.handOut({
+        ...{ deviceId: found.deviceId, capability: AGENT_RUN_CAPABILITY },
+        arguments: {
+          runId: hex('run'),
+          workspaceBindingId: bindingId,
+          undo: { ofRun: found.runId, commandId, undoCommandId },
+        },
+      });
+      return ok({ state: 'pending', commandId, undoCommandId, reverted: [], conflicts: [] });
     },
     async projectUpdatePoll({ values: { projectUpdateCommandId: commandId, waitMs } }) {
       const found = updates.get(commandId);

@@ -7,6 +7,7 @@ import { fullAccessOf } from '../approvals/fullAccess.ts';
 import { taskScopesOf } from '../approvals/taskScopes.ts';
 import { browse } from '../browser/browse.ts';
 import { browserActions } from '../browser/browserActions.ts';
+import { undoRun } from '../changes/changeMethods.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
 import { type ConnectorWish, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
@@ -160,6 +161,22 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId, reply } });
   }
 
+  /** Takes back what was put into the folder for a project. */
+  async function undoFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
+    const { runId, workspaceBindingId, undo } = asked;
+    const { ofRun, commandId, undoCommandId } = undo as JsonRecord;
+    const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === workspaceBindingId);
+    const { reverted, conflicts } = undoRun(runner, { rootId: folder?.rootId, targetRunId: ofRun });
+    const files = [
+      ...reverted.map(path => ({ path, outcome: 'reverted' })),
+      ...conflicts.map(({ path }) => ({ path, outcome: 'conflict' })),
+    ];
+    const facts = { commandId, undoRunId: runId, revertCommandId: undoCommandId, files, revertedAt: now() };
+    runner.report({ kind: 'project.update.reverted', runId: String(runId), payload: { core: facts } });
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence: { runId } });
+  }
+
   async function askConnectorFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const { runId, chinese, connector } = asked;
     const reply = await useConnector(runner, { ...(connector as ConnectorWish), chinese: chinese === true });
@@ -189,6 +206,7 @@ export const agentRuns: Subject = runner => {
     else if (args['look'] !== undefined) void lookFor(task, lease, args).catch(error => console.error(error));
     else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
     else if (isRecord(args['pause'])) void work(task, lease, args).catch(error => console.error(error));
+    else if (isRecord(args['undo'])) await undoFor(task, lease, args);
     else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);
   }
