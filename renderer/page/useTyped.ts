@@ -1,15 +1,14 @@
-/** What was typed, ticked or moved in the parts of answers, which are unmounted out of sight. */
+/** What was typed, ticked or moved in parts of answers and in forms, which are unmounted out of sight. */
 import { useCallback, useMemo, useState } from 'react';
 import { systemClock } from '../../shared/clock.ts';
 import type { Reader } from '../../shared/reading/read.ts';
-import { any } from '../../shared/reading/values.ts';
+import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
-import { kept } from '../state/kept.ts';
-import { createKeptByConversation } from '../state/keptByConversation.ts';
 import { accountName, session } from '../state/stores.ts';
+import { createTyped } from './typed.ts';
 
-const typed = createKeptByConversation<unknown>({ name: 'typed', read: any, kept, clock: systemClock });
-const enter = () => typed.enter(accountName(session.get()));
+const typed = createTyped({ api, clock: systemClock });
+const enter = () => void typed.enter(accountName(session.get()));
 enter();
 session.onIdentity(enter);
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typed.flush);

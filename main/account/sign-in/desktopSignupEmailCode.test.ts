@@ -17,6 +17,13 @@ test('who has no account yet gets a code, and disturbs nobody who has one', asyn
     [true, '{"email":"new@b.test"}'],
   );
 
+  // The address is for Core alone.
+  const elsewhere = { location: core.bffUrl + authRoutes.signupEmailCode.path() };
+  core.steer(authRoutes.signupEmailCode, { status: 307, headers: elsewhere, times: 1 });
+  const lost = { success: false, status: 0, code: 'network_unreachable' };
+  assert.deepEqual(await signup.requestEmailCode('new@b.test'), lost);
+  assert.equal(core.requests(authRoutes.signupEmailCode).length, 2);
+
   core.steer(authRoutes.signupEmailCode, {
     status: 429,
     body: 'slow down',

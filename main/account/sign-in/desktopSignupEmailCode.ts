@@ -58,6 +58,7 @@ async function ask(path: string, { coreBaseUrl, fetch, clock = systemClock }: Si
       method: sent ? 'POST' : 'GET',
       headers: { Accept: 'application/json', ...(sent && { 'Content-Type': 'application/json' }) },
       ...(sent && { body: JSON.stringify(sent) }),
+      redirect: 'error',
       signal: abort.signal,
     });
     const { ok, status, headers } = response;

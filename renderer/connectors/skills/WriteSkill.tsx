@@ -80,7 +80,8 @@ function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
     }
     const held = kept?.digest === digest ? readSkillText(kept.markdown) : null;
     return { text: held ?? { ...EMPTY, description }, isLost: held === null };
-  }, digest);
+    // After a start, what was kept comes a moment later.
+  }, `${digest} ${kept?.digest}`);
   const [draft] = useDraft(of);
   if (!draft && !read.answer) return <Answered of={read}>{() => null}</Answered>;
   return (

@@ -1,0 +1,30 @@
+import assert from 'node:assert/strict';
+import test from 'node:test';
+import { TestClock } from '../../shared/testClock.ts';
+import { createFakeApi } from '../testing/fakeApi.ts';
+import { fakeDrafts } from '../testing/fakeDrafts.ts';
+import { createTyped } from './typed.ts';
+
+test('what was typed in a form is at the main process within a second, for its account alone', async () => {
+  const { api } = createFakeApi(fakeDrafts({ sessionId: 'a', text: 'A draft', onTheWay: [] }));
+  const clock = new TestClock();
+  const typed = createTyped({ api, clock });
+  await typed.enter('lena');
+  assert.equal(typed.get().size, 0, 'drafts of messages are others');
+  typed.set('run name', { first: 'Lena' });
+  typed.set('run gone', 'x');
+  typed.set('run gone', undefined);
+  await clock.advance(1_000);
+
+  const after = createTyped({ api, clock });
+  const entered = after.enter('lena');
+  after.set('run new', 1);
+  await entered;
+  assert.deepEqual([after.get().get('run name'), after.get().get('run gone')], [{ first: 'Lena' }, undefined]);
+  assert.equal(after.get().get('run new'), 1);
+  after.set('run name', 'The last letters');
+  await after.enter('bo');
+  assert.equal(after.get().size, 0);
+  await after.enter('lena');
+  assert.equal(after.get().get('run name'), 'The last letters');
+});
