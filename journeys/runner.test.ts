@@ -22,6 +22,10 @@ test('the settings show that the Local Runner runs, and it goes on when the appl
   await signIn(before.page, desk.core.people.user);
   await openThisComputer(before.page);
   await before.page.waitForText('Running');
+  await before.page.click({ role: 'switch', name: 'Commands may use the network' });
+  await before.page.waitForText('Not in effect yet');
+  await before.page.click({ role: 'button', name: 'Restart it now' });
+  await before.page.waitFor(text => !document.body.textContent.includes(text), 'Not in effect yet');
   const { pid } = await runner(before.page);
   before.kill();
   await before.ended;

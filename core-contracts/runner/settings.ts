@@ -82,3 +82,7 @@ export const LOCAL_RUNNER_ATTACHMENT_SETTINGS_DEFAULTS = { allowRemoteAttachment
 /** Whether the Runner's requests to Core go through this application, or on its own with headers signed here. */
 export const LOCAL_RUNNER_TRANSPORTS = ['host_relay', 'runner_direct'] as const;
 export type LocalRunnerTransport = (typeof LOCAL_RUNNER_TRANSPORTS)[number];
+
+/** Announced by a Runner that started with the switch on. */
+export const RUNNER_NETWORK_DEFAULT_FEATURE = 'process.run.network_default.v1';
+export const RUNNER_MCP_LOCAL_CHANNEL_FEATURE = 'mcp_local_channel';

@@ -23,7 +23,7 @@ export function DocumentsCard() {
       <FileSwitch
         label={t.ocr}
         about={t.ocrAbout}
-        read={() => isOnIn(localRunner.getDocumentSettings(), ({ ocr }) => ocr.enabled)}
+        read={() => isOnIn(localRunner.getDocumentSettings(), ({ ocr }) => ({ on: ocr.enabled }))}
         write={on => localRunner.setDocumentOcr(on)}
         onChanged={changed}
       />

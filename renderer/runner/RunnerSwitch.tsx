@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
 import type { OperationResult } from '../../window-contract/requests/operation.ts';
 import type { LocalRunnerHostSettings } from '../../window-contract/requests/runnerHost.ts';
 import { Button } from '../design/Button.tsx';
@@ -17,9 +17,15 @@ import { switchWords } from './switchWords.ts';
 const { localRunner } = api;
 
 /** What the Runner reads only when it starts: says so once something was changed, and offers to start it again. */
-export function useNextStart(): { notice: ReactNode; changed(restartRequired?: boolean): void } {
+export function useNextStart(): {
+  notice: ReactNode;
+  changed(restartRequired?: boolean): void;
+  /** Of the one that runs. */
+  startedAt: number | null;
+} {
   const t = useWords(switchWords);
-  const isUp = ['running', 'degraded'].includes(useRunnerStatus().answer?.lifecycle ?? '');
+  const status = useRunnerStatus().answer;
+  const isUp = ['running', 'degraded'].includes(status?.lifecycle ?? '');
   const [isNeeded, setIsNeeded] = useState(false);
   const restarting = useAction(async () => {
     await localRunner.restart();
@@ -32,6 +38,7 @@ export function useNextStart(): { notice: ReactNode; changed(restartRequired?: b
   );
   return {
     notice: isNeeded && <Notice action={restart}>{t.needsRestart}</Notice>,
+    startedAt: status?.startedAt ?? null,
     changed: (restartRequired = isUp) => setIsNeeded(held => held || restartRequired),
   };
 }
@@ -71,27 +78,34 @@ export function HostSwitch({ name, of, label, about, onChanged }: HostSwitchProp
 export interface FileSwitchProps {
   label: string;
   about: string;
-  read(): Promise<{ on: boolean } | { success: false }>;
+  /** `active` is what the Runner started with, where it says so. */
+  read(): Promise<{ on: boolean; active?: boolean } | { success: false }>;
   write(on: boolean): Promise<OperationResult<{ restartRequired: boolean }>>;
   onChanged(restartRequired: boolean): void;
+  startedAt?: number | null;
 }
 
 /** One in the Runner's own settings. */
-export function FileSwitch({ label, about, read, write, onChanged }: FileSwitchProps) {
+export function FileSwitch({ label, about, read, write, onChanged, startedAt = null }: FileSwitchProps) {
   const t = useWords(switchWords);
   const held = useAnswer(read);
+  const { again } = held;
+  useEffect(() => {
+    if (startedAt !== null) again();
+  }, [startedAt, again]);
+  const { on = false, active = on } = held.answer ?? {};
   const saving = useAction(async (wish: boolean) => done(write(wish)));
   async function save(wish: boolean) {
     const saved = await saving.run(wish);
     if (saved) onChanged(saved.restartRequired);
-    held.again();
+    again();
   }
   return (
     <>
-      <CardRow label={label} about={about}>
+      <CardRow label={label} about={on === active ? about : `${about} ${t.notYet}`}>
         <Switch
           label={label}
-          checked={held.answer?.on ?? false}
+          checked={on}
           disabled={held.answer === null || saving.isBusy}
           onChecked={wish => void save(wish)}
         />
@@ -102,7 +116,10 @@ export function FileSwitch({ label, about, read, write, onChanged }: FileSwitchP
 }
 
 /** Of an answer, what a `FileSwitch` shows. */
-export async function isOnIn<Value>(request: Promise<OperationResult<Value>>, read: (value: Value) => boolean) {
+export async function isOnIn<Value>(
+  request: Promise<OperationResult<Value>>,
+  read: (value: Value) => { on: boolean; active?: boolean },
+) {
   const answer = await done(request);
-  return isRefusal(answer) ? answer : { on: read(answer as Value) };
+  return isRefusal(answer) ? answer : read(answer as Value);
 }

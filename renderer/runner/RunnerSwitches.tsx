@@ -12,7 +12,7 @@ const { localRunner } = api;
 export function RunnerSwitches() {
   const t = useWords(switchWords);
   const settings = useAnswer(() => localRunner.getSettings());
-  const { notice, changed } = useNextStart();
+  const { notice, changed, startedAt } = useNextStart();
   return (
     <Card title={t.title}>
       <Answered of={settings} lines={4}>
@@ -30,16 +30,18 @@ export function RunnerSwitches() {
       <FileSwitch
         label={t.network}
         about={t.networkAbout}
-        read={() => isOnIn(localRunner.getNetworkSettings(), ({ defaultOutbound }) => defaultOutbound)}
+        read={() => isOnIn(localRunner.getNetworkSettings(), ({ defaultOutbound: on, active }) => ({ on, active }))}
         write={on => localRunner.setNetworkDefaultOutbound(on)}
         onChanged={changed}
+        startedAt={startedAt}
       />
       <FileSwitch
         label={t.mcp}
         about={t.mcpAbout}
-        read={() => isOnIn(localRunner.getMcpChannelSettings(), ({ localChannel }) => localChannel)}
+        read={() => isOnIn(localRunner.getMcpChannelSettings(), ({ localChannel: on, active }) => ({ on, active }))}
         write={on => localRunner.setMcpLocalChannel(on)}
         onChanged={changed}
+        startedAt={startedAt}
       />
       {notice}
     </Card>

@@ -25,6 +25,7 @@ export const switchWords = {
     zh: '连接器在这台电脑上运行，并能访问你列出的端口。',
     en: 'Connectors run on this computer and can reach the ports you list.',
   },
+  notYet: { zh: '尚未生效。', en: 'Not in effect yet.' },
   needsRestart: { zh: '执行器重新启动后生效。', en: 'This takes effect when the Local Runner starts again.' },
   restartNow: { zh: '现在重新启动', en: 'Restart it now' },
   notSaved: { zh: '没有保存。', en: 'This wasn’t saved.' },

@@ -5,6 +5,10 @@ import {
   RUNNER_CONVERTER_STATUS_METHOD,
 } from '../../../core-contracts/runner/converterStatus.ts';
 import { validateLocalModelConfig } from '../../../core-contracts/runner/runs/localModel.ts';
+import {
+  RUNNER_MCP_LOCAL_CHANNEL_FEATURE,
+  RUNNER_NETWORK_DEFAULT_FEATURE,
+} from '../../../core-contracts/runner/settings.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { ConverterReport } from '../../../window-contract/requests/runnerHost.ts';
@@ -23,10 +27,6 @@ import {
 } from '../install/configEdits.ts';
 import { defaultRunnerConfigFile, type RunnerConfigFile } from '../install/configFile.ts';
 import { type RunnerMediaSettings, withRunnerMediaConfig } from '../install/spawnConfig.ts';
-
-/** Announced by a Runner that started with the switch on. */
-export const RUNNER_NETWORK_DEFAULT_FEATURE = 'process.run.network_default.v1';
-export const RUNNER_MCP_LOCAL_CHANNEL_FEATURE = 'mcp_local_channel';
 
 export interface RunnerConfigOptions {
   link: Pick<RunnerLink, 'current'>;
