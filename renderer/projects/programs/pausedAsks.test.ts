@@ -49,9 +49,13 @@ const only = (shown: ReadonlyMap<string, Ask>): Ask => {
 test('a question is answered once, and its card comes back only when the run asks again', async () => {
   const { fake, shown, list, told } = setUp('clarification_required');
   await list(paused('clarification_required'));
+  fake.answers['core:localRunnerRelayRequest'] = () => ({ success: false, status: 503 });
+  assert.equal((await only(shown).choices[0]!.run())?.status, 503);
+  await list(paused('clarification_required'));
+  fake.answers['core:localRunnerRelayRequest'] = () => ({ success: true });
   assert.equal(await only(shown).choices[1]!.run(), null);
   const body = { stepKey: 'execute.1', answer: 'B' };
-  assert.deepEqual(told(), [['/api/local-runner/runs/r/clarification', { method: 'POST', body }]]);
+  assert.deepEqual(told().at(-1), ['/api/local-runner/runs/r/clarification', { method: 'POST', body }]);
   // The Runner has not heard of it yet.
   await list(paused('clarification_required'));
   assert.equal(shown.size, 0);

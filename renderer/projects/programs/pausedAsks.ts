@@ -53,16 +53,15 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     typed.set(({ byId }) => ({ byId: new Map([...byId].filter(([id]) => id !== askId(runId))) }));
   }
 
+  /** A card that was refused stays: whether the run still waits, the list says. */
   async function settled(runId: string, telling: Promise<Refusal | null>): Promise<Refusal | null> {
     const refusal = await telling;
     const held = shown.get(runId);
-    // It was decided elsewhere, or has gone on.
-    const isOver = refusal === null || refusal.status === 404 || refusal.status === 409;
-    if (isOver && held) {
-      held.isSettled = refusal === null;
+    if (refusal) void runs.load();
+    else if (held) {
+      held.isSettled = true;
       asks.drop(askId(runId));
     }
-    if (refusal) void runs.load();
     return refusal;
   }
 
