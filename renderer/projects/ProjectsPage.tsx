@@ -10,6 +10,7 @@ import { PlacePage } from '../page/PlacePage.tsx';
 import { AddFolder } from '../runner/folders/AddFolder.tsx';
 import { isReady, isTroubled } from '../runner/folders/FolderState.tsx';
 import { presetWords } from '../runner/folders/folderWords.ts';
+import { outdated } from '../runner/folders/outdated.ts';
 import { useFolders } from '../runner/folders/useFolders.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
@@ -109,13 +110,17 @@ function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
   const presets = useWords(presetWords);
   const isWorking = useStore(localRuns, ({ runs }) => runs.some(worksIn(folder)));
   const { rootId, displayPath, policy } = folder;
-  const trouble = isReady(folder) ? null : isTroubled(folder) ? t.notReady : t.registering;
+  const isOutdated = useStore(outdated, ({ rootIds }) => rootIds.includes(rootId));
+  const notReady = isTroubled(folder) ? t.notReady : t.registering;
+  const trouble = isReady(folder) ? (isOutdated ? t.outdated : null) : notReady;
   return (
     <button type="button" onClick={() => route.openPlace('projects', rootId)}>
       <FolderIcon />
       <span>
         <b>{nameOf(folder)}</b>
-        <small data-trouble={trouble === t.notReady || undefined}>{trouble ?? displayPath}</small>
+        <small data-trouble={trouble === t.notReady || trouble === t.outdated || undefined}>
+          {trouble ?? displayPath}
+        </small>
       </span>
       {isWorking ? (
         <i title={t.working} role="img" aria-label={t.working} />
