@@ -58,7 +58,7 @@ export function createFileOpenCheckRunner({
     stop = stopped;
     try {
       page.page.on('console-message', ({ level }) => collector.noteConsole(level));
-      const load = page.page.loadURL(pathToFileURL(of.entry).href).then(
+      const load = page.load(pathToFileURL(of.entry).href).then(
         () => true,
         () => false,
       );

@@ -7,7 +7,7 @@ import { isRecord, own } from '../../../shared/reading/read.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
 import type { CaptureLayout, CaptureWindow } from './captureWindow.ts';
 import { maskedPicture, type PagePicture } from './pagePicture.ts';
-import type { PictureEncoder } from './pictureEncoder.ts';
+import type { FittedPicture, PictureEncoder } from './pictureEncoder.ts';
 import {
   bitmapLooksBlank,
   hostCaptureFinalUrl,
@@ -20,7 +20,8 @@ export const AGENT_SCREENSHOT_MAX_BYTES = 5 * 1024 * 1024;
 /** For a picture that belongs to no run. */
 export const LOCAL_VESK_USE_EVIDENCE_RUN = 'vesk_use_local';
 const CAPTURE_MAX_WIDTH = 2_048;
-const CAPTURE_JPEG_QUALITY = 80;
+/** For what is too large as PNG: the best one that is small enough. */
+const CAPTURE_JPEG_QUALITIES = [80, 60, 40, 30];
 
 export type HostScreenshotCode =
   | 'host_screenshot_unavailable'
@@ -151,12 +152,16 @@ export function createHostCapture(options: HostCaptureOptions) {
     if (!picture) return notTaken('capture_failed');
     if (!isPicture(picture)) return notTaken('capture_invalid');
     const { bitmap, maskApplied } = maskedPicture(picture);
-    const png = encoder.png(bitmap, CAPTURE_MAX_WIDTH);
-    const isSmall = png !== null && png.bytes.byteLength <= AGENT_SCREENSHOT_MAX_BYTES;
-    const encoded = isSmall ? png : encoder.jpeg(bitmap, CAPTURE_MAX_WIDTH, CAPTURE_JPEG_QUALITY);
+    const smallEnough = (one: FittedPicture | null) =>
+      one && one.bytes.byteLength <= AGENT_SCREENSHOT_MAX_BYTES ? one : null;
+    const png = smallEnough(encoder.png(bitmap, CAPTURE_MAX_WIDTH));
+    let encoded = png;
+    for (const quality of CAPTURE_JPEG_QUALITIES) {
+      encoded ??= smallEnough(encoder.jpeg(bitmap, CAPTURE_MAX_WIDTH, quality));
+    }
     if (!encoded) return notTaken('capture_invalid');
     const { bytes, width, height } = encoded;
-    const mimeType = isSmall ? 'image/png' : 'image/jpeg';
+    const mimeType = png ? 'image/png' : 'image/jpeg';
     const blank = bitmapLooksBlank(bitmap);
     const mask = `mask ${maskApplied ? 'applied' : 'not applied'}${blank ? ', blank' : ''}`;
     log.info(`Host preview capture answered (${mimeType} ${width}×${height}, ${mask}).`);
