@@ -54,5 +54,5 @@ test('an answer shows how a page of the folder looks, and says whether it opens 
   await page.click('nav button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Settings' });
   await page.click({ role: 'button', name: 'What it did here' });
-  await page.waitForText('path=plain.html');
+  await page.waitForText('· plain.html');
 });

@@ -42,6 +42,8 @@ function previewView(
     }));
     if (state.status === 'closed' && state.code === 'escape') leavePane();
   });
+  // One that a page before this one has left must not lie over what is here now.
+  void ask(setBounds(HIDDEN));
   const place: PreviewView['place'] = ({ bounds, isShown, isObscured }) => {
     const at = isShown && !isObscured ? bounds : null;
     lies.set({ at });
