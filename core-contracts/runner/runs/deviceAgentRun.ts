@@ -118,7 +118,9 @@ export function sanitizeLocalAgentRun(value: unknown): LocalAgentRun | null {
     steps: readable(stepRow, { look: LEDGER_ROWS })(besides('steps')) ?? [],
     reflections: reflections(besides('reflections')) ?? [],
     reflectionBudget: budgetOf(given('reflectionBudget', object)),
-    clarification: asked && sanitizeAgentRunClarification(asked, first(asked, 'stepKey', stepKey)),
+    // The step may stand beside the question, as in the row that tells of the pause.
+    clarification:
+      asked && sanitizeAgentRunClarification(asked, first(asked, 'stepKey', stepKey) ?? given('stepKey', stepKey)),
     ...(leaseHold !== undefined && { leaseHold }),
     screenshots: localAgentScreenshotOutcomes(besides('toolCalls')),
     checks: localAgentCheckSemanticsFacts(besides('steps'), besides('toolCalls')),
