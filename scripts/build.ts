@@ -104,8 +104,6 @@ async function buildPages(common: InlineConfig, outDir: string) {
     ...common,
     root: join(root, 'renderer'),
     base: './',
-    // The product's web site: without it no page leads there.
-    define: { VESKBRELL_SITE: JSON.stringify(process.env['VESKBRELL_SITE'] ?? '') },
     build: {
       outDir,
       emptyOutDir: false,

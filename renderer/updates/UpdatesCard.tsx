@@ -60,13 +60,11 @@ export function UpdatesCard() {
       <CardRow label={t.version(version.currentVersion)} about={aboutVersion(version, t)}>
         <VersionButton state={version} />
       </CardRow>
-      {DOWNLOAD_PAGE && (
-        <CardRow label={t.byHand}>
-          <a className="Button" data-size="small" href={DOWNLOAD_PAGE} target="_blank" rel="noreferrer">
-            {t.downloadPage}
-          </a>
-        </CardRow>
-      )}
+      <CardRow label={t.byHand}>
+        <a className="Button" data-size="small" href={DOWNLOAD_PAGE} target="_blank" rel="noreferrer">
+          {t.downloadPage}
+        </a>
+      </CardRow>
       <CardRow label={t.pages} about={aboutPages(pages, t)}>
         {pages.active && (
           <Button busy={goingBack.isBusy} onClick={() => void goingBack.run()}>

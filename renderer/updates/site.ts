@@ -1,6 +1,4 @@
-/** Set by the build for a deployment. */
-declare const VESKBRELL_SITE: string | undefined;
-const site = typeof VESKBRELL_SITE === 'undefined' ? '' : VESKBRELL_SITE;
+import { SERVICE_DOMAIN } from '../../core-contracts/previews/origins.ts';
 
-/** Where each version can be had by hand; null where the build names no site. */
-export const DOWNLOAD_PAGE = /^https:/.test(site) ? `${site.replace(/#.*$/, '')}#download` : null;
+/** Where each version can be had by hand. */
+export const DOWNLOAD_PAGE = `https://${SERVICE_DOMAIN}/#download`;
