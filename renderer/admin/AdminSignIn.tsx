@@ -52,7 +52,9 @@ export function AdminSignIn() {
           autoComplete="current-password"
           required
         />
-        <Refused refusal={refusal}>{isWrong ? t.wrong : t.notSignedIn}</Refused>
+        <Refused refusal={refusal} known={isWrong && t.wrong}>
+          {t.notSignedIn}
+        </Refused>
         {opening.answer && !refusal && <Notice>{t.inBrowser}</Notice>}
         <div className="AdminSignIn-buttons">
           <Button kind="primary" type="submit" busy={signing.isBusy}>

@@ -167,7 +167,9 @@ function Decision({ veskId, decision, onDecided }: DecisionProps) {
         <p>{question}</p>
         {risk && <small data-trouble="">{risk}</small>}
         {takesText && <TextField label={t.yourWords} value={words} maxLength={8_000} onValue={setWords} />}
-        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+          {t.notDone}
+        </Refused>
       </div>
       {actions.map(({ action, label }) => (
         <Button key={action} size="small" disabled={answering.isBusy} onClick={() => void decide(action, label)}>

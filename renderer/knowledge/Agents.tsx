@@ -96,7 +96,9 @@ export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onCl
         {t.rules}
         <textarea rows={4} maxLength={4_000} value={rules} onChange={event => setRules(event.target.value)} />
       </label>
-      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notSaved}</Refused>
+      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        {t.notSaved}
+      </Refused>
     </FormDialog>
   );
 }

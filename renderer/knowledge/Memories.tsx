@@ -196,7 +196,9 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
           onValue={setSensitivity}
         />
       </div>
-      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        {t.notDone}
+      </Refused>
     </FormDialog>
   );
 }

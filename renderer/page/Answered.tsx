@@ -9,6 +9,7 @@ import { connection } from '../state/stores.ts';
 import { commonWords } from '../words/common.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useWords } from '../words/useWords.ts';
+import { saidByCore } from './saidByCore.ts';
 import type { Asked } from './useAnswer.ts';
 import './Answered.css';
 
@@ -42,7 +43,7 @@ export function Answered<T>({ of, lines = 3, children }: AnsweredProps<T>) {
       {refusal && (
         <div className="Answered-refusal">
           <Notice kind="warning" code={codeOf(refusal)} action={retry}>
-            {answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded}
+            {answer !== null ? t.notFresh : isOffline ? t.notLoadedOffline : t.notLoaded} {saidByCore(refusal)}
           </Notice>
         </div>
       )}
@@ -63,13 +64,19 @@ export const codeOf = (refusal: Refusal): string | undefined =>
 
 export interface RefusedProps {
   refusal: Refusal | null;
+  /** The page's words for this very refusal; without them Core's own sentence follows what was not done. */
+  known?: ReactNode;
   children: ReactNode;
 }
 
 /** Beside a button whose work was refused. */
-export const Refused = ({ refusal, children }: RefusedProps) =>
+export const Refused = ({ refusal, known, children }: RefusedProps) =>
   refusal && (
     <Notice kind="error" code={codeOf(refusal)}>
-      {children}
+      {known || (
+        <>
+          {children} {saidByCore(refusal)}
+        </>
+      )}
     </Notice>
   );

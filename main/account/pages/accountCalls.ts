@@ -49,5 +49,8 @@ export const refused = (error: string): Refusal => ({ success: false, error });
 export const succeeded = ({ ok, data }: JsonAnswer): boolean => ok && !(isRecord(data) && own(data, 'ok') === false);
 
 /** Core's own words for a refusal, else these. */
-export const refusedBy = ({ data }: JsonAnswer, otherwise: string): Refusal =>
-  refused(coreErrorMessage(data) ?? otherwise);
+export function refusedBy({ data, status }: JsonAnswer, otherwise: string): Refusal {
+  const said = coreErrorMessage(data);
+  // The status tells that these are Core's.
+  return said === null ? refused(otherwise) : { ...refused(said), status };
+}

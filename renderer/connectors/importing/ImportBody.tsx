@@ -121,8 +121,8 @@ function Candidates({ found, onImported }: CandidatesProps) {
         ))}
       {unbound > 0 && <small>{t.unbound(unbound)}</small>}
       {unreadable > 0 && <small>{t.hidden(unreadable)}</small>}
-      <Refused refusal={taking.refusal}>
-        {taking.refusal && isUnclear(taking.refusal) ? common.unclear : t.notTaken}
+      <Refused refusal={taking.refusal} known={taking.refusal && isUnclear(taking.refusal) && common.unclear}>
+        {t.notTaken}
       </Refused>
       {count > MCP_IMPORT_SELECTIONS_MAX && <Notice kind="warning">{common.atMost(MCP_IMPORT_SELECTIONS_MAX)}</Notice>}
       {candidates.some(isNew) && (

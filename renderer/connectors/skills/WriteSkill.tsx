@@ -20,6 +20,7 @@ import { Answered, codeOf } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { done } from '../../page/operation.ts';
+import { saidByCore } from '../../page/saidByCore.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useTyped } from '../../page/useTyped.ts';
@@ -239,7 +240,7 @@ function NotSaved({ refusal, isNew }: { refusal: Refusal | null; isNew: boolean 
   const known = Object.hasOwn(skillsWords, code) ? issueWords(code, t) : null;
   return (
     <Notice kind="error" code={known ? null : codeOf(refusal)}>
-      {known ?? t.notSaved}
+      {known ?? t.notSaved} {known ? null : saidByCore(refusal)}
     </Notice>
   );
 }

@@ -36,7 +36,11 @@ export function AgentSources({ veskId }: { veskId: string }) {
   // Missing where this Core has none. While Core is away, the lists above say so.
   if (!asked.answer) return null;
   const refusal = changing.refusal ?? pausing.refusal;
-  const refused = <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>;
+  const refused = (
+    <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+      {t.notDone}
+    </Refused>
+  );
   const change = async (source: object) => {
     const done = await changing.run(source);
     asked.again();

@@ -49,8 +49,8 @@ function Contact({ veskId, contact: { id: contactId, words, at, revision, isAnsw
       <div className="Knowledge-words">
         <p>{words}</p>
         <small>{moment(at)}</small>
-        <Refused refusal={answering.refusal}>
-          {answering.refusal?.status === 409 ? t.changedElsewhere : t.notDone}
+        <Refused refusal={answering.refusal} known={answering.refusal?.status === 409 && t.changedElsewhere}>
+          {t.notDone}
         </Refused>
       </div>
       {!isAnswered && revision !== undefined && (

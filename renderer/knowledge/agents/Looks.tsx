@@ -49,7 +49,9 @@ export function Looks({ agent, onChanged }: { agent: NamedAgent; onChanged(): vo
           />
         </CardRow>
       )}
-      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        {t.notDone}
+      </Refused>
     </Card>
   );
 }

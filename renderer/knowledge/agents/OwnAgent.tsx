@@ -29,7 +29,9 @@ export function OwnAgent({ onChanged }: { onChanged(): void }) {
     return done !== null;
   };
   const refused = (
-    <Refused refusal={saving.refusal}>{saving.refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+    <Refused refusal={saving.refusal} known={saving.refusal?.status === 409 && t.changedElsewhere}>
+      {t.notDone}
+    </Refused>
   );
   return (
     <Card>

@@ -91,7 +91,9 @@ function TaskRow({ task: { binding, goalText, status }, onChanged }: { task: Tol
       <div className="Knowledge-words">
         <p>{goalText.length > 300 ? `${goalText.slice(0, 300)}…` : goalText}</p>
         <small>{[status && t[STATUS[status]], t[disposition], moment(updatedAt)].filter(Boolean).join(' · ')}</small>
-        <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+          {t.notDone}
+        </Refused>
       </div>
       <Button size="small" onClick={() => route.openChat(conversationId)}>
         {t.openChat}

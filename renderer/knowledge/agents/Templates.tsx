@@ -72,7 +72,11 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
           </Menu>
         )}
       </div>
-      {!open && <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>}
+      {!open && (
+        <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+          {t.notDone}
+        </Refused>
+      )}
       <Answered of={asked} lines={2}>
         {() =>
           all.length === 0 ? (
@@ -148,7 +152,9 @@ function TemplateDialog({ kept, isBusy, refusal, onClose, onSave }: DialogProps)
         {t.prompt}
         <textarea rows={5} maxLength={8_000} value={prompt} onChange={event => setPrompt(event.target.value)} />
       </label>
-      <Refused refusal={refusal}>{refusal?.status === 409 ? t.changedElsewhere : t.notDone}</Refused>
+      <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
+        {t.notDone}
+      </Refused>
     </FormDialog>
   );
 }

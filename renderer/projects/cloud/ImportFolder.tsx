@@ -36,7 +36,12 @@ export function ImportRefused({ refusal, children }: { refusal: Refusal | null; 
   const { code = '', error } = refusal ?? {};
   // It may have arrived all the same.
   if (code === 'core_unreachable') return <Refused refusal={{ success: false }}>{known[code]!}</Refused>;
-  if (!known[code]) return <Refused refusal={refusal}>{error ? `${children} ${error}` : children}</Refused>;
+  if (!known[code])
+    return (
+      <Refused refusal={refusal} known={error && `${children} ${error}`}>
+        {children}
+      </Refused>
+    );
   // The name of a file stands in that sentence alone.
   const file = code === 'local_import_file_unreadable' ? /“.+”/s.exec(error ?? '') : null;
   return <Refused refusal={{ success: false }}>{[children, known[code], file?.[0]].filter(Boolean).join(' ')}</Refused>;

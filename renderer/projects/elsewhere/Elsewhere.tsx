@@ -97,7 +97,9 @@ function Items({ nodeId, list }: { nodeId: string; list: List }) {
   );
   return (
     <>
-      <Refused refusal={stopping.refusal}>{stopping.refusal?.error ?? t.notStopped}</Refused>
+      <Refused refusal={stopping.refusal} known={stopping.refusal?.error}>
+        {t.notStopped}
+      </Refused>
       {stopping.isBusy && isWaiting && <Nothing>{t.waits}</Nothing>}
       <Answered of={seen}>
         {({ items, truncated }) => (

@@ -84,8 +84,8 @@ export function EditText({ source, path, draft, onDraft }: EditTextProps) {
           onDraft({ ...draft, written: before.includes('\r\n') ? value.replaceAll('\n', '\r\n') : value })
         }
       />
-      <Refused refusal={saving.refusal}>
-        {isOutdated ? t.editedMeanwhile : (whyNotChanged(code, t) ?? t.notPlanned)}
+      <Refused refusal={saving.refusal} known={isOutdated ? t.editedMeanwhile : whyNotChanged(code, t)}>
+        {t.notPlanned}
       </Refused>
       <div>
         <Button size="small" onClick={() => onDraft(null)}>

@@ -37,8 +37,11 @@ export function FileTools({ source, file, onDeleted, children }: FileToolsProps)
           </Button>
         )}
       </p>
-      <Refused refusal={deleting.refusal}>
-        {code === 'revision_conflict' ? t.changedMeanwhile : (whyNotChanged(code, t) ?? t.notDeleted)}
+      <Refused
+        refusal={deleting.refusal}
+        known={code === 'revision_conflict' ? t.changedMeanwhile : whyNotChanged(code, t)}
+      >
+        {t.notDeleted}
       </Refused>
     </>
   );
