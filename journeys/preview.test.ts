@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
 import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { after, test } from 'node:test';
 import { previewRoutes } from '../core-contracts/previews/routes.ts';
 import { reply } from '../stand-ins/core/runs/script.ts';
@@ -83,4 +84,27 @@ test('a hostile page reaches nobody, and one that hangs is closed alone', async 
   await page.click('.PaneBar-close');
   await openIt();
   assert.deepEqual(asked, []);
+});
+
+test('a link of the web opens beside the chat, or in the browser of a person who prefers that', async () => {
+  const site = createServer((_, response) => response.end('<title>Rowing club</title>'));
+  await new Promise<void>(done => site.listen(0, '127.0.0.1', done));
+  const { port } = site.address() as AddressInfo;
+  await using desk = await setUpDesk();
+  await using application = await desk.start({ sites: { 'club.example.com': port } });
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const open = () => page.evaluate(() => void window.open('http://club.example.com/'));
+  await open();
+  await (await application.pageAt('club.example.com')).waitFor(() => document.title === 'Rowing club');
+  await page.click({ role: 'tab', name: 'club.example.com' });
+
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click({ role: 'combobox', name: 'Open links' });
+  await page.click({ role: 'option', name: 'In your browser' });
+  await open();
+  const { args } = await electron.nextCall('shell.openExternal');
+  assert.equal(args[0], 'http://club.example.com/');
+  site.close();
 });

@@ -6,8 +6,10 @@ export type NavigationVerdict = 'stay inside' | 'as preferred' | 'open outside' 
 /** Where a link of the window's page leads. The window itself never shows anything but the application's own pages. */
 export function navigationVerdict(address: string, isTrustedRendererUrl: (url: string) => boolean): NavigationVerdict {
   if (isTrustedRendererUrl(address)) return 'stay inside';
-  const { protocol } = plainAddress(address) ?? {};
-  if (protocol === 'https:' || protocol === 'http:') return 'as preferred';
+  const { protocol, username, password } = URL.parse(address) ?? {};
   // A mail goes to the program that writes mails.
-  return protocol === 'mailto:' ? 'open outside' : 'refuse';
+  if (protocol === 'mailto:') return 'open outside';
+  if (!/^https?:$/.test(protocol ?? '') || username || password) return 'refuse';
+  // The page takes none that is longer than most, and a browser does.
+  return plainAddress(address) ? 'as preferred' : 'open outside';
 }

@@ -76,6 +76,7 @@ test('links lead to where the person likes them, to a mail, or nowhere', () => {
     ['https://example.test/a?b', 'as preferred'],
     ['http://example.test/', 'as preferred'],
     ['https://lena:secret@example.test/', 'refuse'],
+    [`https://example.test/?${'a'.repeat(3_000)}`, 'open outside'],
     ['mailto:lena@example.test', 'open outside'],
     ['file:///etc/passwd', 'refuse'],
     ['javascript:alert(1)', 'refuse'],

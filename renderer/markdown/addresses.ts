@@ -1,11 +1,11 @@
-import { plainAddress } from '../../core-contracts/runner/runs/previewFact.ts';
 import { withoutReferences } from './entities.ts';
 
 /** Where a link of a message may lead: to a page of the web or of this computer, or to a new mail. Null for any other address. */
 export function linkAddress(href: string): string | null {
-  const address = plainAddress(withoutReferences(href).trim());
+  const address = URL.parse(withoutReferences(href).trim());
   if (address?.protocol === 'mailto:') return mail(address);
-  return address && /^https?:$/.test(address.protocol) ? address.href : null;
+  const isWeb = address && /^https?:$/.test(address.protocol) && !address.username && !address.password;
+  return isWeb ? address.href : null;
 }
 
 /** With its subject and its words. A hidden copy or a file of this computer is nobody's to add. */

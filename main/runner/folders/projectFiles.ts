@@ -158,9 +158,9 @@ export function createProjectFiles({ link, records, unavailable, timings, emit }
 
     /** For who saves the files of a project; null when its folder is not bound here. */
     projectFilesForProject(projectId: string) {
-      const rootId = records.bindingForProject(projectId)?.rootId;
       const binding = records.bindingForProject(projectId);
-      if (!rootId || !binding) return null;
+      if (!binding) return null;
+      const { rootId } = binding;
       const has = (feature: string) => {
         const connection = link.current();
         return connection !== null && hasFeature(connection, feature);
