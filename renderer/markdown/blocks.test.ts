@@ -105,6 +105,13 @@ test('an address that comes after the words that name it makes them a link', () 
   assert.equal((blocks[0] as Tokens.Paragraph).tokens[1]?.type, 'link');
 });
 
+test('a line of blanks alone, as a program may print it, holds up no growing text', () => {
+  const begun = performance.now();
+  for (const blank of [' ', '\t', '> ', '| ']) readMarkdown(`Text\n\n${blank.repeat(100_000)}a`, true);
+  // It took five seconds for each of them.
+  assert.ok(performance.now() - begun < 4_000);
+});
+
 test('thousands of named addresses are found without reading the text for each of them', () => {
   const numbers = Array.from({ length: 3_000 }, (_, at) => at);
   const uses = numbers.map(at => `[a${at}]`);

@@ -13,6 +13,10 @@ const TABLE_ROW = /^[ \t>]*\|/;
 const DELIMITER_ROW = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)*\|?[ \t]*$/;
 const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}|~{3,})/;
 
+/** No marker is longer, and the patterns would take seconds for a line of blanks alone. */
+const MOST_OF_MARKER = 1_000;
+const isMarker = (line: string, pattern: RegExp) => line.length <= MOST_OF_MARKER && pattern.test(line);
+
 /** The fence that is open at the end, if one is. */
 function openFence(lines: readonly string[]): string | null {
   let open: string | null = null;
@@ -30,7 +34,7 @@ function withoutUnknownTable(lines: string[]): string[] {
   const end = lines.at(-1) === '' ? lines.length - 1 : lines.length;
   let first = end;
   while (first > 0 && TABLE_ROW.test(lines[first - 1]!)) first--;
-  const isKnown = lines.length - first > 2 && DELIMITER_ROW.test(lines[first + 1]!);
+  const isKnown = lines.length - first > 2 && isMarker(lines[first + 1]!, DELIMITER_ROW);
   // A row that has only its first border would be an empty one.
   if (isKnown) return /^[ \t>]*\|[ \t]*$/.test(lines.at(-1)!) ? lines.slice(0, -1) : lines;
   const isTable = first < end && lines.length - first < 3;
@@ -45,7 +49,7 @@ export function calmed(source: string): string {
     const last = lines.at(-1)!.trim();
     return last !== '' && fence.startsWith(last) ? lines.slice(0, -1).join('\n') : source;
   }
-  if (BEGINS_BLOCK.test(lines.at(-1)!) && lines.at(-1)!.trim() !== '') {
+  if (isMarker(lines.at(-1)!, BEGINS_BLOCK) && lines.at(-1)!.trim() !== '') {
     // A setext underline or a rule takes the line before it along.
     lines = lines.slice(0, -1);
   }
