@@ -81,6 +81,7 @@ export const nativeBoxes = createNativeBoxes({
   dialog,
   isAppWindow: candidate => candidate instanceof BrowserWindow,
   standInParent: isMac ? createDialogParent : null,
+  prefersChinese,
   log,
 });
 

@@ -58,7 +58,7 @@ test('a box is attached only to a window that can show it', () => {
 /** A dialog that stays open until it is answered, or its signal aborts. */
 function boxes(standInParent: (() => BrowserWindow) | null = null) {
   const log = recordingLog();
-  const shown: { parent: unknown; answer(response: number): void }[] = [];
+  const shown: { parent: unknown; title: string | undefined; answer(response: number): void }[] = [];
   const show = (first: BrowserWindow | MessageBoxOptions, second?: MessageBoxOptions) => {
     const options = second ?? (first as MessageBoxOptions);
     return new Promise(resolve => {
@@ -66,11 +66,12 @@ function boxes(standInParent: (() => BrowserWindow) | null = null) {
       const cancel = () => answer(options.cancelId ?? 0);
       if (options.signal?.aborted) cancel();
       options.signal?.addEventListener('abort', cancel);
-      shown.push({ parent: second ? first : null, answer });
+      shown.push({ parent: second ? first : null, title: options.title, answer });
     });
   };
   const dialog = { showMessageBox: show, showOpenDialog: show, showSaveDialog: show } as never;
-  return { log, shown, native: createNativeBoxes({ dialog, isAppWindow: () => true, standInParent, log }) };
+  const words = { prefersChinese: () => true };
+  return { log, shown, native: createNativeBoxes({ dialog, isAppWindow: () => true, standInParent, ...words, log }) };
 }
 
 const QUESTION = { message: 'Sure?', buttons: ['Yes', 'No'], cancelId: 1 };
@@ -120,4 +121,14 @@ test('keys that are still arriving never answer a box', async () => {
   await settle();
   shown[0]?.answer(0);
   assert.equal((await answer).response, 0);
+});
+
+test('a box for files speaks the language of the window, and a name of the person stays', () => {
+  const { shown, native } = boxes();
+  for (const title of ['Save artifact as', 'constructor']) void native.showSaveDialog(null, { title });
+  void native.showOpenDialog(window(), { title: 'Choose the folder again' });
+  assert.deepEqual(
+    shown.map(({ title }) => title),
+    ['成果另存为', 'constructor', '重新选择文件夹'],
+  );
 });

@@ -1,12 +1,15 @@
 import type { BrowserWindow, dialog } from 'electron';
 import type { Log } from '../../../shared/log.ts';
 import { resolveDialogParent } from './dialogParent.ts';
+import { fileBoxInChinese } from './fileBoxWords.ts';
 
 export interface NativeBoxesOptions {
   dialog: Pick<typeof dialog, 'showMessageBox' | 'showOpenDialog' | 'showSaveDialog'>;
   isAppWindow(candidate: object): boolean;
   /** A small visible window, where a box without any would hold up the whole process. */
   standInParent: (() => BrowserWindow) | null;
+  /** The language of the boxes for files and folders; message boxes come in the right one. */
+  prefersChinese(): boolean;
   log: Pick<Log, 'warn'>;
 }
 
@@ -33,7 +36,8 @@ export interface NativeBoxes {
   close(): void;
 }
 
-export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: NativeBoxesOptions): NativeBoxes {
+export function createNativeBoxes(options: NativeBoxesOptions): NativeBoxes {
+  const { dialog, isAppWindow, standInParent, prefersChinese, log } = options;
   const closing = new AbortController();
   let open = 0;
   const arriving = new Set<Promise<unknown>>();
@@ -74,12 +78,14 @@ export function createNativeBoxes({ dialog, isAppWindow, standInParent, log }: N
     showOpenDialog: (window, options) =>
       counted(async () => {
         const parent = parentOf(window);
-        return parent ? dialog.showOpenDialog(parent, options) : dialog.showOpenDialog(options);
+        const box = prefersChinese() ? fileBoxInChinese(options) : options;
+        return parent ? dialog.showOpenDialog(parent, box) : dialog.showOpenDialog(box);
       }),
     showSaveDialog: (window, options) =>
       counted(async () => {
         const parent = parentOf(window);
-        return parent ? dialog.showSaveDialog(parent, options) : dialog.showSaveDialog(options);
+        const box = prefersChinese() ? fileBoxInChinese(options) : options;
+        return parent ? dialog.showSaveDialog(parent, box) : dialog.showSaveDialog(box);
       }),
     isOpen: () => open > 0,
     comeAfter(input) {
