@@ -1,4 +1,7 @@
-import type { AssistantRunQuotaRefusal } from '../../../core-adapter/account/quotaRefusal.ts';
+import {
+  type AssistantRunQuotaRefusal,
+  assistantRunQuotaResumeAt,
+} from '../../../core-adapter/account/quotaRefusal.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { CloseIcon } from '../../design/icons.tsx';
@@ -18,9 +21,10 @@ const OFFLINE: ReadonlySet<unknown> = new Set(['core_unreachable', 'conversation
 
 function quotaWords(refusal: AssistantRunQuotaRefusal, speech: Speech): string {
   const { t, language } = speech;
-  const { exhausted, requiredTier, windowResetAt, weekResetAt } = refusal;
-  const what = requiredTier ? t.quotaTier : exhausted === 'week' ? t.quotaWeek : t.quotaWindow;
-  const at = requiredTier ? null : exhausted === 'week' ? weekResetAt : windowResetAt;
+  const { code, exhausted } = refusal;
+  const isWeek = exhausted === 'week' || code === 'credit_week_exhausted';
+  const what = code === 'plan_tier_required' ? t.quotaTier : isWeek ? t.quotaWeek : t.quotaWindow;
+  const at = assistantRunQuotaResumeAt(refusal);
   if (!at) return what;
   const isSoon = Date.parse(at) - Date.now() < 20 * 3_600_000;
   const when = new Date(at).toLocaleString(language, {

@@ -39,6 +39,8 @@ export type LineDetail =
   | { type: 'file'; path: string; added: number | null; removed: number | null }
   /** A screenshot that Core keeps; with the task of its own browser that took it. */
   | { type: 'picture'; attachmentId: string; taskId?: string }
+  /** The way to the page of the settings where this can be changed. */
+  | { type: 'settings'; tab: string; text: string }
   /** A program of which Core keeps a copy. */
   | { type: 'binary'; name: string | null; copy: AssistantRunBinaryAttachmentFact };
 

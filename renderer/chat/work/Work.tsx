@@ -11,6 +11,7 @@ import {
 } from 'react';
 import { chatNow } from '../../attachments/FetchButton.tsx';
 import { SmallPicture } from '../../attachments/SmallPicture.tsx';
+import { Button } from '../../design/Button.tsx';
 import {
   AlertIcon,
   BookIcon,
@@ -29,6 +30,7 @@ import {
   ToolIcon,
 } from '../../design/icons.tsx';
 import { Link, Markdown } from '../../markdown/Markdown.tsx';
+import { route } from '../../state/stores.ts';
 import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
@@ -243,6 +245,14 @@ function detail(of: LineDetail, at: number): ReactNode {
       );
     case 'picture':
       return <Screenshot key={at} {...of} />;
+    case 'settings':
+      return (
+        <div key={at}>
+          <Button size="small" onClick={() => route.openSettings(of.tab)}>
+            {of.text}
+          </Button>
+        </div>
+      );
     case 'binary':
       return (
         <Suspense key={at}>

@@ -121,6 +121,16 @@ test('a run of the agent kernel shows what its records tell', async () => {
   ]);
 });
 
+test('what the automatic mode refused says why, and where a connector can be allowed', async () => {
+  const { live, reply } = await played('/kernel auto');
+  const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;
+  const entries = workEntries(live, reply.content ?? '', speech, readAssistantRunKernelReadPlane(answer));
+  const [denied, untrusted] = entries.slice(-2).map(({ view }) => (view.type === 'line' ? view.details : []));
+  assert.deepEqual(denied, [{ type: 'text', text: 'Denied: Delete src/old.ts · Nobody asked for it' }]);
+  assert.match(String(untrusted?.[0]?.type === 'text' && untrusted[0].text), /not authorized for this in this project/);
+  assert.deepEqual(untrusted?.[1], { type: 'settings', tab: 'connectors', text: 'Open connectors and skills' });
+});
+
 test('the line of an incident stands for the steps that it counts, as it ended', async () => {
   const { live } = await played('/task');
   const [first] = live.run!.events;
@@ -214,6 +224,17 @@ test('a step on the desktop that has begun stands before those still to come', a
     workEntries(early, '', speech).map(({ view }) => view.type === 'line' && view.title),
     ['Open TextEdit', 'Write the note', 'Save it'],
   );
+});
+
+test('a run on the desktop names its browser, and why it is not the one in the application', async () => {
+  const { live } = await played('/desktop');
+  const { run } = live;
+  const browser = { preference: 'in_app', plane: 'system', inAppUnavailableReason: 'switched_off' };
+  const events = run!.events.map(event =>
+    event.payload['stepId'] === 'desktop.plan' ? { ...event, payload: { ...event.payload, browser } } : event,
+  );
+  const [first] = workEntries({ ...live, run: { ...run!, events } }, '', speech);
+  assert.equal(first && told(first), 'Uses the system browser | The in-app browser is switched off | done');
 });
 
 test('a failed step on the desktop says why in words, and by its code where there are none', async () => {

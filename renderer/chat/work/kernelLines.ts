@@ -6,6 +6,7 @@ import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-
 import { assistantRunKernelRouteHandoffStatusText } from '../../../core-adapter/run-step-facts/kernel/kernelRunState.ts';
 import { assistantRunKernelTemplateTextComplete } from '../../../core-adapter/run-step-facts/kernel/kernelTemplates.ts';
 import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernel/kernelToolCalls.ts';
+import { ASSISTANT_RUN_KERNEL_PERMISSION_AUTO_TEMPLATES as AUTO } from '../../../core-adapter/run-step-facts/kernel/permissionAutoTemplates.ts';
 import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
 import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
@@ -18,6 +19,23 @@ const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOu
   refused: 'cancelled',
   cancelled: 'cancelled',
 };
+
+/** Null for a call that the automatic mode did not refuse. */
+function autoRefusal(call: AssistantRunKernelToolCall, { t, language }: Speech): LineDetail[] | null {
+  const { refusal, displayTitle, resultSummary, toolName } = call;
+  if (refusal?.templateKey === 'kernel.mcp.permission_auto_untrusted') {
+    const text = AUTO[refusal.templateKey]?.[language];
+    return [...textDetail(text), { type: 'settings', tab: 'connectors', text: t.toConnectors }];
+  }
+  if (refusal?.templateKey !== 'permission.auto.denied') return null;
+  const reason = resultSummary?.[language]; // assumed
+  const values: Readonly<Record<string, string>> = {
+    action: displayTitle?.[language] ?? toolName,
+    reason: reason ?? '',
+  };
+  const line = AUTO['permission.auto.denied_line']?.[language].replace(/\{(\w+)\}/g, (_, name) => values[name] ?? '');
+  return textDetail(reason ? line : t.autoDenied);
+}
 
 /** Why the call was refused: in the words of its template, else in those that Core sent along. */
 function refusalText({ refusal, toolName }: AssistantRunKernelToolCall, language: Speech['language']): string | null {
@@ -34,9 +52,11 @@ function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail
   const error =
     toolErrorTemplate &&
     assistantRunKernelTemplateTextComplete(toolErrorTemplate.templateKey, language, toolErrorTemplate.values);
-  const texts = [refusalText(call, language), error, errorReason?.text[language]];
+  const refused = autoRefusal(call, speech) ?? textDetail(refusalText(call, language));
+  const texts = [error, errorReason?.text[language]];
   return [
     ...(command ? [{ type: 'code', text: `$ ${command}` } as const] : []),
+    ...refused,
     ...[...texts, ...(deliverable?.gaps ?? []).map(({ text }) => text[language]), ...mediaLines(media, speech)].flatMap(
       textDetail,
     ),

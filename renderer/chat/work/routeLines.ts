@@ -2,6 +2,7 @@
 import { deviceProjectEditWriteStateText } from '../../../core-adapter/artifacts/deviceProjectEditWriteState.ts';
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
+import { ASSISTANT_DESKTOP_RUN_BROWSER_TEXT as BROWSER } from '../../../core-adapter/run-step-facts/browser/desktopBrowserTexts.ts';
 import {
   type AssistantRunDesktopSummary,
   summarizeAssistantRunDesktop,
@@ -38,7 +39,19 @@ const STATUSES: Readonly<Record<string, RunTimelineStatus>> = {
 };
 const statusOf = (status: string | null | undefined) => STATUSES[status ?? 'planned'] ?? 'done';
 
-function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech): WorkEntry[] {
+/** Which browser a run on the desktop uses, and why it is that one. */
+function browserEntry({ plan }: AssistantRunDesktopSummary, events: Events, { language }: Speech): WorkEntry[] {
+  if (!plan?.browser) return [];
+  const { plane, preference, inAppUnavailableReason: reason } = plan.browser;
+  const why = reason ? BROWSER.inAppUnavailable[reason] : BROWSER.preferences[preference];
+  const title = BROWSER.planes[plane][language];
+  const view: Line = { type: 'line', icon: 'web', title, about: why[language], details: [] };
+  const seq = seqOf(events, 'desktop.plan');
+  return [workEntry({ key: 'desktop.browser', kind: 'observe', status: 'done', seq, view })];
+}
+
+function desktopEntries(events: Events, isOver: boolean, speech: Speech): WorkEntry[] {
+  const { t, language } = speech;
   const summary = summarizeAssistantRunDesktop(events);
   if (!summary) return [];
   // Clearing a field is a part of filling it.
@@ -70,7 +83,7 @@ function desktopEntries(events: Events, isOver: boolean, { t, language }: Speech
         },
       });
     });
-  return [...steps, ...checkedGoal(summary, t)];
+  return [...browserEntry(summary, events, speech), ...steps, ...checkedGoal(summary, t)];
 }
 
 const LAST = Number.MAX_SAFE_INTEGER;

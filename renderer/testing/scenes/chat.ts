@@ -249,6 +249,7 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
           preflightFailed: true,
           errorCode: 'credit_week_exhausted',
           quotaRefusal: {
+            code: 'credit_week_exhausted',
             exhausted: 'week',
             requiredTier: null,
             weekResetAt: new Date(Date.now() + 3 * 86_400_000).toISOString(),

@@ -32,8 +32,10 @@ export const computer: Script = function* (turn) {
       label: turn.chinese ? label.zh : label.en,
     }),
   );
+  const browser = { preference: 'auto', plane: 'system', inAppUnavailableReason: 'switched_off' };
+  const withBrowser = steps.some(one => one.capability === 'desktop.open_url') && { browser };
   const plan = (status: string, more: JsonRecord = {}) =>
-    step('desktop.plan', 'desktop', status, { mode: 'auto', stage: 1, steps, ...more });
+    step('desktop.plan', 'desktop', status, { mode: 'auto', stage: 1, steps, ...withBrowser, ...more });
   yield* opening(turn, DESKTOP);
   yield plan('confirmed');
   const lines: string[] = [];

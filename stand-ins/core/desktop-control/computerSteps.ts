@@ -55,6 +55,12 @@ const PLAYS: Readonly<Record<string, (rest: string) => ComputerStep[]>> = {
       },
     ];
   },
+  open: rest => [
+    {
+      params: { action: 'desktop.open_url', url: rest || 'https://example.com/' },
+      label: { en: 'Open the page', zh: '打开网页' },
+    },
+  ],
   folder: rest => [
     {
       params: { action: 'desktop.type', text: rest || '~/Documents', fileDialog: true, targetApp: 'TextEdit' },

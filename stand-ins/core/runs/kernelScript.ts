@@ -1,4 +1,4 @@
-/** A run of the agent kernel. No event tells of its tool calls: they stand in the records of the run. */
+/** A run of the agent kernel, with `auto` in the automatic mode. No event tells of its tool calls: they stand in the records of the run. */
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { commandOutput } from './agentScripts.ts';
 import { KERNEL, lead, opening, reply, type Script, type Steps, type Turn, type Words } from './script.ts';
@@ -47,14 +47,26 @@ export const kernel: Script = function* (turn) {
       ...{ sideEffectClass: 'write', sideEffectOutcome: 'succeeded' },
     },
   });
+  const isAuto = /\bauto\b/.test(turn.text);
+  const refused = (toolName: string, templateKey: string) => ({
+    resultOutcome: 'refused',
+    refusal: { outcome: 'refused', code: 'permission_denied', toolName, ...(isAuto && { templateKey }) },
+  });
   yield* call(turn, 'project.delete_file', {
     title: { en: 'Delete src/old.ts', zh: '删除 src/old.ts' },
     arguments: { path: 'src/old.ts' },
     result: {
-      resultOutcome: 'refused',
-      refusal: { outcome: 'refused', code: 'permission_denied', toolName: 'project.delete_file' },
+      ...refused('project.delete_file', 'permission.auto.denied'),
+      ...(isAuto && { resultSummary: { en: 'Nobody asked for it', zh: '没有人要求这样做' } }),
     },
   });
+  if (isAuto) {
+    yield* call(turn, 'mcp.call', {
+      title: { en: 'Note it in the calendar', zh: '记到日历里' },
+      arguments: {},
+      result: refused('mcp.call', 'kernel.mcp.permission_auto_untrusted'),
+    });
+  }
   yield* reply(
     say(
       'The sum of an empty list is now `0`. I left `src/old.ts` where it is: your rules do not allow me to delete it.',
