@@ -1,5 +1,8 @@
 import { useEffect } from 'react';
-import { parseAssistantArtifactProjectPlacement } from '../../../core-adapter/artifacts/assistantArtifactProjectPlacement.ts';
+import {
+  assistantArtifactProjectPlacementLabel,
+  parseAssistantArtifactProjectPlacement,
+} from '../../../core-adapter/artifacts/assistantArtifactProjectPlacement.ts';
 import type { PresentedAssistantArtifact } from '../../../core-adapter/run-stream/presentMessage.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
@@ -22,11 +25,11 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   const project = useAnswer(() => cloudProjectOf(chat), chat);
   const projectId = project.answer?.id;
   const placed = useAnswer(async () => {
-    if (!projectId) return false;
+    if (!projectId) return 'none';
     const answer = await api.assistantArtifact.projectPlacement({ artifactId, artifactVersionId });
     // A Core that does not say takes it in once more, which changes nothing.
     const told = answer.success && isRecord(answer.payload) ? own(answer.payload, 'placement') : null; // assumed
-    return parseAssistantArtifactProjectPlacement(told)?.inProject ?? false;
+    return assistantArtifactProjectPlacementLabel(parseAssistantArtifactProjectPlacement(told));
   }, projectId);
   const { again } = placed;
   // The person confirms it elsewhere.
@@ -46,7 +49,9 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
     }),
   );
   if (!projectId) return null;
-  if (placed.answer || status === 'adopted') return <small>{t.adopted}</small>;
+  if (placed.answer === 'in_folder') return <small>{t.inFolder}</small>;
+  if (placed.answer === 'cloud_copy_only') return <small>{t.cloudCopyOnly}</small>;
+  if (placed.answer === 'in_project' || status === 'adopted') return <small>{t.adopted}</small>;
   // Core never takes up again what was decided, or went wrong.
   if (status === 'declined' || status === 'failed') return <small>{t[status]}</small>;
   return (

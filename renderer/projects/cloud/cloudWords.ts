@@ -138,6 +138,11 @@ export const cloudWords = {
   cancel: { zh: '取消', en: 'Cancel' },
   adopt: { zh: '放入项目', en: 'Add to the project' },
   adopted: { zh: '已放入项目', en: 'In the project' },
+  inFolder: { zh: '已放入项目的文件夹', en: 'In the project’s folder' },
+  cloudCopyOnly: {
+    zh: '只在云端有副本，还没有写入项目的文件夹',
+    en: 'Only in the cloud so far, not in the project’s folder',
+  },
   declined: { zh: '没有放入项目', en: 'Left out of the project' },
   failed: { zh: '未能放入项目', en: 'It couldn’t be added to the project' },
 } as const;
