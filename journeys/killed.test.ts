@@ -2,9 +2,18 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { runRoutes } from '../core-contracts/run-stream/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
+import type { Page } from './testing/page.ts';
 import { isIn, openConversation, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const typed = 'A thought that took me a while';
+const skillName = { role: 'textbox', name: 'Name' };
+
+async function newSkill(page: Page) {
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click({ role: 'button', name: 'Connectors and skills 2 waiting for you' });
+  await page.click({ role: 'button', name: 'New skill' });
+}
 
 test('what was typed two seconds before a crash is still there, and a message on its way arrives', async () => {
   await using desk = await setUpDesk();
@@ -17,6 +26,9 @@ test('what was typed two seconds before a crash is still there, and a message on
   await say(before.page, 'Second');
   await core.requestTo(runRoutes.create, ({ text }) => text.includes('Second'));
   await before.page.type(typed);
+  await newSkill(before.page);
+  await before.page.type('Half a skill', skillName);
+  await before.page.click({ role: 'button', name: 'Back to the chat' });
   await new Promise(resolve => setTimeout(resolve, 2_000));
   before.kill();
   await before.ended;
@@ -30,4 +42,6 @@ test('what was typed two seconds before a crash is still there, and a message on
   assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), typed);
   const questions = await page.evaluate(() => document.querySelectorAll('article.Question').length);
   assert.equal(questions, 2);
+  await newSkill(page);
+  await page.waitFor(() => [...document.querySelectorAll('input')].some(({ value }) => value === 'Half a skill'));
 });

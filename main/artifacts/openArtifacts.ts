@@ -164,7 +164,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
     start(): void {
       const { root } = library.libraryRootState();
       const categories = Object.values(ARTIFACT_LIBRARY_CATEGORY_DIRS).map(category => join(root, category));
-      void sweepPartials(categories, clock.now());
+      void sweepPartials([...categories, folders.downloads], clock.now());
     },
     /** The person has signed out, or another one has signed in. */
     sessionEnded(): void {
