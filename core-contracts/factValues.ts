@@ -40,7 +40,7 @@ export const RUN_TIMELINE_FILE_OPS = [
   'mkdir',
   'batch',
 ] as const; // Core's contract
-export const RUN_TIMELINE_LINE_LIMIT = 100_000_000; // Core's contract
+export const RUN_TIMELINE_LINE_LIMIT = 100_000_000; // assumed
 export const RUN_TIMELINE_APPROVAL_RESULTS = [
   'approved',
   'auto_approved',
@@ -48,7 +48,7 @@ export const RUN_TIMELINE_APPROVAL_RESULTS = [
   'expired',
   'cancelled',
   'superseded',
-] as const; // Core's contract
+] as const; // assumed
 export const RUN_TIMELINE_APPROVAL_SURFACES = ['desktop', 'web', 'ios', 'android', 'companion', 'core'] as const; // Core's contract
 export const RUN_TIMELINE_TARGET_KINDS = [
   'project_file',
@@ -88,11 +88,11 @@ export const RUN_TIMELINE_CONFIRMATION_LINK_KEYS = ['kind', 'toolCallId', 'toolS
 export const RUN_TIMELINE_EVIDENCE_LIMITS = {
   /** The largest evidence image. */
   bytes: 5 * 1024 * 1024,
-  dimension: 32_768, // Core's contract
+  dimension: 32_768, // assumed
   title: 300, // Core's contract
   label: 300, // Core's contract
 } as const;
 /** What a tool call came to, in one line. */
-export const ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX = 400; // Core's contract
-export const AGENT_RUN_PLAN_STEPS_LIMITS = { steps: 64, title: 200 } as const; // Core's contract
-export const AGENT_RUN_VERIFICATION_LIMITS = { command: 2_000, cwd: 1_024, checks: 64 } as const; // Core's contract
+export const ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX = 400; // assumed
+export const AGENT_RUN_PLAN_STEPS_LIMITS = { steps: 64, title: 200 } as const; // assumed
+export const AGENT_RUN_VERIFICATION_LIMITS = { command: 2_000, cwd: 1_024, checks: 64 } as const; // assumed

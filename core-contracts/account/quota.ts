@@ -8,4 +8,4 @@ export const ASSISTANT_RUN_QUOTA_CODES = [
   'credit_week_exhausted',
   'credit_balance_exhausted',
   'credit_pack_exhausted',
-] as const; // Core's contract
+] as const; // assumed

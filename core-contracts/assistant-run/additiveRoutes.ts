@@ -28,7 +28,7 @@ const providerStart = <const Id extends string>(
 ) => ({ stepId, phase: 'provider', status: 'started', ...texts, order: 0, eventSeq: 0 }) as const;
 
 export const ASSISTANT_DOCUMENT_ROUTE = 'document_create';
-export const ASSISTANT_DOCUMENT_OPERATION = 'document.create'; // Core's contract
+export const ASSISTANT_DOCUMENT_OPERATION = 'document.create'; // assumed
 export const ASSISTANT_DOCUMENT_PROVIDER_STEP_ID = 'provider.document_generation.started';
 
 export const ASSISTANT_DESKTOP_CONTROL_ROUTE = 'desktop_control';
@@ -37,7 +37,7 @@ export const ASSISTANT_DESKTOP_CONTROL_PROVIDER_STEP_ID = 'provider.desktop_cont
 
 export const ASSISTANT_PROJECT_EDIT_ROUTE = 'project_edit';
 export const ASSISTANT_PROJECT_EDIT_OPERATION = 'project.edit';
-export const ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID = 'provider.project_edit.started'; // Core's contract
+export const ASSISTANT_PROJECT_EDIT_PROVIDER_STEP_ID = 'provider.project_edit.started'; // assumed
 
 export const ASSISTANT_KERNEL_ROUTE = 'kernel';
 const ASSISTANT_KERNEL_OPERATION = 'kernel.run';

@@ -6,11 +6,11 @@ export const ASSISTANT_RUN_ERROR_KEYS = ['code', 'message', 'retryable'] as cons
 export const ASSISTANT_RUN_TERMINAL_REPLY_KEYS = ['messageId', 'length', 'replyShape'] as const;
 export const ASSISTANT_RUN_TERMINAL_REPLY_OPTIONAL_KEYS = ['replySource', 'contentDigest', 'truncated'] as const; // Core's contract
 export const ASSISTANT_RUN_TERMINAL_REPLY_MAX_LENGTH = 2_000_000; // Core's contract
-export const ASSISTANT_RUN_TERMINAL_REPLY_SHAPES = ['text', 'card', 'text_and_card', 'inline_ui'] as const; // Core's contract
+export const ASSISTANT_RUN_TERMINAL_REPLY_SHAPES = ['text', 'card', 'text_and_card', 'inline_ui'] as const; // assumed
 export const ASSISTANT_RUN_TERMINAL_REPLY_SOURCES = ['model', 'device', 'system_template'] as const; // Core's contract
 
 /** The work is done, is done in part, or is not done. */
-export const ASSISTANT_RUN_CLOSURE_KINDS = ['completed', 'partial', 'not_completed'] as const; // Core's contract
+export const ASSISTANT_RUN_CLOSURE_KINDS = ['completed', 'partial', 'not_completed'] as const; // assumed
 export const ASSISTANT_RUN_CLOSURE_REASON = /^[a-z][a-z0-9_.:-]{0,119}$/; // Core's contract
 
 export const ASSISTANT_RUN_THINKING_SUMMARIES_KEY = 'thinkingSummaries';

@@ -44,7 +44,7 @@ export const ASSISTANT_DESKTOP_CONTROL_CAPABILITIES = [
   'desktop.app_script',
   'desktop.notify',
   'desktop.system_info',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS = ['none', 'low', 'medium', 'high', 'critical'] as const; // Core's contract
 export const ASSISTANT_DESKTOP_CONTROL_RISK_REASONS = [
@@ -63,7 +63,7 @@ export const ASSISTANT_DESKTOP_CONTROL_RISK_REASONS = [
   'credentials',
   'payment',
   'external_effect',
-] as const; // Core's contract
+] as const; // assumed
 
 /** The permission modes of a conversation, under which a desktop run works. */
 export const ASSISTANT_DESKTOP_CONTROL_MODES = ['ask', 'auto', 'plan', 'bypass'] as const;
@@ -88,9 +88,9 @@ export const ASSISTANT_DESKTOP_HANDOVER_KINDS = [
 export const ASSISTANT_DESKTOP_HANDOVER_INSTRUCTION_MAX = 500; // Core's contract
 
 /** On what the check of the goal rests. */
-export const ASSISTANT_DESKTOP_VERIFICATION_BASES = ['screenshot', 'accessibility_tree', 'step_results'] as const; // Core's contract
+export const ASSISTANT_DESKTOP_VERIFICATION_BASES = ['screenshot', 'accessibility_tree', 'step_results'] as const; // assumed
 /** From this confidence an achieved goal counts as passed. */
-export const ASSISTANT_DESKTOP_VERIFICATION_PASS_CONFIDENCE = 0.7; // Core's contract
+export const ASSISTANT_DESKTOP_VERIFICATION_PASS_CONFIDENCE = 0.7; // assumed
 
 export const ASSISTANT_DESKTOP_BROWSER_PREFERENCES = ['auto', 'in_app', 'system'] as const; // Core's contract
 export const ASSISTANT_DESKTOP_BROWSER_PLANES = ['in_app', 'system'] as const; // Core's contract
@@ -99,7 +99,7 @@ export const ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS = [
   'not_supported',
   'switched_off',
   'site_not_supported',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_DESKTOP_CONTROL_FAILURE_CODES = [
   'desktop_control_node_unavailable',

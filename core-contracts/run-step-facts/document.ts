@@ -29,7 +29,7 @@ export const ASSISTANT_DOCUMENT_FAILURE_CODES = [
   'document_render_failed',
   'document_render_timed_out',
   'document_preview_failed',
-] as const; // Core's contract
+] as const; // assumed
 
 /** The structured source of a document, beside its rendered file. */
-export const ASSISTANT_DOCUMENT_SPEC_FILE_PATH = 'document.spec.json'; // Core's contract
+export const ASSISTANT_DOCUMENT_SPEC_FILE_PATH = 'document.spec.json'; // assumed

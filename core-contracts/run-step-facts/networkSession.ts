@@ -1,6 +1,6 @@
 /** What the device tools for VPN, SSH and web crawls report. */
 
-export const ASSISTANT_RUN_VPN_FACT_TOOLS = ['vpn.status', 'vpn.connect', 'vpn.disconnect'] as const; // Core's contract
+export const ASSISTANT_RUN_VPN_FACT_TOOLS = ['vpn.status', 'vpn.connect', 'vpn.disconnect'] as const; // assumed
 export const ASSISTANT_RUN_VPN_FACT_STATES = [
   'status',
   'connecting',
@@ -9,7 +9,7 @@ export const ASSISTANT_RUN_VPN_FACT_STATES = [
   'disconnected',
   'needs_profile',
   'error',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_VPN_FACT_PROVIDERS = ['system', 'openvpn', 'wireguard'] as const; // Core's contract
 export const ASSISTANT_RUN_VPN_LIMITS = { choices: 64, profile: 128 } as const; // Core's contract
 
@@ -20,7 +20,7 @@ export const ASSISTANT_RUN_SSH_FACT_TOOLS = [
   'ssh.upload',
   'ssh.download',
   'ssh.disconnect',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_SSH_FACT_STATES = [
   'connecting',
   'connected',
@@ -40,6 +40,6 @@ export const WEB_CRAWL_ID = /^crawl-[a-f0-9]{16}$/;
 export const WEB_CRAWL_URL = /^https?:\/\/\S+$/i;
 export const ASSISTANT_RUN_WEB_CRAWL_LIMITS = { blocked: 50, pages: 100_000, url: 2_048 } as const; // Core's contract
 /** What the user may do about pages that only they get past. */
-export const ASSISTANT_RUN_WEB_CRAWL_CHOICES = ['take_over', 'skip_pages', 'stop'] as const; // Core's contract
+export const ASSISTANT_RUN_WEB_CRAWL_CHOICES = ['take_over', 'skip_pages', 'stop'] as const; // assumed
 /** A run that waits for that choice says so with this kind. */
-export const ASSISTANT_RUN_WEB_CRAWL_PAUSE_KIND = 'web_crawl_takeover'; // Core's contract
+export const ASSISTANT_RUN_WEB_CRAWL_PAUSE_KIND = 'web_crawl_takeover'; // assumed

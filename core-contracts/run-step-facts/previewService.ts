@@ -1,8 +1,8 @@
 /** How what a run produced will be previewed: by a service that the user allows, or by opening the file. */
 import { runRoutes } from '../run-stream/routes.ts';
 
-export const ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID = 'preview.service.proposed'; // Core's contract
-export const ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID = 'preview.service.not_needed'; // Core's contract
+export const ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID = 'preview.service.proposed'; // assumed
+export const ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID = 'preview.service.not_needed'; // assumed
 
 export const ASSISTANT_RUN_PREVIEW_SERVICE_KINDS = ['dev_server', 'static'] as const; // Core's contract
 /** Why a development server is needed. */
@@ -14,7 +14,7 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_RUNTIME_REASONS = [
   'api_routes',
   'typescript_sources',
   'package_imports',
-] as const; // Core's contract
+] as const; // assumed
 /** Why the files must be served, though nothing has to run. */
 export const ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_REASONS = [
   'module_scripts',
@@ -24,7 +24,7 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_REASONS = [
   'several_pages',
   'media_files',
   'wasm',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_CONSENT = ['required', 'remembered', 'not_required', 'declined'] as const; // Core's contract
 export const ASSISTANT_RUN_PREVIEW_SERVICE_OUTCOMES = [
   'awaiting_user',
@@ -40,7 +40,7 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_DIRECT_REASONS = [
   'static_entry',
   'single_file',
   'no_service_needed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_ENTRIES = [
   'index_html',
   'html_file',
@@ -48,7 +48,7 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_ENTRIES = [
   'image',
   'pdf',
   'markdown',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_OPEN_ISSUES = [
   'missing_local_ref',
   'absolute_ref',
@@ -57,7 +57,7 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_OPEN_ISSUES = [
   'local_request',
   'empty_document',
   'unreadable_entry',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_RECORD_OUTCOMES = ['pending', 'started', 'skipped', 'failed'] as const; // Core's contract
 
 /** Where the user's decision is posted. */

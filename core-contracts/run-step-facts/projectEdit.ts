@@ -10,7 +10,7 @@ export const ASSISTANT_RUN_PROJECT_EDIT_STEP_IDS = [
   'project.edit.preview',
   'project.edit.local_sync',
   'project.edit.verify',
-] as const; // Core's contract
+] as const; // assumed
 export type AssistantRunProjectEditStepId = (typeof ASSISTANT_RUN_PROJECT_EDIT_STEP_IDS)[number];
 
 export const ASSISTANT_PROJECT_EDIT_LIMITS = {
@@ -68,7 +68,7 @@ export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_REASONS = [
   'local_changes',
   'write_failed',
   'cancelled',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_PROJECT_EDIT_VERIFY_REASONS = [
   'no_command',
   'command_not_allowed',
@@ -77,14 +77,14 @@ export const ASSISTANT_PROJECT_EDIT_VERIFY_REASONS = [
   'confirmation_rejected',
   'timed_out',
   'cancelled',
-] as const; // Core's contract
+] as const; // assumed
 /** Codes by which a stage says that the user refused the change. */
 export const ASSISTANT_PROJECT_EDIT_REJECTED_CODES = [
   'project_edit_rejected',
   'project_edit_confirmation_rejected',
   'command_plan_rejected',
   'confirmation_rejected',
-] as const; // Core's contract
+] as const; // assumed
 
 /** Why Core tells how far an edit on a device is. */
 export const ASSISTANT_PROJECT_EDIT_DEVICE_PROGRESS_NOTICES = ['progress', 'inactive', 'stalled', 'budget'] as const;

@@ -8,7 +8,7 @@ export const ASSISTANT_RUN_HEARTBEAT_ACTIVITIES = [
   'provider_reasoning',
   'provider_generating',
   'provider_idle',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES = [
   'connecting',
   'waiting',

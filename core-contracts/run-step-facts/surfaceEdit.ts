@@ -36,7 +36,7 @@ export const ASSISTANT_SURFACE_EDIT_SCOPE_REASONS_V1 = [
   'whole_page_requested',
   'model_decision',
   'merge_failed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_SURFACE_EDIT_FRAGMENT_STATUSES_V1 = ['in_progress', 'completed', 'failed'] as const;
 export const ASSISTANT_SURFACE_EDIT_MERGE_REASONS_V1 = [
   'selector_unresolved',
@@ -46,10 +46,10 @@ export const ASSISTANT_SURFACE_EDIT_MERGE_REASONS_V1 = [
   'element_changed',
   'document_changed',
   'unsafe_content',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_SURFACE_EDIT_FAILURE_CODES_V1 = [
   'surface_edit_merge_failed',
   'surface_edit_generation_failed',
   'surface_edit_timed_out',
   'surface_edit_cancelled',
-] as const; // Core's contract
+] as const; // assumed

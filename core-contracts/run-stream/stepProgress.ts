@@ -12,7 +12,7 @@ export const ASSISTANT_RUN_STEP_PROGRESS_PHASES = [
   'reading',
   'verifying',
   'finishing',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_STEP_PROGRESS_LIMITS = {
   files: 200,
   pathChars: 1_024,
@@ -20,6 +20,6 @@ export const ASSISTANT_RUN_STEP_PROGRESS_LIMITS = {
   stepIdChars: 200,
   labelChars: 300,
   attempt: 9_999,
-} as const; // Core's contract
+} as const; // assumed
 /** The key of an agent's step follows it in the id of that step. */
 export const AGENT_STEP_ID_PREFIX = 'agent.step:';

@@ -7,8 +7,8 @@ export const RUN_STREAM_HEADERS = {
   toolOutput: { name: 'X-Vesk-Tool-Output', value: 'v1' },
   /** Up to 512 text segments in place of 64. */
   textSegments: { name: 'X-Vesk-Text-Segments', value: 'extended' },
-  textStream: { name: 'X-Vesk-Text-Stream', value: 'text-v2' }, // Core's contract
-  liveProgress: { name: 'X-Vesk-Live-Progress', value: 'v1' }, // Core's contract
+  textStream: { name: 'X-Vesk-Text-Stream', value: 'text-v2' }, // assumed
+  liveProgress: { name: 'X-Vesk-Live-Progress', value: 'v1' }, // assumed
 } as const;
 
 /** Core sends a comment at least this often while a stream has nothing to say. */

@@ -41,8 +41,8 @@ export const ASSISTANT_RUN_AGENT_TASK_PAUSE_REASONS = [
   'executor_offline',
   'inactive',
 ] as const; // Core's contract
-export const ASSISTANT_RUN_AGENT_TASK_PAUSED_TITLE = 'Agent task paused'; // Core's contract
-export const ASSISTANT_RUN_AGENT_TASK_ANSWERED_TITLE = 'Clarification answered'; // Core's contract
+export const ASSISTANT_RUN_AGENT_TASK_PAUSED_TITLE = 'Agent task paused'; // assumed
+export const ASSISTANT_RUN_AGENT_TASK_ANSWERED_TITLE = 'Clarification answered'; // assumed
 
 /** Words for a reflection: readers take any code in their place. */
 export const ASSISTANT_RUN_AGENT_REFLECTION_TRIGGERS = [
@@ -50,7 +50,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_TRIGGERS = [
   'checks_unmet',
   'stalled',
   'step_completed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_AGENT_REFLECTION_DECISIONS = [
   'retry',
   'replan',
@@ -58,7 +58,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_DECISIONS = [
   'ask_user',
   'continue',
   'stop',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES = [
   'missing_dependency',
   'wrong_approach',
@@ -66,7 +66,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES = [
   'transient_failure',
   'needs_information',
   'out_of_reach',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_AGENT_REFLECTED_STATUSES = ['completed', 'failed'] as const; // Core's contract
 
 export const ASSISTANT_RUN_AGENT_PREVIEW_SOURCES = ['task', 'user'] as const;

@@ -79,7 +79,7 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_STALL_KINDS = [
   'repeated_failure',
   'repeated_call',
   'repeated_result',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_AGENT_REFLECTION_EXHAUSTED_BY = ['step', 'run'] as const; // Core's contract
 
 export const ASSISTANT_AGENT_CHECKS_REPLACED_LIMITS = { checks: 16, commandChars: 2_000, cwdChars: 1_024 } as const; // Core's contract
@@ -94,4 +94,4 @@ export const ASSISTANT_AGENT_MODEL_RETRY_CAUSES = [
   'server_error',
   'stream_interrupted',
   'unavailable',
-] as const; // Core's contract
+] as const; // assumed

@@ -72,7 +72,7 @@ export const IN_APP_BROWSER_PAGE_CLASSES = [
   'captcha',
   'sign_in_wall',
   'error_page',
-] as const; // Core's contract
+] as const; // assumed
 export type InAppBrowserPageClass = (typeof IN_APP_BROWSER_PAGE_CLASSES)[number];
 /** The pages that only the user gets past. */
 export const IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES = [
@@ -80,9 +80,9 @@ export const IN_APP_BROWSER_TAKEOVER_PAGE_CLASSES = [
   'bot_challenge',
   'captcha',
   'sign_in_wall',
-] as const satisfies readonly InAppBrowserPageClass[]; // Core's contract
-export const IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS = ['user_takeover', 'change_source', 'retry_later'] as const; // Core's contract
-export const IN_APP_BROWSER_TAKEOVER_REASONS = ['sign_in', 'verification', 'bot_check', 'access_denied'] as const; // Core's contract
+] as const satisfies readonly InAppBrowserPageClass[]; // assumed
+export const IN_APP_BROWSER_PAGE_SUGGESTED_ACTIONS = ['user_takeover', 'change_source', 'retry_later'] as const; // assumed
+export const IN_APP_BROWSER_TAKEOVER_REASONS = ['sign_in', 'verification', 'bot_check', 'access_denied'] as const; // assumed
 
 export const IN_APP_BROWSER_CURSOR_KINDS = ['move', 'click', 'type', 'scroll'] as const;
 

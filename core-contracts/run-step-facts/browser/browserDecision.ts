@@ -18,7 +18,7 @@ export const BROWSER_DECISION_FALLBACK_OUTCOMES = [
   'invalid_answer',
   'model_failed',
   'no_options',
-] as const; // Core's contract
+] as const; // assumed
 export const BROWSER_DECISION_OUTCOMES = ['chosen', 'finished', ...BROWSER_DECISION_FALLBACK_OUTCOMES] as const; // Core's contract
 export const BROWSER_DECISION_TOOLS = IN_APP_BROWSER_TOOL_NAMES; // Core's contract
 /** One of the offered options, by the name that the model was given for it. */

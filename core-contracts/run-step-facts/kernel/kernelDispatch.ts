@@ -31,7 +31,7 @@ export const ASSISTANT_RUN_KERNEL_PERMISSION_REASONS = [
   'permission_mode',
   'side_effect',
   'outside_folder',
-] as const; // Core's contract
+] as const; // assumed
 /** What a Local Runner may be too old for. */
 export const ASSISTANT_RUN_KERNEL_RUNNER_FEATURES = [
   'kernel_tool_facts',
@@ -46,14 +46,14 @@ export const ASSISTANT_RUN_KERNEL_RUNNER_FEATURES = [
   'ssh',
   'vpn',
   'web.crawl',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_NEEDS_DEVICE_REASONS = [
   'no_device',
   'device_offline',
   'device_outdated',
   'device_not_bound',
   'device_capability',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_DEPENDENCY_INSTALL_KINDS = ['guide', 'action', 'managed'] as const; // Core's contract
 export const ASSISTANT_RUN_KERNEL_DISABLED_BY_POLICY_POLICIES = [
   'user',
@@ -68,7 +68,7 @@ export const ASSISTANT_RUN_KERNEL_AVAILABILITY_LIMITS = {
   dependencyVersion: 100,
   installGuide: 4_000,
   userMessage: 2_000,
-} as const; // Core's contract
+} as const; // assumed
 
 /** Names one of the texts that Core and the window render alike. */
 export const KERNEL_TEMPLATE_KEY = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract

@@ -12,11 +12,11 @@ export const KERNEL_PROVENANCE_CARRYOVER_PARTS = [
   'open_questions',
   'constraints',
   'tool_results',
-] as const; // Core's contract
+] as const; // assumed
 /** The field of a model's answer that holds a summary. */
 export const KERNEL_PROVENANCE_SUMMARY_FIELD = 'summary'; // Core's contract
-export const KERNEL_PROVENANCE_LIMITS = { records: 512, entries: 64 } as const; // Core's contract
-export const KERNEL_RUN_PROVENANCE_RESPONSE_LIMITS = { stages: 1_000, skills: 200 } as const; // Core's contract
+export const KERNEL_PROVENANCE_LIMITS = { records: 512, entries: 64 } as const; // assumed
+export const KERNEL_RUN_PROVENANCE_RESPONSE_LIMITS = { stages: 1_000, skills: 200 } as const; // assumed
 /** A record that Core keeps of a run, such as that of a model's answer. */
 export const KERNEL_RECORD_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
 

@@ -3,7 +3,7 @@ import { ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS } from '../../attachments/mediaOutput
 import { ASSISTANT_RUN_TOOL_DATA_POLICY_IDS } from '../toolStep.ts';
 import { ASSISTANT_RUN_KERNEL_DISPATCH_CODES } from './kernelDispatch.ts';
 
-export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const; // assumed
 export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS; // Core's contract
 /** Whether Core kept where the content of the run comes from. */
 export const KERNEL_READ_PLANE_PROVENANCES = ['recorded', 'none'] as const;
@@ -25,7 +25,7 @@ export const ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES = [
   'budget_exceeded',
   'call_repeated',
   'run_cancelled',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'none',
   'read',
@@ -34,7 +34,7 @@ export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'remote_write',
   'external',
   'destructive',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // Core's contract
 export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
 
@@ -50,12 +50,12 @@ export const KERNEL_TEMPLATE_VALUE_NAME = /^[A-Za-z]{1,40}$/;
 export const KERNEL_TEMPLATE_VALUE_MAX = 400;
 export const KERNEL_REMINDER_KIND = 'reminder_text';
 /** Its values are written for the model. */
-export const ASSISTANT_RUN_KERNEL_FAILURE_REDIRECT_REMINDER = 'kernel.reminder.failure_redirect'; // Core's contract
+export const ASSISTANT_RUN_KERNEL_FAILURE_REDIRECT_REMINDER = 'kernel.reminder.failure_redirect'; // assumed
 export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_TEMPLATES = [
   'kernel.tool_error.not_found',
   'kernel.tool_error.timeout',
   'kernel.tool_error.too_large',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
   'arguments_invalid',
@@ -69,9 +69,9 @@ export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
   'conflict',
   'dependency_missing',
   'internal',
-] as const; // Core's contract
+] as const; // assumed
 export const KERNEL_TOOL_ERROR_REASON_LINE_MAX = 160;
-export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120; // Core's contract
+export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120; // assumed
 
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const; // Core's contract
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
@@ -100,7 +100,7 @@ export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
   'renders',
   'runs',
   'matches_request',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const; // Core's contract
 
 /** Offers to let the conversation go on from another computer. */
