@@ -124,8 +124,7 @@ function ProgramOutput({ program: { state, exitCode }, parts }: { program: Progr
         {state === 'exited' && exitCode !== null && exitCode !== 0 ? t.exited(exitCode) : states[state]}
       </p>
       {/* Turned over, so that it stays at its end while more comes. */}
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard. */}
-      <div className="OutputView-text" tabIndex={0}>
+      <div className="OutputView-text">
         <pre>
           {parts.length === 0
             ? t.none

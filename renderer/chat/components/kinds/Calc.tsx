@@ -238,8 +238,7 @@ function CalcTable({
   const language = useLanguage();
   const isNumber = (key: string) => rows.some(row => typeof (row as Record<string, unknown>)[key] === 'number');
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard.
-    <section className="DataTable" aria-label={t.component} tabIndex={0}>
+    <section className="DataTable" aria-label={t.component}>
       <table>
         <thead>
           <tr>

@@ -9,8 +9,7 @@ export function CompareBody({ spec: { subjects, rows } }: BodyProps<UiCompareSpe
   const t = useWords(componentWords);
   const language = useLanguage();
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard.
-    <section className="DataTable" aria-label={t.component} tabIndex={0}>
+    <section className="DataTable" aria-label={t.component}>
       <table>
         <thead>
           <tr>

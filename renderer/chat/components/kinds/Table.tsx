@@ -96,8 +96,7 @@ export function RowTable({ columns, rows, profile, sorting = null, sortBy }: Row
   const shown = useMemo(() => columns.filter(({ semantic }) => semantic !== 'excerpt'), [columns]);
   const renderRow = useMemo(() => rowOf(columns, shown, language), [columns, shown, language]);
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled by keyboard.
-    <section className="DataTable" data-profile={profile ?? undefined} aria-label={t.component} tabIndex={0}>
+    <section className="DataTable" data-profile={profile ?? undefined} aria-label={t.component}>
       <table>
         <thead>
           <tr>
