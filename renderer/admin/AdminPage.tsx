@@ -11,7 +11,7 @@ import { useWords } from '../words/useWords.ts';
 import { adminWords } from './adminWords.ts';
 import './AdminPage.css';
 import { AdminSignIn } from './AdminSignIn.tsx';
-import { adminSignIn, told } from './adminCalls.ts';
+import { adminSignIn, consoleAnswer } from './adminCalls.ts';
 import { Status } from './Status.tsx';
 import { Usage } from './Usage.tsx';
 import { Users } from './Users.tsx';
@@ -22,7 +22,7 @@ const AREAS = { users: Users, usage: Usage, status: Status } as const;
 export default function AdminPage() {
   const status = useAnswer(async () => {
     adminSignIn.set({ isSignedIn: null });
-    const answer = await told(api.admin.authRequest('GET', '/status'), AdminSignInStatus);
+    const answer = await consoleAnswer(api.admin.authRequest('GET', '/status'), AdminSignInStatus);
     if (!isRefusal(answer)) adminSignIn.set({ isSignedIn: answer.signedIn });
     return answer;
   });

@@ -4,7 +4,7 @@ import { Card } from '../design/Card.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useWords } from '../words/useWords.ts';
-import { readStatus, STATUS_PARTS, told } from './adminCalls.ts';
+import { consoleAnswer, readStatus, STATUS_PARTS } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
 
 /** How the service is doing, fact by fact as Core tells it: what there is to tell changes with Core. */
@@ -12,7 +12,7 @@ export const Status = () => STATUS_PARTS.map(one => <StatusPart key={one} name={
 
 function StatusPart({ name }: { name: (typeof STATUS_PARTS)[number] }) {
   const t = useWords(adminWords);
-  const asked = useAnswer(() => told(readStatus(name), object));
+  const asked = useAnswer(() => consoleAnswer(readStatus(name), object));
   return (
     <Card title={t[name]}>
       <Answered of={asked} lines={2}>

@@ -11,7 +11,7 @@ import { useAction } from '../page/answers.ts';
 import { saveFile } from '../page/saveFile.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
-import { readUsage, told } from './adminCalls.ts';
+import { consoleAnswer, readUsage } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
 import './Usage.css';
 
@@ -26,9 +26,9 @@ export function Usage() {
   const language = useLanguage();
   const [period, setPeriod] = useState<(typeof PERIODS)[number]>('30');
   const from = daysAgo(Number(period) - 1);
-  const summary = useAnswer(() => told(readUsage('summary', from), AdminUsageSummary), from);
-  const users = useAnswer(() => told(readUsage('users', from), AdminUsageUsersAnswer), from);
-  const exporting = useAction(() => told(readUsage('export', from), readExport));
+  const summary = useAnswer(() => consoleAnswer(readUsage('summary', from), AdminUsageSummary), from);
+  const users = useAnswer(() => consoleAnswer(readUsage('users', from), AdminUsageUsersAnswer), from);
+  const exporting = useAction(() => consoleAnswer(readUsage('export', from), readExport));
   const figure = (value: number) => value.toLocaleString(language);
   async function save() {
     const table = await exporting.run();

@@ -11,7 +11,7 @@ import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
-import { changeUser, readUser, told, type UserChange } from './adminCalls.ts';
+import { changeUser, consoleAnswer, readUser, type UserChange } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
 import './UserPage.css';
 
@@ -20,9 +20,9 @@ const PLANS = ['free', 'personal', 'pro', 'power'];
 /** One account, and what an administrator may do about it. */
 export function UserPage({ userId, onBack }: { userId: string; onBack(): void }) {
   const t = useWords(adminWords);
-  const asked = useAnswer(() => told(readUser(userId), AdminUserAnswer), userId);
+  const asked = useAnswer(() => consoleAnswer(readUser(userId), AdminUserAnswer), userId);
   const changing = useAction((change: UserChange, body?: object) =>
-    told(changeUser(userId, change, body), AdminUserAnswer),
+    consoleAnswer(changeUser(userId, change, body), AdminUserAnswer),
   );
   return (
     <>

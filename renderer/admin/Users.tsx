@@ -9,7 +9,7 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { useSearch } from '../page/useSearch.ts';
 import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { findUsers, told } from './adminCalls.ts';
+import { consoleAnswer, findUsers } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
 import { UserPage } from './UserPage.tsx';
 import './Users.css';
@@ -37,7 +37,7 @@ export function Users() {
 
 function Found({ query, onOpen }: { query: string; onOpen(userId: string): void }) {
   const t = useWords(adminWords);
-  const first = useAnswer(() => told(findUsers(query), AdminUsersAnswer));
+  const first = useAnswer(() => consoleAnswer(findUsers(query), AdminUsersAnswer));
   const [more, setMore] = useState<{ users: readonly AdminUser[]; nextCursor: string | null } | null>(null);
   return (
     <Card>
@@ -46,7 +46,7 @@ function Found({ query, onOpen }: { query: string; onOpen(userId: string): void 
           const all = [...users, ...(more?.users ?? [])];
           const cursor = more ? more.nextCursor : nextCursor;
           const load = async () => {
-            const next = await told(findUsers(query, cursor ?? ''), AdminUsersAnswer);
+            const next = await consoleAnswer(findUsers(query, cursor ?? ''), AdminUsersAnswer);
             if (!isRefusal(next))
               setMore({ users: [...(more?.users ?? []), ...next.users], nextCursor: next.nextCursor });
           };

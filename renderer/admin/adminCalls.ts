@@ -11,7 +11,7 @@ import { createStore } from '../state/createStore.ts';
 export const adminSignIn = createStore<{ isSignedIn: boolean | null }>({ isSignedIn: null });
 
 /** What the console wants of an answer. Core may ask for the second sign-in again at any time. */
-export async function told<T>(request: Promise<AdminAnswer>, read: Reader<T>): Promise<T | Refusal> {
+export async function consoleAnswer<T>(request: Promise<AdminAnswer>, read: Reader<T>): Promise<T | Refusal> {
   const answer = await part(request, ({ payload }) => read(payload));
   if (isRefusal(answer) && answer.code === 'admin_login_required') adminSignIn.set({ isSignedIn: false });
   return answer;

@@ -20,16 +20,20 @@ api.on('chat:terminal', ({ sessionId }) => void look(sessionId));
 
 async function look(chat: string) {
   const { identity } = session.get();
-  const [{ cloudProjectOf }, { hydrateOf, told }, { plansOf }, { decidePlan, PLAN_CHANGED, planAskId, readPlan }] =
-    await later();
+  const [
+    { cloudProjectOf },
+    { hydrateOf, valueOrRefusal },
+    { plansOf },
+    { decidePlan, PLAN_CHANGED, planAskId, readPlan },
+  ] = await later();
   const project = await cloudProjectOf(chat);
   if (!project) return;
-  const whole = await told(() => hydrateOf(project.id));
+  const whole = await valueOrRefusal(() => hydrateOf(project.id));
   if (isRefusal(whole) || session.get().identity !== identity) return;
   const { id: projectId, label } = project;
   const question = { zh: cloudWords.question.zh(label), en: cloudWords.question.en(label) };
   for (const { commandId, title } of plansOf(whole)) {
-    const shown = await told(() => readPlan(commandId));
+    const shown = await valueOrRefusal(() => readPlan(commandId));
     if (session.get().identity !== identity) return;
     const decide = async (plan: ShownPlan, isApplied: boolean): Promise<Refusal | null> => {
       const end = await decidePlan(plan, isApplied);

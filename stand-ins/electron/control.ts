@@ -1,4 +1,4 @@
-import { held } from './held.ts';
+import { heldResources } from './held.ts';
 import { forgetCalls, nextCall, recordedCalls } from './surfaces/calls.ts';
 import { clipboard, putOnClipboard } from './surfaces/clipboard.ts';
 import { chooseItem, clickItem, describeMenu, Menu, pressAccelerator } from './surfaces/menu.ts';
@@ -62,7 +62,7 @@ export const control = {
   /** Texts by format, such as `text/plain`, all of one copy. */
   fillClipboard: (formats: Record<string, string>) => putOnClipboard(formats),
 
-  held,
+  held: heldResources,
 
   /** Forgets calls, waiting answers and changed settings. */
   reset() {

@@ -3,7 +3,7 @@ import { setFlagsFromString, writeHeapSnapshot } from 'node:v8';
 import { runInNewContext } from 'node:vm';
 
 /** What the main process holds once nothing is left to throw away. Only Linux tells the handles and processes. */
-export function held(snapshot?: string) {
+export function heldResources(snapshot?: string) {
   setFlagsFromString('--expose-gc');
   const collect = runInNewContext('gc') as () => void;
   collect();

@@ -98,7 +98,7 @@ export function sanitizePermissionPolicy(value: unknown): PermissionPolicyV2 | n
   const perTask = own(value, 'runUnsandboxed');
   if (perTask !== undefined && (perTask !== 'per_task' || !runUnsandboxedAxesAllowed(read))) return null;
   const folderData = dataPolicy(own(value, 'dataPolicy'));
-  return named({
+  return namedPolicy({
     scope,
     approval,
     network,
@@ -110,7 +110,7 @@ export function sanitizePermissionPolicy(value: unknown): PermissionPolicyV2 | n
 }
 
 /** With the name that its axes have, and with hosts only where they count. */
-export function named(policy: Omit<PermissionPolicyV2, 'presetId'>): PermissionPolicyV2 {
+export function namedPolicy(policy: Omit<PermissionPolicyV2, 'presetId'>): PermissionPolicyV2 {
   const { scope, approval, network, allowlist, rules, runUnsandboxed, dataPolicy } = policy;
   return {
     scope,
@@ -145,7 +145,7 @@ export function policyFromLocalPreset(
 export function policyWithAxes(policy: PermissionPolicyV2, changed: Partial<PermissionAxes>): PermissionPolicyV2 {
   const { runUnsandboxed, ...rest } = policy;
   const next = { ...rest, ...changed };
-  return named({ ...next, ...(runUnsandboxed && runUnsandboxedAxesAllowed(next) && { runUnsandboxed }) });
+  return namedPolicy({ ...next, ...(runUnsandboxed && runUnsandboxedAxesAllowed(next) && { runUnsandboxed }) });
 }
 
 /** For a folder whose Runner knows no policies. */

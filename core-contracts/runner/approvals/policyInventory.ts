@@ -17,7 +17,7 @@ import { count, is, like, oneOf, text } from '../../../shared/reading/values.ts'
 import {
   LOCAL_PERMISSION_POLICY_LIMITS,
   LOCAL_PERMISSION_RULE_KINDS,
-  named,
+  namedPolicy,
   type PermissionPolicyV2,
 } from './permissionPolicy.ts';
 import {
@@ -104,21 +104,21 @@ export function sanitizePolicyInventory(value: unknown): PolicyInventory | null 
 export function policyWithoutRetiredItem(policy: PermissionPolicyV2, item: RetiredItem): PermissionPolicyV2 | null {
   switch (item.kind) {
     case 'approval_never_ask':
-      return policy.approval === 'never_ask' ? named({ ...policy, approval: 'auto' }) : null;
+      return policy.approval === 'never_ask' ? namedPolicy({ ...policy, approval: 'auto' }) : null;
     case 'standing_unsandboxed': {
       if (policy.scope !== 'unsandboxed') return null;
       const network = policy.network === 'on' ? 'off' : policy.network;
-      return named({ ...policy, scope: 'workspace_write', network });
+      return namedPolicy({ ...policy, scope: 'workspace_write', network });
     }
     case 'rule_too_broad': {
       const broad = canonicalJson(item.rule);
       const rules = policy.rules.filter(rule => canonicalJson(rule) !== broad);
-      return rules.length < policy.rules.length ? named({ ...policy, rules }) : null;
+      return rules.length < policy.rules.length ? namedPolicy({ ...policy, rules }) : null;
     }
     case 'allowlist_too_broad': {
       const allowlist = policy.allowlist.filter(host => host !== item.host);
       if (policy.network !== 'allowlist' || allowlist.length === policy.allowlist.length) return null;
-      return named({ ...policy, allowlist, network: allowlist.length > 0 ? 'allowlist' : 'off' });
+      return namedPolicy({ ...policy, allowlist, network: allowlist.length > 0 ? 'allowlist' : 'off' });
     }
   }
 }

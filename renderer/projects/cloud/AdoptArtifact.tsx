@@ -14,7 +14,7 @@ import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { adopt, adoptions } from '../core/adoptions.ts';
-import { commandBus, told } from '../core/coreClients.ts';
+import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
 import { cloudProjectOf, onProjectChanges } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
 
@@ -36,7 +36,7 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   useEffect(() => (projectId ? onProjectChanges(again) : undefined), [projectId, again]);
   const status = useStore(adoptions, held => held[artifactVersionId]?.status);
   const adopting = useAction((projectId: string) =>
-    told(async () => {
+    valueOrRefusal(async () => {
       const { status, confirmation } = await adopt(projectId, { artifactId, artifactVersionId });
       if (status !== 'awaiting_confirmation' || !confirmation) return true;
       // The person confirms what the command holds, so it has to be this one.

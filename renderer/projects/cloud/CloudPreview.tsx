@@ -12,7 +12,7 @@ import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { WorkspacePreview } from '../../previews/WorkspacePreview.tsx';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { hydrateOf, postToProject, projectClient, told } from '../core/coreClients.ts';
+import { hydrateOf, postToProject, projectClient, valueOrRefusal } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged } from '../core/projectList.ts';
 import './CloudPreview.css';
 import { cloudWords } from './cloudWords.ts';
@@ -41,13 +41,13 @@ async function start(projectId: string): Promise<ProjectWorkspaceRuntime> {
 /** What a project in the cloud shows: the program that serves it, and what that writes. */
 export function CloudPreview({ projectId }: { projectId: string }) {
   const t = useWords(cloudWords);
-  const project = useAnswer(() => told(() => hydrateOf(projectId)), projectId);
+  const project = useAnswer(() => valueOrRefusal(() => hydrateOf(projectId)), projectId);
   const { again } = project;
   useEffect(() => onProjectChanges(again), [again]);
   const newest = project.answer?.runtimeBindings.at(-1);
   useLookAgain(project, newest !== undefined && isStarting(newest), LOOK_EVERY_MS);
   const acting = useAction((work: () => Promise<unknown>) =>
-    told(async () => {
+    valueOrRefusal(async () => {
       try {
         return (await work()) ?? true;
       } finally {
@@ -56,7 +56,7 @@ export function CloudPreview({ projectId }: { projectId: string }) {
     }),
   );
   // A download takes its time, and the person in its box as well: the program can be stopped meanwhile.
-  const downloading = useAction((work: () => Promise<unknown>) => told(async () => (await work()) ?? true));
+  const downloading = useAction((work: () => Promise<unknown>) => valueOrRefusal(async () => (await work()) ?? true));
   return (
     <div className="CloudPreview">
       <Answered of={project}>
@@ -139,7 +139,7 @@ function Log({ runtime, isLive }: { runtime: ProjectWorkspaceRuntime; isLive: bo
     let cancel = () => {};
     let { cursor } = log;
     async function look() {
-      const page = await told(() => projectClient.runtimeLogs(projectId, runtimeBindingId, cursor));
+      const page = await valueOrRefusal(() => projectClient.runtimeLogs(projectId, runtimeBindingId, cursor));
       if (isOver) return;
       if ('entries' in page && page.entries.length > 0) {
         cursor = page.nextCursor;

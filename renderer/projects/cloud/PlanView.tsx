@@ -11,7 +11,7 @@ import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { commandBus, told } from '../core/coreClients.ts';
+import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
 import { decidePlan, PLAN_CHANGED, planEnds, readPlan } from '../core/decidePlan.ts';
 import { planEndOf } from '../core/plans.ts';
 import { onProjectChanges } from '../core/projectList.ts';
@@ -29,7 +29,7 @@ export function PlanView({ of }: ViewProps) {
 
 function Plan({ commandId, projectId }: { commandId: string; projectId: string }) {
   const t = useWords(cloudWords);
-  const plan = useAnswer(() => told(() => readPlan(commandId)), commandId);
+  const plan = useAnswer(() => valueOrRefusal(() => readPlan(commandId)), commandId);
   const { again } = plan;
   // It may be decided here, on the message field, or elsewhere.
   useEffect(() => onProjectChanges(again), [again]);
@@ -91,7 +91,7 @@ function Plan({ commandId, projectId }: { commandId: string; projectId: string }
 function Syntax({ projectId, changesetId }: { projectId: string; changesetId: string }) {
   const t = useWords(cloudWords);
   // A Core that cannot tell is no trouble.
-  const { answer } = useAnswer(() => told(() => commandBus.syntaxCheck(projectId, changesetId)), changesetId);
+  const { answer } = useAnswer(() => valueOrRefusal(() => commandBus.syntaxCheck(projectId, changesetId)), changesetId);
   const broken = answer?.files.filter(({ status }) => status === 'failed') ?? [];
   return broken.map(({ relativePath, diagnostics: [first] }) => (
     <Notice key={relativePath} kind="warning">

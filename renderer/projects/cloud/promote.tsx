@@ -12,7 +12,7 @@ import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { conversations, route, session, settings } from '../../state/stores.ts';
 import { textIn, useWords } from '../../words/useWords.ts';
-import { context, postToProject, told } from '../core/coreClients.ts';
+import { context, postToProject, valueOrRefusal } from '../core/coreClients.ts';
 import { projectChanged } from '../core/projectList.ts';
 import { cloudWords, promotionWords } from './cloudWords.ts';
 
@@ -64,7 +64,7 @@ async function promote(chat: string): Promise<Refusal | null> {
   const request = requestOf(chat, wished);
   if (!request) return refused('invalid_request');
   wish(chat, { title, request });
-  const done = await told(async () => {
+  const done = await valueOrRefusal(async () => {
     const answer = await postToProject(projectRoutes.promote.path(), request);
     const held = context();
     if (!held) throw new Error('Authoritative ProductContext is unavailable.');

@@ -4,7 +4,7 @@ import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { systemClock } from '../../../shared/clock.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
-import { getFromProject, hydrateOf, told } from '../core/coreClients.ts';
+import { getFromProject, hydrateOf, valueOrRefusal } from '../core/coreClients.ts';
 import { type Plan, plansOf } from '../core/plans.ts';
 import { onProjectChanges, projectChanged } from '../core/projectList.ts';
 
@@ -12,7 +12,7 @@ const LOOK_EVERY_MS = 10_000;
 const NONE: readonly Plan[] = [];
 
 async function hasMore(projectId: string, afterSeq: number): Promise<boolean> {
-  const page = await told(async () =>
+  const page = await valueOrRefusal(async () =>
     parseProjectWorkspaceEventPageResponse(await getFromProject(projectRoutes.events.path({ projectId, afterSeq })), {
       projectId,
     }),
@@ -24,7 +24,7 @@ async function hasMore(projectId: string, afterSeq: number): Promise<boolean> {
 export function usePlans(projectId: string | null): readonly Plan[] {
   const asked = useAnswer(async () => {
     if (projectId === null) return null;
-    return told(async () => {
+    return valueOrRefusal(async () => {
       const whole = await hydrateOf(projectId);
       return { plans: plansOf(whole), seq: whole.project.latestEventSeq };
     });

@@ -9,7 +9,7 @@ import { projectRoutes } from '../../../core-contracts/projects/routes.ts';
 import { systemClock } from '../../../shared/clock.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
-import { postToProject, told } from './coreClients.ts';
+import { postToProject, valueOrRefusal } from './coreClients.ts';
 import { onProjectChanges, projectChanged } from './projectList.ts';
 
 type Adoption = ProjectWorkspaceArtifactAdoptionV1;
@@ -43,7 +43,7 @@ let cancelNext = () => {};
 /** The person may have confirmed it, here or elsewhere. */
 async function moveOn(): Promise<void> {
   const waiting = Object.values(adoptions.get()).filter(one => !isOver(one));
-  await Promise.all(waiting.map(one => told(() => adopt(one.projectId, one))));
+  await Promise.all(waiting.map(one => valueOrRefusal(() => adopt(one.projectId, one))));
   cancelNext();
   const isStaging = Object.values(adoptions.get()).some(one => one.status === 'staging');
   cancelNext = isStaging ? systemClock.after(STAGING_MS, () => void moveOn()) : () => {};

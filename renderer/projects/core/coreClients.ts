@@ -54,7 +54,7 @@ function payloadOf(answer: IpcAnswer): unknown {
 }
 
 /** What `useAnswer` and `useAction` take: a refusal in place of an error. */
-export async function told<T>(work: () => Promise<T>): Promise<T | Refusal> {
+export async function valueOrRefusal<T>(work: () => Promise<T>): Promise<T | Refusal> {
   try {
     return await work();
   } catch (error) {

@@ -5,7 +5,7 @@ import { reviewDigestOf } from '../../page/reviewDigest.ts';
 import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
-import { commandBus, told } from './coreClients.ts';
+import { commandBus, valueOrRefusal } from './coreClients.ts';
 import { type PlanEnd, planEndOf } from './plans.ts';
 import { projectChanged } from './projectList.ts';
 
@@ -33,13 +33,13 @@ export async function readPlan(commandId: string): Promise<ShownPlan> {
 export async function decidePlan(shown: ShownPlan, isApplied: boolean): Promise<PlanEnd | Refusal> {
   const { command, plan, reviewDigest } = shown;
   const { commandId } = command;
-  const decided = await told(async () => {
+  const decided = await valueOrRefusal(async () => {
     if (!isApplied) return commandBus.cancel(command);
     if (!plan) throw new Error('The changes are not planned yet.');
     return commandBus.confirm(command, plan, reviewDigest === null ? {} : { reviewDigest });
   });
   // The answer may be lost although the changes were made, so the person is told what is, and not what was heard.
-  const now = await told(() => commandBus.hydrate(commandId));
+  const now = await valueOrRefusal(() => commandBus.hydrate(commandId));
   const end = isRefusal(now) ? 'open' : planEndOf(now);
   if (end !== 'open') {
     planEnds.set(held => ({ ...held, [commandId]: end }));

@@ -32,21 +32,21 @@ export function useProjects(): Asked<ProjectSummary[] | Refusal> {
 }
 
 /** For what stands in chats: asked for once, however many cards a chat has. */
-export const known = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
-session.onIdentity(() => known.set({ list: null }));
+export const knownProjects = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
+session.onIdentity(() => knownProjects.set({ list: null }));
 let asking: Promise<void> | null = null;
 
 async function load() {
   const { identity } = session.get();
   const list = await ask(api.project.list());
-  if (!isRefusal(list) && session.get().identity === identity) known.set({ list });
+  if (!isRefusal(list) && session.get().identity === identity) knownProjects.set({ list });
 }
 
 /** The project of a chat, when Core has its files; else null. */
 export async function cloudProjectOf(chat: string): Promise<ProjectSummary | null> {
   const projectId = conversations.get().list?.find(({ id }) => id === chat)?.projectId ?? null;
   if (projectId === null) return null;
-  const find = () => known.get().list?.find(({ id }) => id === projectId);
+  const find = () => knownProjects.get().list?.find(({ id }) => id === projectId);
   if (!find()) {
     asking ??= load().finally(() => {
       asking = null;

@@ -8,7 +8,7 @@ import type { ProjectFileEntry, ProjectSummary } from '../../../window-contract/
 import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
-import { commandBus, hydrateOf, told } from '../core/coreClients.ts';
+import { commandBus, hydrateOf, valueOrRefusal } from '../core/coreClients.ts';
 import { onProjectChanges, projectChanged, projectChanges } from '../core/projectList.ts';
 import { changesOf, type Entry, entriesOf, listingOf, statesOf } from './coreStates.ts';
 import { hunkBetween } from './hunkBetween.ts';
@@ -59,13 +59,13 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
     entry ? textOf((await commandBus.readFile(id, entry.fileId, entry.fileVersionId)).data) : null;
   const fileAt = async (path: string) => {
     forgetOld();
-    const tree = await told(() => (ids ??= commandBus.fileTree(id)));
+    const tree = await valueOrRefusal(() => (ids ??= commandBus.fileTree(id)));
     if (isRefusal(tree)) {
       forget();
       return tree;
     }
     const file = tree.find(one => one.relativePath === path);
-    if (file?.fileId) return told(() => commandBus.readFile(id, file.fileId!));
+    if (file?.fileId) return valueOrRefusal(() => commandBus.readFile(id, file.fileId!));
     const all = await allFiles();
     const isNamed = !isRefusal(all) && all.some(one => one.relativePath === path && one.omitted);
     return refusal(isNamed ? 'file_in_folder' : 'file_not_found');
@@ -99,7 +99,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
       return { kind: 'inline', base64: read.data, label: path.slice(path.lastIndexOf('/') + 1), declared: null };
     },
     search: query =>
-      told(async () => {
+      valueOrRefusal(async () => {
         const results = await commandBus.search(id, query);
         const matches = results.flatMap(({ relativePath: path, line = 1, preview = '' }) =>
           path ? [{ path, line, preview }] : [],
@@ -107,7 +107,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         return { matches, truncated: false };
       }),
     planEdit: ({ path, revision, content }, text) =>
-      told(async () => {
+      valueOrRefusal(async () => {
         const hunk = hunkBetween(content, text);
         if (!hunk) throw new Error('Nothing was changed.');
         const about = JSON.stringify([id, path, revision, text]);
@@ -120,9 +120,10 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         projectChanged();
         return { commandId: command.commandId };
       }),
-    changes: () => told(async () => changesOf(await project(), wordsIn(sourceWords, settings.get().language))),
+    changes: () =>
+      valueOrRefusal(async () => changesOf(await project(), wordsIn(sourceWords, settings.get().language))),
     diff: (checkpointId, path) =>
-      told(async () => {
+      valueOrRefusal(async () => {
         const [earlier, state, now] = await stateAt(checkpointId);
         const entries = [earlier, state, now].map(one => one?.get(path));
         const [before, after, current] = await Promise.all(entries.map(contentOf));
@@ -131,7 +132,7 @@ export function coreSource({ id, label }: Pick<ProjectSummary, 'id' | 'label'>):
         return { path, ...texts, binary: isBinary, truncated: false };
       }),
     restore: checkpointId =>
-      told(async () => {
+      valueOrRefusal(async () => {
         const expectedHeadCheckpointId = (await project()).project.headCheckpointId;
         const key = keyOf(`${checkpointId} ${expectedHeadCheckpointId}`);
         try {

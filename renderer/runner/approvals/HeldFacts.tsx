@@ -2,13 +2,13 @@ import { Answered } from '../../page/Answered.tsx';
 import type { Ask } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
-import { held } from './approvals.tsx';
+import { heldApprovals } from './approvals.tsx';
 import './ApprovalFacts.css';
 
 /** The files that wait, and what would become of them. */
 export function HeldFacts({ ask: { id } }: { ask: Ask }) {
   const lines = useAnswer(async () => {
-    const text = await held.read(id);
+    const text = await heldApprovals.read(id);
     return isRefusal(text) ? text : { text };
   }, id);
   return (

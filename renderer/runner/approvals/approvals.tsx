@@ -27,14 +27,14 @@ export const approvals = createApprovalAsks({
   say: text => textIn(text, language()),
   Fields: later(ApprovalFacts),
 });
-export const held = createHeldAsks({ api, chats, asks, language, Fields: later(HeldFacts) });
+export const heldApprovals = createHeldAsks({ api, chats, asks, language, Fields: later(HeldFacts) });
 export const sandbox = createSandboxAsks({ api, chats, asks });
 
-for (const store of [chats, approvals, held, sandbox]) store.start();
+for (const store of [chats, approvals, heldApprovals, sandbox]) store.start();
 session.onIdentity(({ phase }) => {
-  for (const store of [chats, approvals, held, sandbox]) store.reset();
+  for (const store of [chats, approvals, heldApprovals, sandbox]) store.reset();
   if (phase !== 'signedIn') return;
   void approvals.load();
-  void held.reload();
+  void heldApprovals.reload();
   void sandbox.load();
 });

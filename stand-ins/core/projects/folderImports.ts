@@ -10,7 +10,7 @@ import type { AskedByDevice } from '../device-node/devices.ts';
 import { nodeIdOf } from '../runner/agentRuns.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, Reply, refuse, serve } from '../server/handlers.ts';
-import { type Change, NOTHING, type Project, sha256, told } from './projects.ts';
+import { type Change, NOTHING, type Project, projectRecord, sha256 } from './projects.ts';
 
 interface Entry {
   path: string;
@@ -144,7 +144,7 @@ export function folderImportHandlers({ devices, projects, clock }: Core) {
     const { projectId } = project;
     const { deviceNodeId, rootLabel } = folder;
     return new Reply(createdProject ? 201 : 200, {
-      ...{ ok: true, replayed: false, project: told(stored, account, session.productForm) },
+      ...{ ok: true, replayed: false, project: projectRecord(stored, account, session.productForm) },
       origin: { kind: 'local_folder', rootLabel, deviceNodeId },
       import: {
         ...{ type: 'project_workspace.local_folder_import.v1', importId, projectId, deviceNodeId, createdProject },

@@ -7,7 +7,7 @@ import { type Account, type AskedByUser, hex } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { checkpointForFolder } from './folderSaves.ts';
 import { contentOf, type ProjectCommand } from './projectCommands.ts';
-import { NOTHING, type Project, sha256, told } from './projects.ts';
+import { NOTHING, type Project, projectRecord, sha256 } from './projects.ts';
 
 export function projectHandlers(core: Core) {
   const { accounts, artifacts, conversations, deviceFolders, projects, projectCommands, projectPreviews, records } =
@@ -40,13 +40,13 @@ export function projectHandlers(core: Core) {
   const toldOnDevice = (folder: DeviceFolder, { account, session }: AskedByUser) => {
     const project = onDevice(folder);
     const localFolder = { storageLocation: 'device', deviceNodeId: project.folder!.deviceNodeId };
-    return { ...told(project, account, session.productForm), localFolder };
+    return { ...projectRecord(project, account, session.productForm), localFolder };
   };
 
   function hydrate(project: Project, { account, session }: AskedByUser): JsonRecord {
     const { projectId, files, versions, checkpoints, changesets, events, folder } = project;
     const its = (one: object) => ({ projectId, ...one });
-    const { localFolder: _, ...record } = told(project, account, session.productForm);
+    const { localFolder: _, ...record } = projectRecord(project, account, session.productForm);
     return {
       project: record,
       files: files.map(its),
@@ -123,7 +123,7 @@ export function projectHandlers(core: Core) {
     list: request => {
       const own = projects
         .of(request.account.userId)
-        .map(one => told(one, request.account, request.session.productForm));
+        .map(one => projectRecord(one, request.account, request.session.productForm));
       return ok({ projects: [...own, ...foldersOf(request.account).map(one => toldOnDevice(one, request))] });
     },
     hydrate(request) {
@@ -156,7 +156,7 @@ export function projectHandlers(core: Core) {
       const conversation = conversations.get(String(source['conversationId']), account.userId);
       const answer = (project: Project, replayed: boolean) => {
         const { conversationId, projectId, version } = conversations.get(conversation!.conversationId, account.userId)!;
-        const project_ = told(project, account, session.productForm);
+        const project_ = projectRecord(project, account, session.productForm);
         return ok({
           replayed,
           project: project_,

@@ -175,7 +175,7 @@ export function openProjects({ records, clock }: { records: Records; clock: Cloc
 }
 
 /** The project as answers tell it. */
-export function told(project: Project, account: Account, productForm: string): JsonRecord {
+export function projectRecord(project: Project, account: Account, productForm: string): JsonRecord {
   const { projectId, title, lifecycle, binding, scopeId, checkpoints, events, createdAt, updatedAt, folder } = project;
   return {
     ...{ type: 'project_workspace.v1', projectId, contextId: account.contextId, product: 'veskbrell', productForm },
