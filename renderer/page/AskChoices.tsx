@@ -4,9 +4,10 @@ import { Button } from '../design/Button.tsx';
 import type { Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { frameWords } from '../words/frame.ts';
-import { useText, useWords } from '../words/useWords.ts';
+import { useLanguage, useText, useWords } from '../words/useWords.ts';
 import './AskChoices.css';
 import { asks } from './asks.ts';
+import { saidInWords } from './saidByCore.ts';
 import type { Ask, AskChoice } from './slots.ts';
 import { useReady } from './useReady.ts';
 
@@ -25,6 +26,7 @@ export interface AskChoicesProps {
 export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
   const t = useWords(frameWords);
   const say = useText();
+  const language = useLanguage();
   const isReady = useReady(useStore(asks, held => held.moves));
   const [chosen, setChosen] = useState<AskChoice | null>(null);
   const [refusal, setRefusal] = useState<Refusal | null>(null);
@@ -48,7 +50,7 @@ export function AskChoices({ ask, onDecided, children }: AskChoicesProps) {
   }
   return (
     <div ref={place} className="AskChoices">
-      {refusal && <p role="alert">{refusal.error || t.notDecided}</p>}
+      {refusal && <p role="alert">{saidInWords(refusal, language) ?? t.notDecided}</p>}
       {ask.choices.map((choice, at) => (
         <Button
           // biome-ignore lint/suspicious/noArrayIndexKey: the choices of a question stand where they are.

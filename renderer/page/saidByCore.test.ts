@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { saidByCore } from './saidByCore.ts';
+import { saidByCore, saidInWords } from './saidByCore.ts';
 
 test("only Core's own sentences follow the words of a page", () => {
   const said = 'Your organisation has switched this off.';
@@ -15,4 +15,18 @@ test("only Core's own sentences follow the words of a page", () => {
     [{}, null],
   ];
   for (const [refusal, shown] of cases) assert.equal(saidByCore({ success: false, ...refusal }), shown);
+});
+
+test('a question that could not be answered says why in the language of the window', () => {
+  const [local, own] = ['The Local Runner is not running.', '文件已被修改。'];
+  const cases: [refusal: object, zh: string | null, en: string | null][] = [
+    [{ error: local }, null, local],
+    [{ error: own }, own, own],
+    [{ error: 'policy_denied' }, null, null],
+    [{ error: 'It was decided elsewhere.', status: 409 }, 'It was decided elsewhere.', 'It was decided elsewhere.'],
+  ];
+  for (const [given, zh, en] of cases) {
+    const refusal = { success: false as const, ...given };
+    assert.deepEqual([saidInWords(refusal, 'zh'), saidInWords(refusal, 'en')], [zh, en]);
+  }
 });

@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract/requests/permissions.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
-import { Notice } from '../design/Notice.tsx';
 import { Select } from '../design/Select.tsx';
 import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
@@ -66,7 +65,7 @@ function SystemCard() {
           })
         }
       </Answered>
-      {opening.refusal && <Notice kind="error">{opening.refusal.error}</Notice>}
+      <Refused refusal={opening.refusal}>{t.notDone}</Refused>
     </Card>
   );
 }

@@ -12,6 +12,7 @@ export const securePreviewWords = {
 /** By code; for any other the words of the service stand. */
 export const securePreviewProblems = {
   desktop_preview_load_failed: { zh: '页面没有载入。', en: 'The page could not be loaded.' },
+  desktop_preview_window_unavailable: { zh: '应用窗口不可用。', en: 'The app window is unavailable.' },
   desktop_preview_renderer_gone: { zh: '预览意外停止。', en: 'The preview stopped unexpectedly.' },
   not_signed_in: { zh: '请先登录。', en: 'Sign in first.' },
   assistant_artifact_preview_not_ready: { zh: '预览还没有准备好。', en: 'The preview isn’t ready yet.' },

@@ -252,6 +252,7 @@ test('an import replaces the identity, or changes nothing', () => {
     assert.throws(() => importIdentity(storage, file), { message });
   }
   assert.throws(() => importIdentity(storage, join(folder, 'none.json')), /ENOENT/);
+  assert.throws(() => importIdentity(storage, '/dev/zero'), /^Error: Invalid identity file format$/);
   const unwritable: IdentityStorage = {
     ...storage,
     files: {

@@ -1,5 +1,5 @@
 /** Where this computer's key rests, and how it moves to another computer. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { sameJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
@@ -124,8 +124,13 @@ export function exportIdentity(storage: IdentityStorage, identity: DeviceIdentit
   storage.log.info(`Identity exported to: ${path}`);
 }
 
+const EXPORTED_MAX_BYTES = 65_536;
+
 /** Takes over an exported identity. When it throws, the one before still stands. */
 export function importIdentity(storage: IdentityStorage, path: string): DeviceIdentity {
+  const file = statSync(path);
+  // Another file, chosen by mistake, may be as large as a disk, and a pipe without end.
+  if (!file.isFile() || file.size > EXPORTED_MAX_BYTES) throw new Error('Invalid identity file format');
   const identity = readExported(JSON.parse(readFileSync(path, 'utf8')));
   if (!storage.memoryOnly) replaceStored(storage, identity);
   storage.log.info(`Identity imported: ${shortId(identity)}`);
