@@ -7,7 +7,14 @@ import { fileHashCacheKey } from '../shared/files/fileHashCache.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
 import { normalizeVaultRelativePath, textHash, vaultChangeRelevant } from './vaultPaths.ts';
 import { enumerateVault, readVaultBatch } from './vaultReads.ts';
-import { atomicWriteNote, executeVaultWrites, parseVaultWriteItems, type VaultWriteItem } from './vaultWrites.ts';
+import {
+  atomicWriteNote,
+  createVaultDirs,
+  executeVaultWrites,
+  parseVaultWriteItems,
+  resolveVaultWriteTarget,
+  type VaultWriteItem,
+} from './vaultWrites.ts';
 
 const top = fs.realpathSync(fs.mkdtempSync(join(tmpdir(), 'vault-')));
 after(() => fs.rmSync(top, { recursive: true }));
@@ -174,6 +181,18 @@ test('a note that changes while its new text is written keeps the change', async
   assert.equal(await atomicWriteNote(folder, 'b.md', 'new', null), 'conflict');
   await folder.close();
   assert.deepEqual([text('a.md'), text('b.md'), fs.readdirSync(root)], ['mine', 'mine', ['a.md', 'b.md']]);
+});
+
+test('a link that takes the place of a folder in the middle of a write leads nothing outside', async () => {
+  const { root } = vaultOf({ 'a/b.md': 'x' });
+  const { missingDirs } = await resolveVaultWriteTarget(root, 'a/new/c.md');
+  fs.renameSync(join(root, 'a'), join(root, 'moved'));
+  fs.symlinkSync('../outside', join(root, 'a'));
+  await assert.rejects(createVaultDirs(root, missingDirs), { code: 'vault_path_not_directory' });
+  fs.renameSync(root, `${root}-moved`);
+  fs.symlinkSync('outside', root);
+  await assert.rejects(createVaultDirs(root, [join(root, 'new')]), { code: 'vault_path_outside_root' });
+  assert.deepEqual(fs.readdirSync(join(root, '../outside')), ['secret.md']);
 });
 
 test('a task with one bad write is not begun', () => {

@@ -2,13 +2,13 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { Stats } from 'node:fs';
 import fs from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { VAULT_LIMITS, VAULT_WRITE_ID, VAULT_WRITES_PER_TASK } from '../../core-contracts/knowledge/vault.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 import { byteLength } from '../../shared/reading/values.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
 import { isInside } from '../shared/files/fileNames.ts';
-import { type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
+import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
 import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
 import { decodeNote, normalizeVaultRelativePath, textHash, VaultSyncError } from './vaultPaths.ts';
@@ -148,16 +148,20 @@ export async function atomicWriteNote(
   }
 }
 
+/** Follows no link, not even one that has taken the place of the vault or of a folder since they were looked at. */
+async function holdInVault(root: string, names: readonly string[], options?: { create: number }): Promise<HeldFolder> {
+  if ((await fs.realpath(root).catch(() => null)) !== root) throw outside();
+  return holdFolder(root, names, options).catch(error => {
+    if (!(error instanceof FolderError)) throw error;
+    throw new VaultSyncError('vault_path_not_directory', 'A folder of the note is not a folder.');
+  });
+}
+
 export async function createVaultDirs(root: string, folders: readonly string[]): Promise<void> {
   for (const folder of folders) {
     if (!isInside(root, folder)) throw outside();
-    await fs.mkdir(folder).catch((error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EEXIST') throw error;
-    });
-    // A link is none either.
-    if (!(await fs.lstat(folder)).isDirectory()) {
-      throw new VaultSyncError('vault_path_not_directory', 'A folder of the note is not a folder.');
-    }
+    const made = await holdInVault(root, relative(root, folder).split(sep), { create: 0o777 });
+    await made.close();
   }
 }
 
@@ -189,7 +193,7 @@ async function write(
   await createVaultDirs(root, missingDirs);
   const names = relPath.split('/');
   const name = names.pop()!;
-  const folder = await holdFolder(root, names);
+  const folder = await holdInVault(root, names);
   try {
     return await atomicWriteNote(folder, name, content, expectedHash);
   } finally {
