@@ -3,8 +3,11 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, 
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, signOut, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 const button = (name: string) => ({ role: 'button', name });
 
@@ -52,13 +55,28 @@ test('what a chat proposes to remember is confirmed there, corrected and forgott
     'The club meets every second Thursday.',
   ]);
 
+  await page.click(button('Add a memory'));
+  await page.type('The boat leaks.', { role: 'textbox', name: 'What to remember' });
+  await page.click({ role: 'combobox', name: 'Where it is used' });
+  await page.click({ role: 'option', name: 'For one chat' });
+  await page.waitForText('can’t be limited to one project or chat');
+  await page.click('[role="dialog"] button[data-kind="primary"], dialog button[data-kind="primary"]');
+  await page.waitForText('Fact · for one chat only');
+  const limited = desk.core.memories.of(desk.core.accounts.get(user.userId)!)[0];
+  assert.deepEqual([limited?.content, limited?.scope], ['The boat leaks.', 'conversation']);
+  assert.equal(limited?.conversationId, desk.core.runs.of(user.userId).at(-1)?.run.conversationId);
+
+  mkdirSync(join(desk.folder, 'club'));
+  await electron.answerOpenDialog([join(desk.folder, 'club')]);
+  await page.evaluate(() => veskBrell.project.createFromFolder());
   await page.click({ role: 'button', name: 'Add' });
   await page.click({ role: 'menuitem', name: 'Text…' });
   await page.type('Statutes', { role: 'textbox', name: 'Title' });
   await page.type('The club meets on Thursdays.', { role: 'textbox', name: 'Text' });
-  await page.press('Tab');
+  await page.click({ role: 'combobox', name: 'Where it is used' });
+  await page.click({ role: 'option', name: 'For one project' });
   await page.click('[role="dialog"] button[data-kind="primary"], dialog button[data-kind="primary"]');
-  await page.waitForText('Statutes');
+  await page.waitForText('for one project only');
   await page.click(button('View'));
   await page.waitForText('The club meets on Thursdays.');
 

@@ -36,6 +36,8 @@ const source = record({
   /** Where a page of the web lies. */
   url: ifReads(text(2_048)),
   state: from(['state', 'status'], or(text(64), 'ready')),
+  /** Where it holds. */
+  scope: or(oneOf(MEMORY_SCOPES), 'user' as const),
   /** The first piece of its text. */
   chunkId: ifReads(text(200)),
 }); // assumed

@@ -17,6 +17,8 @@ import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
+import { EVERYWHERE, ReachChoice } from './parts/ReachChoice.tsx';
+import { reachWords } from './parts/reachWords.ts';
 import { memories } from './stores.ts';
 import { wikiWords } from './wiki/wikiWords.ts';
 
@@ -121,6 +123,7 @@ export function Memories() {
 function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) {
   const t = useWords(knowledgeWords);
   const wiki = useWords(wikiWords);
+  const reaches = useWords(reachWords);
   const { id, content, kind, scope, sensitivity, revision } = memory;
   const forgetting = useAction(memories.forget);
   async function forget() {
@@ -136,7 +139,7 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
       <div className="Knowledge-words">
         <p>{content}</p>
         <small>
-          {[t[kind], scope !== 'user' && t[`only_${scope}`], sensitivity !== 'general' && t[`is_${sensitivity}`]]
+          {[t[kind], scope !== 'user' && reaches[`only_${scope}`], sensitivity !== 'general' && t[`is_${sensitivity}`]]
             .filter(Boolean)
             .join(' · ')}
         </small>
@@ -156,9 +159,11 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
   const [content, setContent] = useState(memory?.content ?? '');
   const [kind, setKind] = useState(memory?.kind ?? 'fact');
   const [sensitivity, setSensitivity] = useState(memory?.sensitivity ?? 'general');
+  const [reach, setReach] = useState(EVERYWHERE);
+  const [isPersonal, isLimited] = [sensitivity !== 'general', reach.scope !== 'user'];
   const saving = useAction(async () => {
     const draft = { content, kind, sensitivity };
-    const refusal = await (memory ? memories.correct(memory, draft) : memories.add(draft));
+    const refusal = await (memory ? memories.correct(memory, draft) : memories.add(draft, reach));
     return refusal ?? { isSaved: true };
   });
   const { refusal } = saving;
@@ -194,8 +199,11 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
           value={sensitivity}
           options={MEMORY_SENSITIVITIES.map(value => ({ value, label: t[`is_${value}`] }))}
           onValue={setSensitivity}
+          disabled={isLimited}
         />
+        {!memory && <ReachChoice value={reach} onValue={setReach} disabled={isPersonal} />}
       </div>
+      {!memory && (isPersonal || isLimited) && <small>{t.personalIsEverywhere}</small>}
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notDone}
       </Refused>

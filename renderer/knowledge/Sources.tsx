@@ -15,6 +15,8 @@ import { openView } from '../page/openView.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
+import { EVERYWHERE, ReachChoice } from './parts/ReachChoice.tsx';
+import { reachWords } from './parts/reachWords.ts';
 import { sourceWords } from './sourceWords.ts';
 import { wikiWords } from './wiki/wikiWords.ts';
 
@@ -113,16 +115,19 @@ const STATES = { queued: 'reading', processing: 'reading', indexing: 'reading', 
 type Scope = { veskId?: string };
 
 function SourceRow({ source, scope }: { source: KnowledgeSource; scope: Scope }) {
-  const { id, title, kind, url, state, chunkId } = source;
+  const { id, title, kind, url, state, chunkId, scope: reach } = source;
   const t = useWords(sourceWords);
   const wiki = useWords(wikiWords);
+  const reaches = useWords(reachWords);
   const words = STATES[state as keyof typeof STATES];
   return (
     <li>
       {kind === 'url' ? <GlobeIcon /> : <FileIcon />}
       <div className="Knowledge-words">
         <p>{title}</p>
-        <small>{[url, words && t[words]].filter(Boolean).join(' · ')}</small>
+        <small>
+          {[url, reach !== 'user' && reaches[`only_${reach}`], words && t[words]].filter(Boolean).join(' · ')}
+        </small>
       </div>
       {chunkId !== undefined && (
         <Button size="small" onClick={() => openView('source', { title, chunkId, ...scope })}>
@@ -151,10 +156,11 @@ function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
   const [idempotencyKey] = useState(() => crypto.randomUUID());
   const [title, setTitle] = useState('');
   const [content, setContent] = useState('');
+  const [reach, setReach] = useState(EVERYWHERE);
   const isPage = kind === 'url';
   const adding = useAction(() => {
     const named = title.trim() === '' ? {} : { title };
-    if (!isPage) return knowledgeBase.addText({ ...named, content, idempotencyKey }, scope);
+    if (!isPage) return knowledgeBase.addText({ ...named, ...reach, content, idempotencyKey }, scope);
     const url = content.trim();
     return knowledgeBase.addUrl({ ...named, url: /^https?:/i.test(url) ? url : `https://${url}` }, scope);
   });
@@ -177,6 +183,9 @@ function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
             {t.content}
             <textarea rows={8} value={content} onChange={event => setContent(event.target.value)} />
           </label>
+          <div className="Knowledge-choices">
+            <ReachChoice value={reach} onValue={setReach} />
+          </div>
         </>
       )}
       <Refused refusal={adding.refusal}>{t.notAdded}</Refused>

@@ -30,8 +30,10 @@ export const knowledgeWords = {
   settings: { zh: '记忆如何使用', en: 'How memories are used' },
   recall: { zh: '回答时使用记忆', en: 'Use memories in answers' },
   candidates: { zh: '对话中有值得记住的内容时提出来', en: 'Suggest what to remember from chats' },
-  only_project: { zh: '只用于一个项目', en: 'for one project only' },
-  only_conversation: { zh: '只用于一个对话', en: 'for one chat only' },
+  personalIsEverywhere: {
+    zh: '私人或敏感的记忆不能只用于一个项目或对话。',
+    en: 'What is personal or sensitive can’t be limited to one project or chat.',
+  },
   kind: { zh: '类别', en: 'What kind of memory it is' },
   sensitivity: { zh: '私密程度', en: 'How personal it is' },
   is_general: { zh: '一般', en: 'Nothing personal' },

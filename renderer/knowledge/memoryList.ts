@@ -9,6 +9,7 @@ import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
+import type { Reach } from './parts/ReachChoice.tsx';
 import { refusalOf } from './parts/results.ts';
 
 export interface MemoryList {
@@ -124,11 +125,11 @@ export function createMemoryList(options: MemoryListOptions) {
       cancelSearch = clock.after(query === '' ? 0 : SEARCH_AFTER_MS, () => void loadKept());
     },
     decide,
-    async add({ sensitivity, ...memory }: MemoryDraft) {
-      // Only the personal agent knows how personal a memory is; every Core takes the others.
+    async add({ sensitivity, ...memory }: MemoryDraft, reach: Reach) {
+      // Only the personal agent knows how personal a memory is, and it limits none; every Core takes the others.
       const request =
         sensitivity === 'general'
-          ? assistantMemory.create(memory)
+          ? assistantMemory.create({ ...memory, ...reach })
           : personalAssistant.createMemory({ ...memory, sensitivity });
       return changed(await ask(request));
     },

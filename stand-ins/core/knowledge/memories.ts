@@ -19,6 +19,8 @@ export interface KeptMemory {
   content: string;
   kind: string;
   scope: string;
+  /** Of the project that it holds for alone. */
+  projectId?: string;
   sensitivity?: string;
   status: 'active' | 'pending_confirmation' | 'rejected';
   conversationId: string | null;
@@ -34,6 +36,13 @@ const CAME_WITH_IT = [
 
 export const defaultAgentOf = ({ userId }: Pick<Account, 'userId'>) =>
   `personal_agent_${createHash('sha256').update(userId).digest('hex').slice(0, 32)}`;
+
+/** What a person tells it may hold for one project or one chat alone. */
+export const limitsIn = ({ scope, projectId, conversationId }: JsonRecord) => ({
+  scope: String(scope),
+  ...(scope === 'project' && { projectId: String(projectId) }),
+  ...(scope === 'conversation' && { conversationId: String(conversationId) }),
+});
 
 export type Memories = ReturnType<typeof openMemories>;
 
@@ -125,6 +134,7 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
               userId: account.userId,
               content: String(body['content']),
               kind: String(body['kind']),
+              ...limitsIn(body),
             }),
           }),
       },
@@ -144,7 +154,7 @@ export function memoryHandlers({ accounts, clock, memories, personalTasks, recor
       grounding({ account, body }) {
         const ids = body['memoryIds'] as string[];
         // What a script says that it drew on is one of those that there are.
-        const [some] = memories.of(account).filter(one => one.status === 'active');
+        const [some] = memories.of(account).filter(one => one.status === 'active' && one.scope === 'user');
         const known = ids.flatMap(id => memories.get(id, account.userId) ?? (some ? { ...some, id } : []));
         const chunks = (body['chunkIds'] as string[]).map(chunkId => ({ chunkId, title: 'Night trains' }));
         return ok({ memories: known, chunks });

@@ -7,6 +7,7 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { hex } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
+import { limitsIn } from './memories.ts';
 
 interface Source {
   sourceId: string;
@@ -17,6 +18,9 @@ interface Source {
   title: string;
   url?: string;
   text: string;
+  scope?: string;
+  projectId?: string;
+  conversationId?: string;
 }
 const agentIn = (headers: IncomingHttpHeaders) => headers[NAMED_AGENT_HEADER.toLowerCase()] as string | undefined;
 /** So many characters are one piece. */
@@ -47,7 +51,9 @@ export function sourceHandlers({ accounts, attachments, records, vaults }: Core)
         const veskId = agentIn(headers);
         const of = { userId: account.userId, ...(veskId && { veskId }) };
         const { title, content, fileName, contentBase64 } = body as Record<string, string | undefined>;
-        if (contentBase64 === undefined) return add({ ...of, kind: 'text', title: title ?? 'Text', text: content! });
+        if (contentBase64 === undefined) {
+          return add({ ...of, ...limitsIn(body), kind: 'text', title: title ?? 'Text', text: content! });
+        }
         const bytes = Buffer.from(contentBase64, 'base64');
         // It reads plain text, and of other files the name.
         const text = bytes.includes(0) ? '' : bytes.toString();
