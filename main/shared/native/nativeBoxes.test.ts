@@ -7,7 +7,7 @@ type MessageBoxOptions = Electron.MessageBoxOptions;
 import { recordingLog } from '../../../shared/log.ts';
 import { settle } from '../../../shared/testClock.ts';
 import { resolveDialogParent } from './dialogParent.ts';
-import { createNativeBoxes } from './nativeBoxes.ts';
+import { createNativeBoxes, MOST_BOXES } from './nativeBoxes.ts';
 
 const throwing = () => {
   throw new Error('gone');
@@ -131,4 +131,16 @@ test('a box for files speaks the language of the window, and a name of the perso
     shown.map(({ title }) => title),
     ['成果另存为', 'constructor', '重新选择文件夹'],
   );
+});
+
+test('a page that asks without end gets a few boxes, and the others count as cancelled', async () => {
+  const { shown, native } = boxes();
+  for (let count = 0; count < MOST_BOXES; count++) void native.showOpenDialog(null, {});
+  assert.equal((await native.showOpenDialog(null, {})).canceled, true);
+  assert.equal((await native.showMessageBox(null, QUESTION)).response, QUESTION.cancelId);
+  assert.equal(shown.length, MOST_BOXES);
+  shown[0]?.answer(0);
+  await new Promise(setImmediate);
+  void native.showOpenDialog(null, {});
+  assert.equal(shown.length, MOST_BOXES + 1);
 });

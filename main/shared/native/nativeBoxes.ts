@@ -36,6 +36,9 @@ export interface NativeBoxes {
   close(): void;
 }
 
+/** No person answers more at once; a page that has gone wild would open hundreds. */
+export const MOST_BOXES = 12;
+
 export function createNativeBoxes(options: NativeBoxesOptions): NativeBoxes {
   const { dialog, isAppWindow, standInParent, prefersChinese, log } = options;
   const closing = new AbortController();
@@ -49,7 +52,12 @@ export function createNativeBoxes(options: NativeBoxesOptions): NativeBoxes {
     return parent;
   }
 
-  async function counted<T>(show: () => Promise<T>): Promise<T> {
+  /** One too many counts as cancelled. */
+  async function counted<T>(cancelled: T, show: () => Promise<T>): Promise<T> {
+    if (open >= MOST_BOXES) {
+      log.warn('A native dialog was not shown: too many are open.');
+      return cancelled;
+    }
     open++;
     try {
       if (arriving.size > 0) await Promise.allSettled(arriving);
@@ -63,7 +71,9 @@ export function createNativeBoxes(options: NativeBoxesOptions): NativeBoxes {
     showMessageBox(window, options, quiet) {
       const signal = options.signal ? AbortSignal.any([options.signal, closing.signal]) : closing.signal;
       const box = { ...options, signal };
-      return counted(async () => {
+      // Without a button to cancel, none of them was pressed.
+      const cancelled = { response: options.cancelId ?? -1, checkboxChecked: false };
+      return counted(cancelled, async () => {
         const parent = parentOf(window, quiet);
         if (parent) return dialog.showMessageBox(parent, box);
         if (!standInParent) return dialog.showMessageBox(box);
@@ -76,13 +86,13 @@ export function createNativeBoxes(options: NativeBoxesOptions): NativeBoxes {
       });
     },
     showOpenDialog: (window, options) =>
-      counted(async () => {
+      counted({ canceled: true, filePaths: [] }, async () => {
         const parent = parentOf(window);
         const box = prefersChinese() ? fileBoxInChinese(options) : options;
         return parent ? dialog.showOpenDialog(parent, box) : dialog.showOpenDialog(box);
       }),
     showSaveDialog: (window, options) =>
-      counted(async () => {
+      counted({ canceled: true, filePath: '' }, async () => {
         const parent = parentOf(window);
         const box = prefersChinese() ? fileBoxInChinese(options) : options;
         return parent ? dialog.showSaveDialog(parent, box) : dialog.showSaveDialog(box);
