@@ -24,12 +24,13 @@ import { memory } from '../../stand-ins/core/runs/memoryScript.ts';
 import { project, search } from '../../stand-ins/core/runs/routeScripts.ts';
 import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts';
 import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
+import { update } from '../../stand-ins/core/runs/updateScript.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
-  ...{ kernel, memory, research, task, components: componentsWith({}) },
+  ...{ kernel, update, memory, research, task, components: componentsWith({}) },
 };
 const PAGE = 50;
 const DAY = 86_400_000;

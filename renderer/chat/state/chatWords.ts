@@ -241,6 +241,7 @@ export const chatWords = {
   },
   toConnectors: { zh: '打开连接器和技能', en: 'Open connectors and skills' },
   autoDenied: { zh: '自动模式拒绝了这个操作。', en: 'Denied by automatic mode.' },
+  projectUpdate: { zh: '项目更新', en: 'Project update' },
   desktopStep: { zh: '桌面操作', en: 'Desktop step' },
   goalReached: { zh: '已检查结果', en: 'Checked the result' },
   goalOpen: { zh: '结果还不确定', en: 'The result isn’t certain' },

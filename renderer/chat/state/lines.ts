@@ -2,6 +2,7 @@
 import type { AssistantRunBinaryAttachmentFact } from '../../../core-adapter/conversation-facts/context/kernelToolFacts.ts';
 import type { RunTimelineEntry } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
+import type { ArtifactVersionRef } from '../../../window-contract/requests/artifactNative.ts';
 import type { Language } from '../../state/settings.ts';
 import type { Spoken } from '../../words/useWords.ts';
 import type { chatWords } from './chatWords.ts';
@@ -41,6 +42,8 @@ export type LineDetail =
   | { type: 'picture'; attachmentId: string; taskId?: string }
   /** The way to the page of the settings where this can be changed. */
   | { type: 'settings'; tab: string; text: string }
+  /** What did not get into the folder of its project can be written once more. */
+  | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string }
   /** A program of which Core keeps a copy. */
   | { type: 'binary'; name: string | null; copy: AssistantRunBinaryAttachmentFact };
 

@@ -35,6 +35,7 @@ import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
+import { RetryUpdate } from './RetryUpdate.tsx';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -253,6 +254,8 @@ function detail(of: LineDetail, at: number): ReactNode {
           </Button>
         </div>
       );
+    case 'retryUpdate':
+      return <RetryUpdate key={at} {...of} />;
     case 'binary':
       return (
         <Suspense key={at}>

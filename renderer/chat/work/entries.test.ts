@@ -226,6 +226,22 @@ test('a step on the desktop that has begun stands before those still to come', a
   );
 });
 
+test('what did not get into its project can be tried again, until it has', async () => {
+  const { live } = await played('/update');
+  const run = live.run!;
+  const lines = (events: typeof run.events) => workEntries({ ...live, run: { ...run, events } }, '', speech);
+  const [failed] = lines(run.events);
+  assert.equal(failed && told(failed), 'Project update | The computer with the folder is offline. | failed');
+  assert.deepEqual(failed?.view.type === 'line' && failed.view.details.map(({ type }) => type), [
+    'file',
+    'retryUpdate',
+  ]);
+  const event = run.events.find(({ payload }) => payload['phase'] === 'project_update')!;
+  const { nextActions: _, localizedDetail, ...payload } = event.payload;
+  const applied = { ...event, seq: 90, payload: { ...payload, stepId: 'project.update.applied' } };
+  assert.deepEqual(lines([...run.events, applied]).map(told), ['Project update | done']);
+});
+
 test('a run on the desktop names its browser, and why it is not the one in the application', async () => {
   const { live } = await played('/desktop');
   const { run } = live;

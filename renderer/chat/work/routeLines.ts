@@ -9,6 +9,10 @@ import {
 } from '../../../core-adapter/run-step-facts/desktopRun.ts';
 import { summarizeAssistantRunDocument } from '../../../core-adapter/run-step-facts/documentRouteFacts.ts';
 import { summarizeAssistantRunProjectEdit } from '../../../core-adapter/run-step-facts/projectEditRun.ts';
+import {
+  latestAssistantRunProjectUpdate,
+  readAssistantRunProjectUpdatePayload,
+} from '../../../core-adapter/run-step-facts/projectUpdateFacts.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { type Line, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
 import { desktopProblemOf } from './desktopProblems.ts';
@@ -195,8 +199,35 @@ function projectEntries(events: Events, isOver: boolean, { t, language }: Speech
   return entries;
 }
 
+/** Whether each version got into the folder of its project, as it was last reported. */
+function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntry[] {
+  const begun = new Map<string, { seq: number; version: { artifactId: string; artifactVersionId: string } }>();
+  for (const { seq, payload } of events) {
+    const version = readAssistantRunProjectUpdatePayload(payload)?.sourceRef;
+    if (version && !begun.has(version.artifactVersionId)) begun.set(version.artifactVersionId, { seq, version });
+  }
+  return [...begun.values()].flatMap(({ seq, version: { artifactId, artifactVersionId } }) => {
+    const version = { artifactId, artifactVersionId };
+    const update = latestAssistantRunProjectUpdate(events, version);
+    if (!update) return [];
+    const { localizedTitle, localizedDetail, publicDetail, files = [], bindingId, nextActions } = update;
+    const isRetried = bindingId && nextActions?.includes('retry_apply');
+    const view: Line = {
+      ...{ type: 'line', icon: 'file', title: localizedTitle?.[language] ?? t.projectUpdate },
+      about: localizedDetail?.[language] ?? publicDetail,
+      details: [
+        ...files.map(({ path }) => ({ type: 'file' as const, path, added: null, removed: null })),
+        ...(isRetried ? [{ type: 'retryUpdate' as const, version, bindingId }] : []),
+      ],
+    };
+    const status = update.stepId === 'project.update.applied' ? 'done' : 'failed';
+    return [workEntry({ key: `project.update:${artifactVersionId}`, kind: 'file', status, seq, view })];
+  });
+}
+
 export const routeEntries = (events: Events, isOver: boolean, speech: Speech): WorkEntry[] => [
   ...desktopEntries(events, isOver, speech),
   ...documentEntries(events, isOver, speech),
   ...projectEntries(events, isOver, speech),
+  ...projectUpdateEntries(events, speech),
 ];

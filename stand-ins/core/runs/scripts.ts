@@ -29,6 +29,7 @@ import { sound } from './soundScript.ts';
 import { surfaceEdit } from './surfaceEditScript.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
+import { update } from './updateScript.ts';
 import { webpage } from './webpageScript.ts';
 
 const help: Script = function* (turn) {
@@ -59,6 +60,11 @@ export const SCRIPTS = {
     zh: '内核',
     about: { en: 'the same by the agent kernel, which keeps its own records', zh: '同样的工作，由内核完成并另行记录' },
     script: kernel,
+  },
+  update: {
+    zh: '更新',
+    about: { en: 'a file that did not get into its project', zh: '没能放进项目文件夹的文件' },
+    script: update,
   },
   media: {
     zh: '媒体',
