@@ -71,6 +71,6 @@ test('an end that came over a border keeps what reads', () => {
     byDeviceModel: 'Mac mini',
   });
   for (const value of [{ ...end, reason: 'tired' }, { ...end, code: 'two words' }, [end], null]) {
-    assert.equal(normalizeAuthSessionInvalidation(value), null);
+    assert.equal(normalizeAuthSessionInvalidation(value), null, JSON.stringify(value));
   }
 });

@@ -77,7 +77,7 @@ test('an order holds each model once, and not too many', () => {
   assert.deepEqual(buildVeskBrellUserModelOrderBody(['a/2', 7, 'a/1', 'a/2']), { modelIds: ['a/2', 'a/1'] });
   assert.equal(buildVeskBrellUserModelOrderBody(many(myModels))?.modelIds.length, myModels);
   for (const unusable of [many(myModels + 1), ['nomaker'], [], 'a/1']) {
-    assert.equal(buildVeskBrellUserModelOrderBody(unusable), null);
+    assert.equal(buildVeskBrellUserModelOrderBody(unusable), null, JSON.stringify(unusable));
   }
 });
 

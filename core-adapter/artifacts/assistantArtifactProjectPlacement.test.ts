@@ -30,7 +30,7 @@ test('a placement reads when its facts agree', () => {
     [{ ...onDevice, state: 'written', checkpointId }, 'cloud_copy_only'],
   ];
   for (const [placement, label] of table) {
-    assert.deepEqual(read({ ...placement, later: 1 }), placement);
+    assert.deepEqual(read({ ...placement, later: 1 }), placement, JSON.stringify(placement));
     assert.equal(labelOf(read(placement)), label);
   }
   assert.equal(labelOf(null), 'none');

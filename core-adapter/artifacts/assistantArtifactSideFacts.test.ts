@@ -195,7 +195,8 @@ test('a launch is just the one that was asked for', () => {
     [{ body: { code: 'other' } }, null],
     [null, null],
   ];
-  for (const [error, found] of cases) assert.deepEqual(assistantArtifactPreviewNotReadyOf(error), found);
+  for (const [error, found] of cases)
+    assert.deepEqual(assistantArtifactPreviewNotReadyOf(error), found, JSON.stringify(error));
 });
 
 test('a delivery grant leads to the file that it names', async () => {

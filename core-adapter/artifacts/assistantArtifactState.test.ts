@@ -134,7 +134,7 @@ test('the events of a run lead to one state, whatever their order', () => {
   const whole = fold(...events);
   assert.deepEqual(fold(...events.toReversed()), whole);
   for (const event of [...events, runEvent(9, 'artifact_self_repair_started')]) {
-    assert.equal(applyAssistantArtifactEvent(whole, event), whole);
+    assert.equal(applyAssistantArtifactEvent(whole, event), whole, JSON.stringify(event));
   }
   const source = { contentDigest: HASH, byteLength: 12, detectedMimeType: 'text/html' };
   assert.ok(matchesCommittedSource(whole, 'v2', source));

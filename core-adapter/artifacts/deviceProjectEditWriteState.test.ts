@@ -78,6 +78,6 @@ test('the answer to a revert belongs to the run that was asked for', () => {
   assert.deepEqual(readDeviceRunRevertResponse({ ...answer, reverted: ['a'] }, 'device-run')?.reverted, ['a']);
   assert.equal(readDeviceRunRevertResponse(answer, 'other'), null);
   for (const more of [{ type: 'x' }, { state: 'failed' }, { reverted: [''] }, { conflicts: null }, { newer: 1 }]) {
-    assert.equal(readDeviceRunRevertResponse({ ...answer, ...more }), null);
+    assert.equal(readDeviceRunRevertResponse({ ...answer, ...more }), null, JSON.stringify(more));
   }
 });

@@ -46,7 +46,7 @@ test('file names are made fit for Core', () => {
     [`a${' '.repeat(300)}b.pdf`, 'a….pdf'],
   ];
   for (const [name, fitted] of cases) {
-    assert.equal(fitAssistantAttachmentFileName(name), fitted);
+    assert.equal(fitAssistantAttachmentFileName(name), fitted, JSON.stringify(name));
     assert.ok(Buffer.byteLength(fitted) <= 255);
   }
 });

@@ -84,7 +84,7 @@ test('the facts that come with a context', () => {
   );
   assert.equal(readProductContextCatalog({ kernelReadRoutes: { toolCalls: true } }), null);
   for (const nothing of [null, 'text', [], {}, answer(), { productContext: 7, capabilities: [] }]) {
-    assert.deepEqual(readVeskBrellProductContextFacts(nothing), EMPTY_PRODUCT_CONTEXT_FACTS);
+    assert.deepEqual(readVeskBrellProductContextFacts(nothing), EMPTY_PRODUCT_CONTEXT_FACTS, JSON.stringify(nothing));
   }
 });
 

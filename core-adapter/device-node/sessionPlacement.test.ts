@@ -37,7 +37,11 @@ test('each operation is one request', () => {
     ],
   ];
   for (const [op, args, method, path, body] of cases) {
-    assert.deepEqual(buildSessionPlacementRequest(op, args), { method, path, ...(body && { body }) });
+    assert.deepEqual(
+      buildSessionPlacementRequest(op, args),
+      { method, path, ...(body && { body }) },
+      JSON.stringify(op),
+    );
   }
   assert.deepEqual([...new Set(cases.map(([op]) => op))], SESSION_PLACEMENT_OPS);
 });

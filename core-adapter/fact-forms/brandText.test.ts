@@ -31,7 +31,7 @@ test('an event is checked in legacy words and kept in its own', () => {
   assert.deepEqual(legacy, event('Vesk Core is working.'));
   assert.deepEqual(restoreBrandText(legacy, current), current);
   for (const other of [event(), event('Ask VeskBrell about it.'), event(7), { payload: null }, null]) {
-    assert.equal(currentBrandText(other), '');
+    assert.equal(currentBrandText(other), '', JSON.stringify(other));
     assert.equal(withLegacyBrandText(other), other);
     assert.equal(restoreBrandText(legacy, other), legacy);
   }

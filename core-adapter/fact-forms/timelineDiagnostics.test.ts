@@ -77,6 +77,6 @@ test('a diagnostic of another process is read again', () => {
   assert.deepEqual(readTimelineDiagnostic({ ...base, droppedKeys: ['', ...keys] })?.droppedKeys, keys.slice(0, 32));
   assert.deepEqual(readTimelineDiagnostic({ ...base, droppedKeys: ['a b'] }), base);
   for (const bad of [null, { event: 'e' }, { event: 'e'.repeat(161), reason: 'r' }, { event: 'e', reason: '' }]) {
-    assert.equal(readTimelineDiagnostic(bad), null);
+    assert.equal(readTimelineDiagnostic(bad), null, JSON.stringify(bad));
   }
 });

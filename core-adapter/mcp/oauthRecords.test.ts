@@ -36,7 +36,7 @@ test('a sign-in is read only when its page is where the person is told', () => {
     { ...start, authorizationUrl: 'https://other.example.com/' },
     { ...start, display: { ...start.display, newScopes: ['a b'] } },
   ];
-  for (const value of broken) assert.equal(oauth.readKernelMcpOAuthStart(value), null);
+  for (const value of broken) assert.equal(oauth.readKernelMcpOAuthStart(value), null, JSON.stringify(value));
   const state = { phase: 'authorized', issuer: null, scopes: [], accessExpiresAt: null, reason: null };
   const ref = 'cred:core:oauth.notes.0123abcd.1';
   assert.equal(oauth.readKernelMcpOAuthServerState({ ...state, credentialRef: ref })?.credentialRef, ref);

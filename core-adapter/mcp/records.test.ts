@@ -94,7 +94,7 @@ test('a typed command is taken apart as it is meant', () => {
     [`"/My apps/notes" --folder="My notes" '' it's`, ['/My apps/notes', '--folder=My notes', '', "it's"]],
     ['C:\\notes\\run.exe a"b', ['C:\\notes\\run.exe', 'a"b']],
   ];
-  for (const [line, words] of cases) assert.deepEqual(wordsOfCommand(line), words);
+  for (const [line, words] of cases) assert.deepEqual(wordsOfCommand(line), words, JSON.stringify(line));
 });
 
 test('a broken row hides only itself', () => {
@@ -176,7 +176,7 @@ test('installations', () => {
     ['A.example、b', { mode: 'proxy', allow: ['a.example'], ports: [443] }, ['b']],
   ];
   for (const [typed, expected, invalid] of egress) {
-    assert.deepEqual(kernelMcpEgressFromText(typed), { egress: expected, invalid });
+    assert.deepEqual(kernelMcpEgressFromText(typed), { egress: expected, invalid }, JSON.stringify(typed));
   }
   assert.equal(readKernelMcpEgress({ mode: 'loopback' }), null);
   const literals = [
@@ -187,7 +187,8 @@ test('installations', () => {
     [['REGION', '界'.repeat(400)], 'value_too_long'],
     [['REGION', ''], null],
   ] as const;
-  for (const [[name, value], issue] of literals) assert.equal(kernelMcpManagedEnvLiteralIssue(name, value), issue);
+  for (const [[name, value], issue] of literals)
+    assert.equal(kernelMcpManagedEnvLiteralIssue(name, value), issue, JSON.stringify(name));
   assert.deepEqual(kernelMcpEnvLiteralRefusal('Env PATH cannot be a literal of a managed server (name_reserved).'), {
     name: 'PATH',
     issue: 'name_reserved',
@@ -276,7 +277,7 @@ test('a log with a key that is not known is not shown, since it could hold a sec
     { events: [event, { ...event, kind: 'progress' }] },
     { events: Array.from({ length: 201 }, () => event) },
   ];
-  for (const more of bad) assert.equal(readKernelMcpServerLogs({ ...log, ...more }), null);
+  for (const more of bad) assert.equal(readKernelMcpServerLogs({ ...log, ...more }), null, JSON.stringify(more));
   assert.equal(readKernelMcpSessionsReset({ serverId: 'notes', reset: 1 }, 'other'), null);
   assert.equal(readKernelMcpResultImages({ images: [{}], omitted: [] }), null);
   assert.equal(kernelMcpConfigCreateRefusalOf({ details: { refusal: 'url_invalid' } }), 'url_invalid');

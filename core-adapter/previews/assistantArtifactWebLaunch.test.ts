@@ -104,7 +104,8 @@ test('which way a preview takes', () => {
     [{ platform: 'darwin', desktopPreviewBridge: true }, 'desktop'],
     [{ platform: 'darwin', desktopPreviewBridge: 'true' }, 'unavailable'],
   ];
-  for (const [options, mode] of cases) assert.equal(assistantArtifactPreviewLaunchMode(options), mode);
+  for (const [options, mode] of cases)
+    assert.equal(assistantArtifactPreviewLaunchMode(options), mode, JSON.stringify(options));
 });
 
 test('only the launched page connects, and it is edited in steps that are numbered', async () => {

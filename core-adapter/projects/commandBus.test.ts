@@ -219,7 +219,8 @@ test('patches keep to their bounds', () => {
       'Conflict language is invalid.',
     ],
   ]);
-  for (const other of [null, [], 'x', { kind: 'other' }]) assert.equal(parseCommandBusPatchConflict(other), null);
+  for (const other of [null, [], 'x', { kind: 'other' }])
+    assert.equal(parseCommandBusPatchConflict(other), null, JSON.stringify(other));
   const conflict = { kind: 'find_ambiguous', line: 0, positions: [{ line: 1, column: 2 }], expected: null };
   assert.deepEqual(parseCommandBusPatchConflict(conflict), conflict);
 });

@@ -173,5 +173,5 @@ test('why Core did not take a folder', () => {
     [undefined, 500, 'rejected'],
   ];
   for (const [code, status, expected] of cases)
-    assert.equal(classifyLocalWorkspaceBindingFailure({ code, status }), expected);
+    assert.equal(classifyLocalWorkspaceBindingFailure({ code, status }), expected, JSON.stringify(code));
 });

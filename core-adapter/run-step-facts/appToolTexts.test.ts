@@ -22,7 +22,7 @@ test('every tool of the application belongs to one family and has a title', () =
   assert.deepEqual(names.toSorted(), families.toSorted());
   assert.deepEqual(assistantRunAppToolTitle('tool.app.runs.list'), { zh: '查看运行列表', en: 'View runs' });
   for (const stepId of ['tool.app.galaxy', 'tool.project.read_file', 'app.runs.list', 'tool.app.', null]) {
-    assert.equal(assistantRunAppToolTitle(stepId), null);
+    assert.equal(assistantRunAppToolTitle(stepId), null, JSON.stringify(stepId));
   }
   const asked = ['app.preview.probe', 'tool.app.preview.probe', 'tool.app.chat.send', 'app.runs.list', 7];
   assert.deepEqual(asked.map(isAppControlToolName), [true, true, false, false, false]);
@@ -33,7 +33,7 @@ test('only codes of the tables have words', () => {
   assert.equal(appControlErrorText('app_forbidden')?.en, 'The agent is not allowed to do this');
   assert.equal(appPreviewFailureText('host_timeout')?.zh, '截图不可用：桌面应用没有及时响应');
   for (const code of ['toString', 'constructor', '__proto__', '', null]) {
-    assert.equal(appControlErrorText(code), null);
+    assert.equal(appControlErrorText(code), null, JSON.stringify(code));
     assert.equal(appPreviewFailureText(code), null);
   }
 });

@@ -66,7 +66,7 @@ test('a confirmation is taken whole or not at all', () => {
   const { kind: __, ...step } = stepBlock;
   assert.deepEqual(readStep({ confirmation: stepBlock }).confirmation, step);
   for (const more of [{ ready: undefined }, { taskId: '' }, { ninth: 1 }]) {
-    assert.equal(readStep({ confirmation: { ...stepBlock, ...more } }).confirmation, null);
+    assert.equal(readStep({ confirmation: { ...stepBlock, ...more } }).confirmation, null, JSON.stringify(more));
   }
 });
 
@@ -118,7 +118,11 @@ test('every other fact of a plan or a step degrades alone', () => {
     [{ zh: '保存', en: 'Save', fr: 'x' }, false],
   ];
   for (const [displayTitle, reads] of titles) {
-    assert.deepEqual(readStep({ displayTitle }).displayTitle, reads ? displayTitle : null);
+    assert.deepEqual(
+      readStep({ displayTitle }).displayTitle,
+      reads ? displayTitle : null,
+      JSON.stringify(displayTitle),
+    );
   }
 
   const point = (relativeTarget: object) => readStep({ step: { ...summary, relativeTarget } }).step.relativeTarget;
@@ -139,7 +143,7 @@ test('the identity of a plan or a step is strict', () => {
     stepped({ stepId: 'desktop.step.refused' }),
   ];
   for (const payload of refused) {
-    assert.equal(parseAssistantRunDesktopEvent(stepEvent(payload)), null);
+    assert.equal(parseAssistantRunDesktopEvent(stepEvent(payload)), null, JSON.stringify(payload));
     assert.equal(readAssistantRunDesktopStep(payload), null);
   }
 });

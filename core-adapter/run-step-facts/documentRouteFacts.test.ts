@@ -50,7 +50,7 @@ test('a document step keeps its identity strictly and each fact alone', () => {
     [preview, { stepId: 'document.preview', status: 'failed', ...version, failureCode: 'document_preview_failed' }],
   ];
   for (const [payload, view] of cases) {
-    assert.deepEqual(readAssistantRunDocumentStep(payload), view);
+    assert.deepEqual(readAssistantRunDocumentStep(payload), view, JSON.stringify(payload));
     const event = stepEvent(payload);
     assert.equal(parseAssistantRunDocumentEvent(event), view && event);
   }

@@ -120,7 +120,11 @@ test('the summary keeps the latest fact of each stage', () => {
   assert.deepEqual(run(['plan', { deviceProgress }])?.deviceProgress, deviceProgress);
   assert.equal(run(['plan', { deviceProgress }], ['plan'])?.deviceProgress, null);
   for (const more of [{ ninth: 1 }, { plannedSteps: 10_000 }]) {
-    assert.equal(run(['plan', { deviceProgress: { ...deviceProgress, ...more } }])?.deviceProgress, null);
+    assert.equal(
+      run(['plan', { deviceProgress: { ...deviceProgress, ...more } }])?.deviceProgress,
+      null,
+      JSON.stringify(more),
+    );
   }
 
   const previews: [object, string][] = [

@@ -47,10 +47,14 @@ test('an update keeps each key that reads, and no others', () => {
     ],
   ];
   for (const [sent, kept] of cases) {
-    assert.deepEqual(readAssistantRunProjectUpdatePayload({ ...update, ...sent }), { ...update, ...kept });
+    assert.deepEqual(
+      readAssistantRunProjectUpdatePayload({ ...update, ...sent }),
+      { ...update, ...kept },
+      JSON.stringify(sent),
+    );
   }
   for (const wrong of [{ phase: 'project_edit' }, { projectId: 'p' }, { sourceRef: { artifactId: 'a' } }]) {
-    assert.equal(readAssistantRunProjectUpdatePayload({ ...update, ...wrong }), null);
+    assert.equal(readAssistantRunProjectUpdatePayload({ ...update, ...wrong }), null, JSON.stringify(wrong));
   }
   assert.deepEqual(parseAssistantRunProjectUpdateEvent(stepEvent({ ...update, newer: 1 })), stepEvent(update));
   assert.equal(parseAssistantRunProjectUpdateEvent(stepEvent(update, { newer: 1 })), null);
@@ -84,5 +88,6 @@ test('Core’s answer to writing a version again', () => {
     [{ ok: false, state: 'pending', commandId }, null],
     [{ ok: true, state: 'lost' }, null],
   ];
-  for (const [answer, read] of cases) assert.deepEqual(parseProjectUpdateApplyResponse(answer), read);
+  for (const [answer, read] of cases)
+    assert.deepEqual(parseProjectUpdateApplyResponse(answer), read, JSON.stringify(answer));
 });

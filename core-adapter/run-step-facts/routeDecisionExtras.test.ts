@@ -83,7 +83,11 @@ test('a public rule is a cell of the table', () => {
     [],
   ];
   for (const routeRule of refused) {
-    assert.deepEqual(withholdRouteDecisionRouteRule(decision({ routeRule })), { event: decision({}), dropped: true });
+    assert.deepEqual(
+      withholdRouteDecisionRouteRule(decision({ routeRule })),
+      { event: decision({}), dropped: true },
+      JSON.stringify(routeRule),
+    );
   }
 });
 

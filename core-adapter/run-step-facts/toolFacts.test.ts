@@ -194,7 +194,7 @@ test('a probe without an answer says why, and a good one answered', () => {
   assert.deepEqual(probe({ ok: false, status: 502, reason: 'timeout' }), { ...none, ok: false, status: 502 });
   assert.deepEqual(probe({ ok: false, reason: 'bored' }), { ...none, ok: false });
   for (const more of [{ ok: true, status: 404 }, { ok: true }, { ok: 'yes', status: 200 }]) {
-    assert.equal(probe(more), null);
+    assert.equal(probe(more), null, JSON.stringify(more));
   }
   const reason = 'capture_failed';
   assert.deepEqual(readAssistantRunToolScreenshotOutcome({ captured: false, reason }), { captured: false, reason });

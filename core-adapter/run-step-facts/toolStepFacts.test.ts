@@ -42,7 +42,7 @@ test('a tool step keeps its identity and what reads of the rest', () => {
     { toolCallId: 'agent_tool_call_1' },
   ];
   for (const more of refused) {
-    assert.equal(readAssistantRunToolStep({ ...step, ...more }), null);
+    assert.equal(readAssistantRunToolStep({ ...step, ...more }), null, JSON.stringify(more));
     assert.equal(parseAssistantRunToolStepEvent(stepEvent({ ...step, ...more })), null);
   }
   const event = stepEvent({ ...step, newer: 1 });

@@ -163,7 +163,7 @@ for (const [name, payload] of refused) test(`refused: ${name}`, () => assert.equ
 
 test('the event around a step', () => {
   for (const more of [{ seq: 0 }, { createdAt: '2026-01-01T00:00Z' }, { type: 'run_created' }, { runId: ' r' }]) {
-    assert.equal(parse(stalled, more), null);
+    assert.equal(parse(stalled, more), null, JSON.stringify(more));
   }
 });
 

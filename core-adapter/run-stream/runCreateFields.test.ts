@@ -119,7 +119,7 @@ test('what a message goes on from, and its text', () => {
   const refs = normalizeAssistantRunSourceRefs;
   assert.deepEqual(refs([message, { ...message, more: 1 }, version, { kind: 'file' }, null]), [message, version]);
   for (const none of [[], [{ ...message, messageId: 'a b' }], Array(9).fill(message), message])
-    assert.equal(refs(none), null);
+    assert.equal(refs(none), null, JSON.stringify(none));
   assert.equal(normalizeAssistantRunResumeRunId('r'.repeat(160))?.length, 160);
   for (const bad of ['r'.repeat(161), '', 'a/b', 7])
     assert.equal(normalizeAssistantRunResumeRunId(bad), null, JSON.stringify(bad));

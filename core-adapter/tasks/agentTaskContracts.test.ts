@@ -33,7 +33,7 @@ test('a list of tasks keeps what reads, and counts the rest', () => {
   );
   assert.deepEqual(read?.diagnostics, { unknownTopLevelKeys: ['more'], unknownItemKeys: 1, droppedItems: 2 });
   for (const body of [{ agentTasks: [], nextCursor: 'x'.repeat(513) }, { ok: false, agentTasks: [] }, {}, null]) {
-    assert.equal(parseAgentTaskListResponse(body), null);
+    assert.equal(parseAgentTaskListResponse(body), null, JSON.stringify(body));
   }
 });
 
@@ -100,6 +100,6 @@ test('only a whole query for questions between chats is sent', () => {
   const path = '/api/chat/cross-chat/confirmations';
   assert.equal(crossChatConfirmationsPath({ limit: 50, state: 'all' }), `${path}?state=all&limit=50`);
   for (const query of [{ limit: 51 }, { state: 'old' }, { conversationId: 'a/b' }, { limit: '5' }]) {
-    assert.equal(crossChatConfirmationsPath(query), null);
+    assert.equal(crossChatConfirmationsPath(query), null, JSON.stringify(query));
   }
 });

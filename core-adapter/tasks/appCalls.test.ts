@@ -62,7 +62,7 @@ test('a row is one of a known tool; what else it says falls back field by field'
   };
   assert.deepEqual(sanitizeAppAccessCall(row), expected);
   for (const change of [{ tool_name: 'shell.run' }, { tool_call_id: 'x' }]) {
-    assert.equal(sanitizeAppAccessCall({ ...row, ...change }), null);
+    assert.equal(sanitizeAppAccessCall({ ...row, ...change }), null, JSON.stringify(change));
   }
   const cloud = {
     toolCallId: callId(2),

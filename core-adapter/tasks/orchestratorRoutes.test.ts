@@ -15,7 +15,8 @@ test('six requests pass, each with a body and a query made anew', () => {
     [task, {}, task],
     [`${task}/stop`, { method: 'POST', body: { expectedRevision: 1, idempotencyKey: 'k' } }, `${task}/stop`],
   ];
-  for (const [path, init, sent] of cases) assert.equal(normalizeOrchestratorRequest(path, init).path, sent);
+  for (const [path, init, sent] of cases)
+    assert.equal(normalizeOrchestratorRequest(path, init).path, sent, JSON.stringify(path));
   assert.deepEqual(normalizeOrchestratorRequest(`${of}/interject`, { method: 'POST', body: said }).body, said);
 });
 

@@ -130,7 +130,7 @@ test('a widget takes its code chunk by chunk, and stops at a hole', () => {
   const more = applyUiWidgetChunkFrame(draft, chunk(2, ' = 1'));
   assert.equal(more.widget?.code, 'let a = 1');
   for (const late of [chunk(2, 'x'), chunk(4, 'x'), chunk(3, 'x', { attemptGeneration: 2 })]) {
-    assert.equal(applyUiWidgetChunkFrame(more, late), more);
+    assert.equal(applyUiWidgetChunkFrame(more, late), more, JSON.stringify(late));
   }
   let full = opened('widget');
   const { codeBytes, streamChunkChars } = UI_WIDGET_LIMITS;

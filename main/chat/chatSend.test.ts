@@ -54,7 +54,7 @@ test('ten sends at once in ten conversations are all followed', async t => {
   const ids = Array.from({ length: 10 }, (_, at) => `conversation-${at}`);
   const answers = await Promise.all(ids.map(id => send(hub, 'Hello', id)));
   for (const [at, { success, runId }] of answers.entries()) {
-    assert.equal(success, true);
+    assert.equal(success, true, JSON.stringify(at));
     const end = await hub.heard('chat:terminal', one => one.runId === runId);
     assert.deepEqual([end.sessionId, end.status], [ids[at], 'succeeded']);
   }

@@ -39,6 +39,6 @@ test('a budget holds when its sums do', () => {
 test('a compaction ends where it began, or later', () => {
   assert.equal(isCompaction(contextCompaction), true);
   for (const more of [{ fromSeq: 11 }, { method: 'magic' }, { created: 1 }, { more: 1 }]) {
-    assert.equal(isCompaction({ ...contextCompaction, ...more }), false);
+    assert.equal(isCompaction({ ...contextCompaction, ...more }), false, JSON.stringify(more));
   }
 });

@@ -64,7 +64,7 @@ test('a source is an attachment of Core or one on the device, never both', () =>
     assert.deepEqual(readAssistantRunDocumentSource(source), source);
   }
   for (const source of [{ kind, attachmentId, refId }, { kind }, { kind, attachmentId, more: 1 }, { attachmentId }]) {
-    assert.equal(readAssistantRunDocumentSource(source), null);
+    assert.equal(readAssistantRunDocumentSource(source), null, JSON.stringify(source));
   }
 });
 

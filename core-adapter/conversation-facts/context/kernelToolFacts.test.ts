@@ -69,7 +69,11 @@ test('one bad entry costs the list of missing programs', () => {
   const program = { name: 'g++ 14/arm', installHint: null };
   const fact = { v: 1, tool: 'file.convert', missing: Array(16).fill(program) };
   for (const missing of [[], fact.missing]) {
-    assert.deepEqual(readAssistantRunDependencyFact({ ...fact, missing }), { ...fact, missing });
+    assert.deepEqual(
+      readAssistantRunDependencyFact({ ...fact, missing }),
+      { ...fact, missing },
+      JSON.stringify(missing),
+    );
   }
   const refused = [Array(17).fill(program), [program, { ...program, name: '-x' }], [{ name: 'x' }], null];
   for (const missing of refused)

@@ -87,7 +87,7 @@ test('a context step holds what its own texts say', () => {
 
 test('a public address is given back as it came', () => {
   for (const url of ['http://a', 'https://Example.com/a b?q=ü#x', 'https://example.com/@user']) {
-    assert.equal(assistantResearchPublicUrl(url), url);
+    assert.equal(assistantResearchPublicUrl(url), url, JSON.stringify(url));
   }
   const refused = [
     'http://',

@@ -17,6 +17,6 @@ test('the skills of a turn are kept without what does not read beside them', () 
     { count: -1 },
   ];
   for (const more of refused)
-    assert.equal(parseAssistantRunSkillsContextEvent(stepEvent({ ...payload, ...more })), null);
+    assert.equal(parseAssistantRunSkillsContextEvent(stepEvent({ ...payload, ...more })), null, JSON.stringify(more));
   assert.equal(parseAssistantRunSkillsContextEvent({ ...event, ninth: 1 }), null);
 });

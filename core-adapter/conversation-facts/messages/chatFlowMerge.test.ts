@@ -44,7 +44,7 @@ test('a copy of a run never takes away what another one told', () => {
     ['x', held, held],
   ];
   for (const [previous, incoming, merged] of cases)
-    assert.deepEqual(mergeDurableRunRecords(previous, incoming), merged);
+    assert.deepEqual(mergeDurableRunRecords(previous, incoming), merged, JSON.stringify(previous));
 });
 
 const secret = 'sk-7f3a9c2151b0';

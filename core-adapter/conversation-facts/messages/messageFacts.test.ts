@@ -31,7 +31,7 @@ test('the origin of a message is one of four, or none', () => {
     { kind: 'vesk_source', sourceId: `vsrc_${hex}`, decisionId: `vadm_${hex}` },
   ];
   for (const origin of good) {
-    assert.deepEqual(parseAssistantMessageAnyOrigin(origin), origin);
+    assert.deepEqual(parseAssistantMessageAnyOrigin(origin), origin, JSON.stringify(origin));
     assert.equal(parseAssistantMessageAnyOrigin({ ...origin, extra: 1 }), null);
   }
   for (const bad of [
@@ -90,7 +90,7 @@ test('the facts of named agents are carried unread, as long as they are small an
   const editor = { kind: 'vesk', veskDeleted: false };
   assert.deepEqual(readArtifactCardEditedBy(editor), { ...editor, veskId: null, veskName: null });
   for (const change of [{ kind: 'user' }, { veskDeleted: undefined }, { more: 1 }, { veskName: ' ' }]) {
-    assert.equal(readArtifactCardEditedBy({ ...editor, ...change }), null);
+    assert.equal(readArtifactCardEditedBy({ ...editor, ...change }), null, JSON.stringify(change));
   }
 });
 

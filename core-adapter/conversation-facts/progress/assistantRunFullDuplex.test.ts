@@ -28,7 +28,11 @@ test('an interjection is rebuilt from the keys that are known', () => {
     { clientMessageId: 'u 2' },
   ];
   for (const more of refused) {
-    assert.equal(parseAssistantUserInterjectionEvent(stepEvent({ ...said, ...more }, { type })), null);
+    assert.equal(
+      parseAssistantUserInterjectionEvent(stepEvent({ ...said, ...more }, { type })),
+      null,
+      JSON.stringify(more),
+    );
   }
 });
 
@@ -86,6 +90,10 @@ test('a subtask says what became of each change', () => {
   assert.deepEqual(readAssistantSubtaskDetail(answer), { taskId, revision: 2, scopeRows: rows });
   assert.deepEqual(readAssistantSubtaskDetail({ ...answer, events: undefined })?.scopeRows, []);
   for (const revision of [0, 1.5])
-    assert.equal(readAssistantSubtaskDetail({ ...answer, subtask: { taskId, revision } }), null);
+    assert.equal(
+      readAssistantSubtaskDetail({ ...answer, subtask: { taskId, revision } }),
+      null,
+      JSON.stringify(revision),
+    );
   assert.equal(readAssistantSubtaskDetail({ ...answer, ok: 1 }), null);
 });

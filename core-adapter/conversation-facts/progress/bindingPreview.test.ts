@@ -56,13 +56,13 @@ test("a folder's preview lies on this computer, at the port that is named", () =
     [{ previewId: 'preview_session_0' }, null],
   ];
   for (const [more, expected] of cases)
-    assert.deepEqual(readLocalRunnerPreviewForBinding({ ...sent, ...more }), expected);
+    assert.deepEqual(readLocalRunnerPreviewForBinding({ ...sent, ...more }), expected, JSON.stringify(more));
 });
 
 test('a preview is asked for a folder, or for a file that is not hidden in it', () => {
   const bindingId = `workspace_binding_${'0'.repeat(32)}`;
   for (const entry of [undefined, null, ''])
-    assert.deepEqual(previewStartForBindingRequest(bindingId, entry), { bindingId });
+    assert.deepEqual(previewStartForBindingRequest(bindingId, entry), { bindingId }, JSON.stringify(entry));
   assert.deepEqual(previewStartForBindingRequest(bindingId, 'docs/a.html'), { bindingId, entry: 'docs/a.html' });
   const refused = ['/a', 'a//b', 'a/../b', '.env', 'a/.git/config', 'a\\b', 'a/', 'e'.repeat(513), 7];
   for (const entry of refused)

@@ -18,7 +18,7 @@ test('Core says how far an update is undone', () => {
     [{ undoCommandId: 'command_2' }, null],
   ];
   for (const [more, expected] of cases)
-    assert.deepEqual(readProjectUpdateUndoResponse({ ...answer, ...more }), expected);
+    assert.deepEqual(readProjectUpdateUndoResponse({ ...answer, ...more }), expected, JSON.stringify(more));
 });
 
 test('the Runner says which files went back', () => {

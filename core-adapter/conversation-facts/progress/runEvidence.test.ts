@@ -152,7 +152,7 @@ test("the Runner's answers tell of screenshots on this computer", () => {
     ...{ dataUrl: 'data:image/png;base64,AA==', mimeType: 'image/png', variant: 'thumbnail', evidence: bare },
   });
   for (const wrong of [{ variant: 'small' }, { data: '' }, { evidence: {} }, { mimeType: 'text/html' }]) {
-    assert.equal(readLocalRunnerEvidenceImage({ ...image, ...wrong }), null);
+    assert.equal(readLocalRunnerEvidenceImage({ ...image, ...wrong }), null, JSON.stringify(wrong));
   }
   const items = [{ runId: 'r', evidence }, { runId: 'a b', evidence }, { runId: 'r' }];
   assert.deepEqual(readLocalRunnerEvidenceList({ items, usage: { bytes: 0, quotaBytes: 0, runs: 0 } }), {

@@ -30,7 +30,7 @@ test('the checks of a task are read one by one, up to their number', () => {
   const { met, total, order } = readAssistantRunAgentVerification(sent) ?? {};
   assert.deepEqual([met, total, order], [0, null, null]);
   for (const more of [{ phase: 'tool' }, { taskId: undefined }, { stepKey: 'plan' }, { status: 'started' }]) {
-    assert.equal(readAssistantRunAgentVerification({ ...sent, ...more }), null);
+    assert.equal(readAssistantRunAgentVerification({ ...sent, ...more }), null, JSON.stringify(more));
   }
 });
 
@@ -63,7 +63,7 @@ test('a kept screenshot needs its reference, and is kept in the run as it was se
   );
   const both = { localRef, attachmentId: `browser_attachment_${hex}` };
   for (const more of [{ screenshot: both }, { screenshot: null }, { status: 'started' }, { phase: 'agent' }]) {
-    assert.equal(readAssistantRunScreenshot({ ...sent, ...more }), null);
+    assert.equal(readAssistantRunScreenshot({ ...sent, ...more }), null, JSON.stringify(more));
   }
   const event = stepEvent(sent);
   assert.equal(readLocalFact(event), event);

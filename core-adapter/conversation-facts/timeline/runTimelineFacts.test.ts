@@ -148,6 +148,6 @@ test('the event of a step has exactly its eight keys', () => {
   const { payload: _, ...bare } = event;
   assert.equal(validEnvelope(event), true);
   for (const bad of [{ ...event, ninth: 1 }, bare, { ...event, type: 'run_created' }, { ...event, seq: 0 }]) {
-    assert.equal(validEnvelope(bad), false);
+    assert.equal(validEnvelope(bad), false, JSON.stringify(bad));
   }
 });

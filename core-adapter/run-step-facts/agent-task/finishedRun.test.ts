@@ -19,7 +19,7 @@ test("a folder's name is never run", context => {
 test('next actions are found where the Runner or Core writes them', () => {
   const action = { kind: 'run_in_terminal', command: 'npm test', cwd: '' };
   for (const value of [{ nextActions: [action] }, { next_actions: [action] }, [action]]) {
-    assert.deepEqual(readRunNextActions(value), [action]);
+    assert.deepEqual(readRunNextActions(value), [action], JSON.stringify(value));
   }
   assert.deepEqual(readRunNextActions(null), []);
 });

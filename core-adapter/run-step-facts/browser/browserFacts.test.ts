@@ -34,7 +34,11 @@ test('a browser action reads whole or not at all', () => {
     { outcome: 'user_takeover', userTakeover: { reason: 'sign_in' } },
   ];
   for (const more of readable) {
-    assert.deepEqual(readAssistantRunBrowserActionFact({ ...fact, ...more }), { ...fact, ...more });
+    assert.deepEqual(
+      readAssistantRunBrowserActionFact({ ...fact, ...more }),
+      { ...fact, ...more },
+      JSON.stringify(more),
+    );
   }
   const refused: object[] = [
     { url: undefined },

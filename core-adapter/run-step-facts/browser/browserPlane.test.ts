@@ -51,7 +51,7 @@ test('what Core adds to the plane of a run counts only where it fits', () => {
   for (const more of without) assert.equal(read(more)?.bindingCard, null, JSON.stringify(more));
 
   for (const more of [{ phase: 'tool' }, { safeCode: 'x' }, { plane: 'system' }, { reasonCode: 'x' }]) {
-    assert.equal(read(more), null);
+    assert.equal(read(more), null, JSON.stringify(more));
   }
 });
 
@@ -59,7 +59,7 @@ test("a plane without Core's words in both languages has words of its own", () =
   const own = read({})?.detail;
   assert.deepEqual(read({ localizedDetail: { zh: ' 云端 ', en: 'Cloud' } })?.detail, { zh: '云端', en: 'Cloud' });
   for (const zh of ['x'.repeat(201), '  ', 1]) {
-    assert.deepEqual(read({ localizedDetail: { zh, en: 'Cloud' } })?.detail, own);
+    assert.deepEqual(read({ localizedDetail: { zh, en: 'Cloud' } })?.detail, own, JSON.stringify(zh));
   }
 });
 
@@ -73,10 +73,10 @@ test('the event of a plane is kept as it came', () => {
 test('a run and the path that its card names lead to the same place', () => {
   const path = '/api/chat/runs/run_1/browser-plane';
   for (const named of ['run_1', '/v1/chat/runs/run_1/browser-plane', path]) {
-    assert.equal(browserPlaneBffPath(named), path);
+    assert.equal(browserPlaneBffPath(named), path, JSON.stringify(named));
   }
   for (const named of ['..', '.', '', 7, '/v1/chat/runs/../browser-plane', '/v1/memory']) {
-    assert.equal(browserPlaneBffPath(named), null);
+    assert.equal(browserPlaneBffPath(named), null, JSON.stringify(named));
   }
 });
 

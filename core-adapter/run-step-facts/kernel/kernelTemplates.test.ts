@@ -27,11 +27,11 @@ test('values are put in once, as they are', () => {
     [{ toolName: 'x' }, '{percent}% of the budget of this run is used.', false],
   ].map(([values, text, complete]) => [values, `System: ${text}`, complete] as never);
   for (const [values, text, complete] of rows) {
-    assert.equal(assistantRunKernelTemplateText(key, 'en', values), text);
+    assert.equal(assistantRunKernelTemplateText(key, 'en', values), text, JSON.stringify(values));
     assert.equal(assistantRunKernelTemplateTextComplete(key, 'en', values), complete ? text : null);
   }
   for (const unknown of ['kernel.reminder.newer', 'constructor']) {
-    assert.equal(assistantRunKernelTemplateText(unknown, 'zh'), null);
+    assert.equal(assistantRunKernelTemplateText(unknown, 'zh'), null, JSON.stringify(unknown));
     assert.equal(assistantRunKernelTemplateTextComplete(unknown, 'zh'), null);
   }
 });

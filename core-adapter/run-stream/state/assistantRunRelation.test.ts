@@ -16,7 +16,11 @@ test('what a newer Core adds to a run comes off its record', () => {
   assert.deepEqual(Object.keys(relation ?? {}), ['attemptOf', 'thinkingSummaries']);
 
   for (const plain of [{ ok: true, run }, { run: [] }, null]) {
-    assert.deepEqual(withholdAssistantRunResponseRelation(plain), { body: plain, relation: null });
+    assert.deepEqual(
+      withholdAssistantRunResponseRelation(plain),
+      { body: plain, relation: null },
+      JSON.stringify(plain),
+    );
     assert.equal(withholdAssistantRunResponseRelation(plain).body, plain);
   }
 });
@@ -39,6 +43,6 @@ test('the late summary of a stopped device run is read whole or not at all', () 
   const summary = { text: null, state: 'stopped', terminalCode: null, reportedAt: '2026-01-01T00:00:00Z' };
   assert.deepEqual(readAssistantRunDeviceSummaryAfterStop(summary), summary);
   for (const change of [{ text: '' }, { more: 1 }, { reportedAt: 'now' }, { terminalCode: 'no code!' }]) {
-    assert.equal(readAssistantRunDeviceSummaryAfterStop({ ...summary, ...change }), null);
+    assert.equal(readAssistantRunDeviceSummaryAfterStop({ ...summary, ...change }), null, JSON.stringify(change));
   }
 });

@@ -60,7 +60,8 @@ test('nothing of a hostile drawing is left that could run, load or lead anywhere
   const first = uiSvgSanitizeG1('<svg onload="alert(1)"></svg>');
   assert.deepEqual(first, { ok: true, svg: '<svg></svg>', dropped: 1 });
   assert.equal(uiSvgIsCanonicalG1('<svg onload="alert(1)"></svg>'), false);
-  for (const other of [null, '', 'words', '<g/>', 'a<svg/>', '<svg/>b']) assert.equal(uiSvgSanitizeG1(other).ok, false);
+  for (const other of [null, '', 'words', '<g/>', 'a<svg/>', '<svg/>b'])
+    assert.equal(uiSvgSanitizeG1(other).ok, false, JSON.stringify(other));
 });
 
 test('a drawing that would draw without an end is not read', () => {
@@ -96,7 +97,7 @@ test('the source of a diagram only draws', () => {
   }
   const begun = performance.now();
   for (const source of [`${'\n'.repeat(32_000)}x`, `<${' '.repeat(32_000)}x`]) {
-    assert.equal(uiMermaidSourceIssue(source), null);
+    assert.equal(uiMermaidSourceIssue(source), null, JSON.stringify(source));
   }
   assert.ok(performance.now() - begun < 500, 'white space is read at once');
   assert.equal(readUiMermaidSpec({ kind: 'mermaid', source: 'graph TD', more: 1 }), null);

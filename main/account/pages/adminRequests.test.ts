@@ -135,7 +135,7 @@ test('what no table lists is refused here, and what is sent is made anew', async
     requests.adminBetaRequest('GET', undefined),
     requests.adminAuthRequest('GET', '/login'),
   ];
-  for (const answer of await Promise.all(refused)) assert.deepEqual(answer, unsupported);
+  for (const answer of await Promise.all(refused)) assert.deepEqual(answer, unsupported, JSON.stringify(answer));
   const noPassword = await requests.adminAuthRequest('POST', '/login', { email: 'a@b.test', password: 7 });
   assert.equal(noPassword.code, 'admin_credentials_required');
   assert.equal((await requests.adminStartSso('Google')).code, 'admin_sso_provider_invalid');

@@ -38,7 +38,8 @@ test('a session that Core has ended is told once, with its reason, and ends what
     'info: Sign-in ended (signed_out_elsewhere): system notification shown.',
   ]);
   const { secrets, store } = disk.open();
-  for (const key of ['userToken', 'desktopDeviceToken']) assert.equal(secrets.getStoredSecret(key), '');
+  for (const key of ['userToken', 'desktopDeviceToken'])
+    assert.equal(secrets.getStoredSecret(key), '', JSON.stringify(key));
   assert.deepEqual([store.has('userInfo'), account.productContext.currentProductContext()], [false, null]);
 });
 

@@ -125,7 +125,11 @@ test('the devices of the account are listed, and one of them signed out', async 
   const other = sessions.find(one => !one.current)!;
   core.forgetRequests();
   for (const id of ['psess_12', other.sessionId.toUpperCase(), `${other.sessionId}0`, null, '../logout']) {
-    assert.deepEqual(await handleAuthRevokeSession(id), { success: false, status: 400, error: 'Invalid session id' });
+    assert.deepEqual(
+      await handleAuthRevokeSession(id),
+      { success: false, status: 400, error: 'Invalid session id' },
+      JSON.stringify(id),
+    );
   }
   assert.deepEqual(core.requests(), []);
   assert.equal((await handleAuthRevokeSession(` ${other.sessionId} `)).success, true);

@@ -27,7 +27,7 @@ test('the browser comes back to this computer, and the person is signed in', asy
   const verifier = JSON.parse(core.requests(authRoutes.deviceCodeExchange)[0]!.text).codeVerifier;
   const everything = [html, disk.filesAsText(), log.lines, JSON.stringify([told, person.notices])].join('\n');
   for (const secret of [valueIn(address, 'state'), valueIn(address, 'code'), verifier, account.session.token()]) {
-    assert.ok(secret.length > 40);
+    assert.ok(secret.length > 40, JSON.stringify(secret));
     assert.equal(everything.includes(secret), false);
   }
 });
@@ -235,7 +235,8 @@ test('nothing opens unless Core and the provider take part', async t => {
     assert.equal(answer.success, false);
     assert.match(answer.error ?? '', error);
     const states = core.requests(authRoutes.deviceCodeStart).map(one => JSON.parse(one.text).state);
-    for (const secret of [invite, states.at(-1)]) assert.equal(`${answer.error}${log.lines}`.includes(secret), false);
+    for (const secret of [invite, states.at(-1)])
+      assert.equal(`${answer.error}${log.lines}`.includes(secret), false, JSON.stringify(secret));
     const link = `veskbrell://auth/callback?state=${states.at(-1)}`;
     assert.match(account.handleDeepLink(link).error ?? '', /not waiting for a sign-in/);
   }

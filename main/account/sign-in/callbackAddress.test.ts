@@ -38,10 +38,10 @@ test('a user comes as JSON in several wrappings', () => {
   const json = '{"id":"ü?"}';
   const base64url = Buffer.from(json).toString('base64url');
   for (const raw of [json, encodeURIComponent(json), base64url, Buffer.from(json).toString('base64')]) {
-    assert.deepEqual(decodeUser(raw), { id: 'ü?' });
+    assert.deepEqual(decodeUser(raw), { id: 'ü?' }, JSON.stringify(raw));
   }
   for (const raw of ['', '{', '%', '[]', 'nobody', Buffer.from('[1]').toString('base64')]) {
-    assert.equal(decodeUser(raw), undefined);
+    assert.equal(decodeUser(raw), undefined, JSON.stringify(raw));
   }
 });
 
@@ -53,7 +53,7 @@ test('what is logged and shown of the address holds no secret', () => {
     ['no address', ''],
   ];
   for (const [address, safe] of cases)
-    assert.equal(sanitizeDesktopAuthCallbackSource(address).replace('?#', '#'), safe);
+    assert.equal(sanitizeDesktopAuthCallbackSource(address).replace('?#', '#'), safe, JSON.stringify(address));
 });
 
 test('the state and the grant of an administrator travel in the query', () => {

@@ -29,7 +29,7 @@ test('it listens as long as a sign-in is pending, and hands on what the browser 
   assert.deepEqual([answer.status, received], [400, ['veskbrell://auth/callback?code=%3Cb%3E&state=a%26b']]);
   assert.doesNotMatch(await answer.text(), /<b>/);
   for (const other of [returnTo.replace('callback', ''), returnTo.replace('/auth/callback', '//')]) {
-    assert.equal((await fetch(other)).status, 404);
+    assert.equal((await fetch(other)).status, 404, JSON.stringify(other));
   }
   assert.equal((await fetch(returnTo, { method: 'POST' })).status, 404);
   assert.equal(received.length, 1);

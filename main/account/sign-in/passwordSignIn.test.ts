@@ -18,7 +18,7 @@ test('a password signs in, and again after a restart nobody is asked', async t =
   const token = restarted.secrets.getStoredSecret('userToken');
   assert.ok(core.accounts.byToken(token));
   const everything = [disk.filesAsText(), log.lines, JSON.stringify([told, answer])].join('\n');
-  for (const secret of [token, password]) assert.equal(everything.includes(secret), false);
+  for (const secret of [token, password]) assert.equal(everything.includes(secret), false, JSON.stringify(secret));
 });
 
 test('a refused password leaves the one who is signed in alone', async t => {
@@ -57,7 +57,7 @@ test('an account is opened under a name, be it from its address', async t => {
   const failed = await account.passwordSignIn.handleAuthRegister({ email: 'third@b.test', ...secrets });
   assert.deepEqual([other.success, failed.success], [true, false]);
   const everything = [disk.filesAsText(), log.lines, JSON.stringify([told, other, failed])].join('\n');
-  for (const secret of Object.values(secrets)) assert.equal(everything.includes(secret), false);
+  for (const secret of Object.values(secrets)) assert.equal(everything.includes(secret), false, JSON.stringify(secret));
 });
 
 test('what Core accepted and could not complete leaves nobody signed in', async t => {
