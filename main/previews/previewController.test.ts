@@ -26,6 +26,9 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
   const inWindow: unknown[] = [];
   const asked: string[] = [];
   const states: string[] = [];
+  /** How many pages were still open at each. */
+  const wipes: number[] = [];
+  const wipeFails: boolean[] = [];
   let isIn = true;
   let generation = 1;
   const answers: Record<string, () => Promise<unknown>> = {};
@@ -42,7 +45,11 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
     selectionBridge: 'bridge.js',
     openPartition: () => ({
       ready: async () => {},
-      wipe: async () => {},
+      async wipe(closed) {
+        await closed;
+        wipes.push(pages.filter(({ isLive }) => isLive).length);
+        return !wipeFails.shift();
+      },
       serve: () => {},
       openView(_preferences, rules) {
         const one = {
@@ -99,7 +106,7 @@ function preview(options: { landed?: (version: string) => Promise<Uint8Array | n
   const launch = (artifactVersionId: string, seamless = false) =>
     controller.launch({ artifactId: 'a', artifactVersionId, seamless });
   return {
-    ...{ controller, pages, inWindow, asked, states, answers, launch },
+    ...{ controller, pages, inWindow, asked, states, answers, launch, wipes, wipeFails },
     async open(version: string, seamless = false) {
       const launched = launch(version, seamless);
       await settled();
@@ -187,4 +194,21 @@ test('nothing of one person is shown to the next, and a launch that comes too la
   assert.equal(one.pages.length, 1);
   await one.launch('v3');
   assert.equal(one.states.at(-1), 'error not_signed_in v3');
+});
+
+test('what a page stored is wiped once it has closed, again after a failure, and never for nothing', async () => {
+  const { controller, open, wipes, wipeFails } = preview();
+  await open('v1');
+  assert.deepEqual(wipes, [], 'nothing was there before the first page');
+  await open('v2', true);
+  wipeFails.push(true);
+  await controller.close();
+  await settled();
+  assert.deepEqual(wipes, [0]);
+  await open('v3');
+  assert.deepEqual(wipes, [0, 0], 'the failed one is made up for');
+  await controller.close();
+  await settled();
+  await open('v4');
+  assert.deepEqual(wipes, [0, 0, 0]);
 });

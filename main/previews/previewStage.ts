@@ -33,7 +33,8 @@ export const IDLE_PREVIEW: DesktopPreviewState = Object.freeze({
 
 export interface PreviewPartition {
   ready(): Promise<void>;
-  wipe(closed?: Promise<unknown>): Promise<unknown>;
+  /** False when something may be left. */
+  wipe(closed?: Promise<unknown>): Promise<boolean>;
   /** Throws when the partition cannot serve a scheme. */
   serve(scheme: string, handler: (request: Request) => Response): unknown;
   openView(preferences: { preload?: string }, rules: PageRules): { view: WebContentsView; page: WatchedPage };
@@ -86,6 +87,8 @@ const NO_WINDOW: PreviewFailure = {
 };
 /** Two frames, in which the page scrolls to where the one before it was. */
 const SCROLL_MS = 34;
+/** A page that never closes must not hold up the wipes of all later ones. */
+const CLOSING_HOLDS_WIPE_MS = 10_000;
 
 export interface OpeningPage {
   address: string;
@@ -106,6 +109,10 @@ export class PreviewStage {
   #scroll: LiveSurfaceScroll | null = null;
   #core: PreviewPartition | null = null;
   #local: PreviewPartition | null = null;
+  /** Where pages were since the last wipe. The next page waits for one, so none is begun for nothing. */
+  readonly #used = new Set<PreviewPartition>();
+  /** Settles when all pages that were let go have closed. */
+  #closing: Promise<unknown> = Promise.resolve();
   #hasNoLocal: boolean;
   /** Called when a page is there, or loads anew in its view. */
   onOpen: (isAgain: boolean) => void = () => {};
@@ -252,6 +259,7 @@ export class PreviewStage {
     const host = this.#liveHost();
     if (!host) return this.#fail(NO_WINDOW);
     const { selectionBridge, authGeneration } = this.#options;
+    this.#used.add(partition);
     let shown: Shown | null = null;
     const isStale = () => !shown?.turn.current || this.#shown !== shown;
     const opened = partition.openView(selectionBridge ? { preload: selectionBridge } : {}, {
@@ -362,16 +370,16 @@ export class PreviewStage {
     return true;
   }
 
-  #letGo({ host, view, page, localHost }: Shown): Promise<void> {
+  #letGo({ host, view, page, localHost }: Shown) {
     if (localHost) this.#options.local?.mounts.unmount(localHost);
     host.removeBrowserView(view);
-    return page.close();
+    this.#closing = Promise.all([this.#closing, this.within(page.close(), CLOSING_HOLDS_WIPE_MS)]);
   }
 
-  #dropRetiring(): Promise<void> {
+  #dropRetiring() {
     const kept = this.#retiring;
     this.#retiring = null;
-    return kept ? this.#letGo(kept.shown) : Promise.resolve();
+    if (kept) this.#letGo(kept.shown);
   }
 
   /** Nothing is left of what was shown, and nothing is published. */
@@ -380,9 +388,16 @@ export class PreviewStage {
     const shown = this.#shown;
     this.#shown = null;
     this.#scroll = null;
-    const closed = Promise.all([this.#dropRetiring(), shown && this.#letGo(shown)]);
+    this.#dropRetiring();
+    if (shown) this.#letGo(shown);
     this.onLeave();
-    for (const partition of [this.#core, this.#local]) partition?.wipe(closed).catch(() => {});
+    for (const partition of this.#used) void this.#wipe(partition);
+  }
+
+  async #wipe(partition: PreviewPartition) {
+    this.#used.delete(partition);
+    const isWiped = await partition.wipe(this.#closing).catch(() => false);
+    if (!isWiped) this.#used.add(partition);
   }
 
   /** Resolves when the clock has run, or what is waited for has settled. */
