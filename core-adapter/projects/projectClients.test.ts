@@ -242,5 +242,7 @@ test('the rules of a project, as Core tells them', () => {
   const entries = [{ text: 'Use tabs.', date: '2026-1-1', sha256: DIGEST }, { text: '' }];
   const told = readProjectRuleEntries({ location: 'cloud', source: 'other', entries });
   assert.deepEqual([told?.source, told?.entries], ['file', [{ text: 'Use tabs.', date: null, sha256: DIGEST }]]);
-  assert.equal(readProjectRuleEntries({ location: 'cloud' }), null);
+  // Else a page would say that there are none.
+  for (const unread of [undefined, {}])
+    assert.equal(readProjectRuleEntries({ location: 'cloud', entries: unread }), null);
 });

@@ -242,6 +242,35 @@ test('what did not get into its project can be tried again, until it has', async
   assert.deepEqual(lines([...run.events, applied]).map(told), ['Project update | done']);
 });
 
+test('who refused only the way into the folder has not refused the edit', async () => {
+  const { live } = await played('/project');
+  const run = live.run!;
+  const commit = run.events.find(({ payload }) => payload['stepId'] === 'project.edit.commit')!;
+  const refused = (stepId: string) => {
+    const event = {
+      ...commit,
+      seq: 90,
+      payload: { ...commit.payload, stepId, status: 'cancelled', decision: 'rejected' },
+    };
+    const [edit] = workEntries({ ...live, run: { ...run, events: [...run.events, event] } }, '', speech);
+    const details = edit?.view.type === 'line' ? edit.view.details : [];
+    return [edit && told(edit), details.some(one => one.type === 'text' && one.text === speech.t.notSaved)];
+  };
+  assert.deepEqual(refused('project.edit.local_sync'), ['Changed 2 files | +14 −1 | done', true]);
+  assert.deepEqual(refused('project.edit.commit'), ['You declined the change | +14 −1 | cancelled', false]);
+});
+
+test('a picture that was not taken says why', async () => {
+  const { live } = await played('/tools');
+  const run = live.run!;
+  const events = run.events.map(event => {
+    const screenshot = { captured: false, reason: 'page_unreachable' };
+    return event.payload['phase'] === 'tool' ? { ...event, payload: { ...event.payload, screenshot } } : event;
+  });
+  const lines = workEntries({ ...live, run: { ...run, events } }, '', speech);
+  assert.match(JSON.stringify(lines), /Screenshot unavailable: the page did not load/);
+});
+
 test('a run on the desktop names its browser, and why it is not the one in the application', async () => {
   const { live } = await played('/desktop');
   const { run } = live;
