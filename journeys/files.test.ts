@@ -159,7 +159,7 @@ test('what a run kept of pages, desktops and programs can be looked at', async (
   await drawn(4);
   await say(page, '/binary');
   await wholeAnswer(page);
-  await page.evaluate(() => [...document.querySelectorAll<HTMLElement>('button.Work-line')].at(-1)!.click());
+  await page.click({ role: 'button', name: 'Look into sprinkler' });
   await page.waitForText('sprinkler.arm64');
   await page.waitForText('/usr/lib/libSystem.B.dylib');
 

@@ -160,7 +160,8 @@ export class Page {
       functionDeclaration: String(async function (this: Element) {
         this.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
         const before = this.getBoundingClientRect();
-        await new Promise(requestAnimationFrame);
+        // The first frame begins to draw what is there now, and the second one follows it: the browser knows it by then.
+        for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
         const now = this.getBoundingClientRect();
         if (now.x !== before.x || now.y !== before.y || now.width * now.height === 0) return null;
         const [x, y] = [now.x + now.width / 2, now.y + now.height / 2];
