@@ -7,6 +7,7 @@ import { isIn, openConversation, say, signIn, wholeAnswer } from './testing/pers
 
 const typed = 'A thought that took me a while';
 const skillName = { role: 'textbox', name: 'Name' };
+const memory = { role: 'textbox', name: 'What to remember' };
 
 async function newSkill(page: Page) {
   await page.click('nav button[aria-haspopup="menu"]');
@@ -14,6 +15,13 @@ async function newSkill(page: Page) {
   await page.click({ role: 'button', name: 'Connectors and skills 2 waiting for you' });
   await page.click({ role: 'button', name: 'New skill' });
 }
+
+async function newMemory(page: Page) {
+  await page.click({ role: 'button', name: 'Knowledge' });
+  await page.click({ role: 'button', name: 'Add a memory' });
+}
+const memoryText = (page: Page) =>
+  page.evaluate(() => document.querySelector<HTMLTextAreaElement>('.Knowledge-form textarea')?.value);
 
 test('what was typed two seconds before a crash is still there, and a message on its way arrives', async () => {
   await using desk = await setUpDesk();
@@ -29,12 +37,15 @@ test('what was typed two seconds before a crash is still there, and a message on
   await newSkill(before.page);
   await before.page.type('Half a skill', skillName);
   await before.page.click({ role: 'button', name: 'Back to the chat' });
+  await newMemory(before.page);
+  await before.page.type('Half a memory', memory);
   await new Promise(resolve => setTimeout(resolve, 2_000));
   before.kill();
   await before.ended;
 
   await using after = await desk.start();
   const { page } = after;
+  await page.click({ role: 'button', name: 'New chat' });
   await isIn(page);
   await openConversation(page, 'First');
   await page.waitForText('Second');
@@ -44,4 +55,12 @@ test('what was typed two seconds before a crash is still there, and a message on
   assert.equal(questions, 2);
   await newSkill(page);
   await page.waitFor(() => [...document.querySelectorAll('input')].some(({ value }) => value === 'Half a skill'));
+  await page.click({ role: 'button', name: 'Back to the chat' });
+  await newMemory(page);
+  await page.click(memory);
+  assert.equal(await memoryText(page), 'Half a memory');
+  await page.click({ role: 'button', name: 'Cancel' });
+  await page.click({ role: 'button', name: 'Add a memory' });
+  await page.click(memory);
+  assert.equal(await memoryText(page), '');
 });

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import { readAppearance } from '../../core-adapter/knowledge/agentFacts.ts';
 import type { NamedAgent } from '../../core-adapter/knowledge/agents.ts';
+import { nullable, record } from '../../shared/reading/read.ts';
+import { count, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { PlusIcon } from '../design/icons.tsx';
@@ -8,6 +10,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useFields } from '../page/useFields.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
@@ -57,44 +60,66 @@ export function NamedAgents() {
   );
 }
 
+const anyText = text(undefined, 0);
+const readFields = record({
+  name: anyText,
+  title: anyText,
+  addressAs: anyText,
+  rules: anyText,
+  /** Of the agent as it was when the change began. */
+  revision: nullable(count),
+  /** The same for each try, so that a lost answer makes no second agent. */
+  idempotencyKey: text(),
+});
+
 export function AgentDialog({ agent, onClose }: { agent: NamedAgent | null; onClose(): void }) {
   const t = useWords(agentWords);
-  // The same for each try, so that a lost answer makes no second agent.
-  const [idempotencyKey] = useState(() => crypto.randomUUID());
-  const [name, setName] = useState(agent?.name ?? '');
-  const [title, setTitle] = useState(agent?.title ?? '');
-  const [addressAs, setAddress] = useState(agent?.addressAs ?? '');
-  const [rules, setRules] = useState(agent?.standingRules ?? '');
+  const { fields, change, forget } = useFields('agent', agent?.id, readFields, () => ({
+    name: agent?.name ?? '',
+    title: agent?.title ?? '',
+    addressAs: agent?.addressAs ?? '',
+    rules: agent?.standingRules ?? '',
+    revision: agent?.revision ?? null,
+    idempotencyKey: crypto.randomUUID(),
+  }));
+  const { name, title, addressAs, rules, revision, idempotencyKey } = fields;
   const saving = useAction(async () => {
     const orNone = (text: string) => (text.trim() === '' ? (agent ? null : undefined) : text);
     const profile = { name, title: orNone(title), addressAs: orNone(addressAs), standingRules: orNone(rules) };
-    const { id: veskId, revision: expectedRevision } = agent ?? {};
     return agentResult(
       agent
-        ? api.veskArea.request('space.updateProfile', { ...profile, veskId, expectedRevision })
+        ? api.veskArea.request('space.updateProfile', {
+            ...profile,
+            veskId: agent.id,
+            expectedRevision: revision ?? undefined,
+          })
         : api.veskArea.request('space.create', { ...profile, idempotencyKey }),
     );
   });
   const { refusal } = saving;
+  const close = () => {
+    onClose();
+    forget();
+  };
   return (
     <FormDialog
       className="Knowledge-form"
       title={agent ? t.edit : t.add}
       isWhole={name.trim() !== ''}
       isBusy={saving.isBusy}
-      onClose={onClose}
+      onClose={close}
       onSend={async () => {
         const saved = await saving.run();
         await agents.load();
-        if (saved) onClose();
+        if (saved) close();
       }}
     >
-      <TextField label={t.name} value={name} maxLength={80} onValue={setName} />
-      <TextField label={t.title} value={title} maxLength={80} onValue={setTitle} />
-      <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={setAddress} />
+      <TextField label={t.name} value={name} maxLength={80} onValue={value => change({ name: value })} />
+      <TextField label={t.title} value={title} maxLength={80} onValue={value => change({ title: value })} />
+      <TextField label={t.addressAs} value={addressAs} maxLength={80} onValue={value => change({ addressAs: value })} />
       <label className="Knowledge-text">
         {t.rules}
-        <textarea rows={4} maxLength={4_000} value={rules} onChange={event => setRules(event.target.value)} />
+        <textarea rows={4} maxLength={4_000} value={rules} onChange={event => change({ rules: event.target.value })} />
       </label>
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notSaved}

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { Memory } from '../../core-adapter/knowledge/memories.ts';
 import { MEMORY_CONTENT_MAX, MEMORY_KINDS, MEMORY_SENSITIVITIES } from '../../core-contracts/knowledge/memory.ts';
+import { nullable, record } from '../../shared/reading/read.ts';
+import { count, oneOf, text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
@@ -11,13 +13,14 @@ import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
+import { useFields } from '../page/useFields.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { knowledgeWords } from './knowledgeWords.ts';
-import { EVERYWHERE, ReachChoice } from './parts/ReachChoice.tsx';
+import { EVERYWHERE, ReachChoice, readReach } from './parts/ReachChoice.tsx';
 import { reachWords } from './parts/reachWords.ts';
 import { memories } from './stores.ts';
 import { wikiWords } from './wiki/wikiWords.ts';
@@ -154,27 +157,46 @@ function KeptMemory({ memory, onChange }: { memory: Memory; onChange(): void }) 
   );
 }
 
+const readFields = record({
+  content: text(undefined, 0),
+  kind: oneOf(MEMORY_KINDS),
+  sensitivity: oneOf(MEMORY_SENSITIVITIES),
+  reach: readReach,
+  /** Of the memory as it was when the change began. */
+  revision: nullable(count),
+});
+
 function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): void }) {
   const t = useWords(knowledgeWords);
-  const [content, setContent] = useState(memory?.content ?? '');
-  const [kind, setKind] = useState(memory?.kind ?? 'fact');
-  const [sensitivity, setSensitivity] = useState(memory?.sensitivity ?? 'general');
-  const [reach, setReach] = useState(EVERYWHERE);
+  const { fields, change, forget } = useFields('memory', memory?.id, readFields, () => ({
+    content: memory?.content ?? '',
+    kind: memory?.kind ?? 'fact',
+    sensitivity: memory?.sensitivity ?? 'general',
+    reach: EVERYWHERE,
+    revision: memory?.revision ?? null,
+  }));
+  const { content, kind, sensitivity, reach, revision } = fields;
   const [isPersonal, isLimited] = [sensitivity !== 'general', reach.scope !== 'user'];
   const saving = useAction(async () => {
     const draft = { content, kind, sensitivity };
-    const refusal = await (memory ? memories.correct(memory, draft) : memories.add(draft, reach));
+    const refusal = await (memory
+      ? memories.correct({ ...memory, ...(revision !== null && { revision }) }, draft)
+      : memories.add(draft, reach));
     return refusal ?? { isSaved: true };
   });
   const { refusal } = saving;
+  const close = () => {
+    onClose();
+    forget();
+  };
   return (
     <FormDialog
       className="Knowledge-form"
       title={memory ? t.changeMemory : t.addMemory}
       isWhole={content.trim() !== ''}
       isBusy={saving.isBusy}
-      onClose={onClose}
-      onSend={async () => void ((await saving.run()) && onClose())}
+      onClose={close}
+      onSend={async () => void ((await saving.run()) && close())}
     >
       <label className="Knowledge-text">
         {t.content}
@@ -182,7 +204,7 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
           rows={4}
           maxLength={MEMORY_CONTENT_MAX}
           value={content}
-          onChange={event => setContent(event.target.value)}
+          onChange={event => change({ content: event.target.value })}
         />
       </label>
       <div className="Knowledge-choices">
@@ -191,17 +213,17 @@ function MemoryDialog({ memory, onClose }: { memory: Memory | null; onClose(): v
             label={t.kind}
             value={kind}
             options={MEMORY_KINDS.map(value => ({ value, label: t[value] }))}
-            onValue={setKind}
+            onValue={value => change({ kind: value })}
           />
         )}
         <Select<Memory['sensitivity']>
           label={t.sensitivity}
           value={sensitivity}
           options={MEMORY_SENSITIVITIES.map(value => ({ value, label: t[`is_${value}`] }))}
-          onValue={setSensitivity}
+          onValue={value => change({ sensitivity: value })}
           disabled={isLimited}
         />
-        {!memory && <ReachChoice value={reach} onValue={setReach} disabled={isPersonal} />}
+        {!memory && <ReachChoice value={reach} onValue={value => change({ reach: value })} disabled={isPersonal} />}
       </div>
       {!memory && (isPersonal || isLimited) && <small>{t.personalIsEverywhere}</small>}
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>

@@ -3,6 +3,8 @@
 import { useState } from 'react';
 import { type KnowledgeSource, readSources } from '../../core-adapter/knowledge/memories.ts';
 import { KNOWLEDGE_INLINE_MAX_BYTES } from '../../core-contracts/knowledge/sources.ts';
+import { record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
@@ -13,9 +15,10 @@ import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { useFields } from '../page/useFields.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
-import { EVERYWHERE, ReachChoice } from './parts/ReachChoice.tsx';
+import { EVERYWHERE, ReachChoice, readReach } from './parts/ReachChoice.tsx';
 import { reachWords } from './parts/reachWords.ts';
 import { sourceWords } from './sourceWords.ts';
 import { wikiWords } from './wiki/wikiWords.ts';
@@ -150,13 +153,21 @@ interface DialogProps {
   onAdded(): void;
 }
 
+const anyText = text(undefined, 0);
+const readFields = record({
+  title: anyText,
+  content: anyText,
+  reach: readReach,
+  /** The same for each try, so that a lost answer adds nothing twice. */
+  idempotencyKey: text(),
+});
+
 function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
   const t = useWords(sourceWords);
-  // The same for each try, so that a lost answer adds nothing twice.
-  const [idempotencyKey] = useState(() => crypto.randomUUID());
-  const [title, setTitle] = useState('');
-  const [content, setContent] = useState('');
-  const [reach, setReach] = useState(EVERYWHERE);
+  const { fields, change, forget } = useFields(`source-${kind}`, scope.veskId, readFields, () => ({
+    ...{ title: '', content: '', reach: EVERYWHERE, idempotencyKey: crypto.randomUUID() },
+  }));
+  const { title, content, reach, idempotencyKey } = fields;
   const isPage = kind === 'url';
   const adding = useAction(() => {
     const named = title.trim() === '' ? {} : { title };
@@ -171,20 +182,27 @@ function SourceDialog({ kind, scope, onClose, onAdded }: DialogProps) {
       verb={t.add}
       isWhole={content.trim() !== ''}
       isBusy={adding.isBusy}
-      onClose={onClose}
-      onSend={async () => void ((await adding.run()) && onAdded())}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
+      onSend={async () => {
+        if (!(await adding.run())) return;
+        onAdded();
+        forget();
+      }}
     >
       {isPage ? (
-        <TextField label={t.address} value={content} maxLength={2_000} onValue={setContent} />
+        <TextField label={t.address} value={content} maxLength={2_000} onValue={value => change({ content: value })} />
       ) : (
         <>
-          <TextField label={t.title} value={title} maxLength={200} onValue={setTitle} />
+          <TextField label={t.title} value={title} maxLength={200} onValue={value => change({ title: value })} />
           <label className="Knowledge-text">
             {t.content}
-            <textarea rows={8} value={content} onChange={event => setContent(event.target.value)} />
+            <textarea rows={8} value={content} onChange={event => change({ content: event.target.value })} />
           </label>
           <div className="Knowledge-choices">
-            <ReachChoice value={reach} onValue={setReach} />
+            <ReachChoice value={reach} onValue={value => change({ reach: value })} />
           </div>
         </>
       )}

@@ -1,15 +1,17 @@
-import { useState } from 'react';
 import {
   ROUTINE_RECURRENCES,
   type Routine,
   type RoutineRecurrence,
   type RoutineSchedule,
 } from '../../core-adapter/tasks/routines.ts';
+import { record } from '../../shared/reading/read.ts';
+import { number, oneOf, text } from '../../shared/reading/values.ts';
 import { FormDialog } from '../design/FormDialog.tsx';
 import { Select } from '../design/Select.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { useFields } from '../page/useFields.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './Routines.css';
@@ -30,6 +32,17 @@ const localTime = (iso: string | undefined) => {
   return new Date(at.getTime() - at.getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 };
 
+const anyText = text(undefined, 0);
+const readFields = record({
+  name: anyText,
+  prompt: anyText,
+  recurrence: oneOf(ROUTINE_RECURRENCES),
+  timeOfDay: anyText,
+  weekday: number(),
+  fireAt: anyText,
+  cronExpression: anyText,
+});
+
 export interface RoutineDialogProps {
   /** Null for a new one. */
   routine: Routine | null;
@@ -41,13 +54,16 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
   const t = useWords(routineWords);
   const days = weekdays(useLanguage());
   const held = routine?.schedule;
-  const [name, setName] = useState(routine?.name ?? '');
-  const [prompt, setPrompt] = useState(routine?.prompt ?? '');
-  const [recurrence, setRecurrence] = useState(held?.recurrence ?? 'every_day');
-  const [timeOfDay, setTime] = useState(held?.timeOfDay ?? '09:00');
-  const [weekday, setWeekday] = useState(held?.weekday ?? 1);
-  const [fireAt, setFireAt] = useState(localTime(held?.fireAt));
-  const [cronExpression, setCron] = useState(held?.cronExpression ?? '0 9 * * 1-5');
+  const { fields, change, forget } = useFields('routine', routine?.id, readFields, () => ({
+    name: routine?.name ?? '',
+    prompt: routine?.prompt ?? '',
+    recurrence: held?.recurrence ?? 'every_day',
+    timeOfDay: held?.timeOfDay ?? '09:00',
+    weekday: held?.weekday ?? 1,
+    fireAt: localTime(held?.fireAt),
+    cronExpression: held?.cronExpression ?? '0 9 * * 1-5',
+  }));
+  const { name, prompt, recurrence, timeOfDay, weekday, fireAt, cronExpression } = fields;
   const saving = useAction(() => {
     const when: Partial<RoutineSchedule> = {
       every_day: { timeOfDay },
@@ -70,35 +86,61 @@ export function RoutineDialog({ routine, onClose, onSaved }: RoutineDialogProps)
       title={routine ? t.edit : t.add}
       isWhole={isWhole}
       isBusy={saving.isBusy}
-      onClose={onClose}
-      onSend={async () => void ((await saving.run()) && onSaved())}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
+      onSend={async () => {
+        if (!(await saving.run())) return;
+        onSaved();
+        forget();
+      }}
     >
-      <TextField label={t.name} value={name} maxLength={200} onValue={setName} />
+      <TextField label={t.name} value={name} maxLength={200} onValue={value => change({ name: value })} />
       <label className="RoutineDialog-prompt">
         {t.prompt}
-        <textarea rows={4} value={prompt} onChange={event => setPrompt(event.target.value)} />
+        <textarea rows={4} value={prompt} onChange={event => change({ prompt: event.target.value })} />
       </label>
       <Select<RoutineRecurrence>
         label={t.when}
         value={recurrence}
         options={ROUTINE_RECURRENCES.map(value => ({ value, label: t[value] }))}
-        onValue={setRecurrence}
+        onValue={value => change({ recurrence: value })}
       />
       {recurrence === 'weekly' && (
         <Select
           label={t.day}
           value={String(weekday)}
           options={days.map((label, day) => ({ value: String(day), label }))}
-          onValue={day => setWeekday(Number(day))}
+          onValue={day => change({ weekday: Number(day) })}
         />
       )}
       {(recurrence === 'every_day' || recurrence === 'weekly') && (
-        <TextField type="time" label={t.time} value={timeOfDay} required onValue={setTime} />
+        <TextField
+          type="time"
+          label={t.time}
+          value={timeOfDay}
+          required
+          onValue={value => change({ timeOfDay: value })}
+        />
       )}
       {recurrence === 'once' && (
-        <TextField type="datetime-local" label={t.date} value={fireAt} required onValue={setFireAt} />
+        <TextField
+          type="datetime-local"
+          label={t.date}
+          value={fireAt}
+          required
+          onValue={value => change({ fireAt: value })}
+        />
       )}
-      {recurrence === 'custom_cron' && <TextField label={t.cron} value={cronExpression} required onValue={setCron} />}
+      {recurrence === 'custom_cron' && (
+        <TextField
+          label={t.cron}
+          value={cronExpression}
+          required
+          onValue={value => change({ cronExpression: value })}
+        />
+      )}
       <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
     </FormDialog>
   );

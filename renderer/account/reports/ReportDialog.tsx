@@ -1,11 +1,13 @@
-import { useState } from 'react';
 import { type ContentReport, contentReportBody } from '../../../core-adapter/account/contentReports.ts';
 import { CONTENT_REPORT_NOTE_MAX, CONTENT_REPORT_REASONS } from '../../../core-contracts/account/contentReports.ts';
+import { nullable, record } from '../../../shared/reading/read.ts';
+import { oneOf, text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { useFields } from '../../page/useFields.ts';
 import { api } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -18,6 +20,11 @@ const TITLES = {
   message: 'reportMessage',
   artifact: 'reportArtifact',
 } as const;
+
+const readFields = record({
+  reason: nullable(oneOf(CONTENT_REPORT_REASONS)),
+  note: text(CONTENT_REPORT_NOTE_MAX, 0),
+});
 
 export interface ReportDialogProps {
   open: boolean;
@@ -34,13 +41,16 @@ export interface ReportDialogProps {
 export default function ReportDialog({ open, onClose, targetKind, targetId }: ReportDialogProps) {
   const t = useWords(reportWords);
   const common = useWords(commonWords);
-  const [reason, setReason] = useState<ContentReport['reason'] | null>(null);
-  const [note, setNote] = useState('');
+  const { fields, change, forget } = useFields('report', `${targetKind} ${targetId}`, readFields, () => ({
+    reason: null,
+    note: '',
+  }));
+  const { reason, note } = fields;
   const sending = useAction((body: ContentReport) => api.contentReports.request('POST', body));
   const isSent = sending.answer !== null;
-  const send = () => {
+  const send = async () => {
     const body = contentReportBody({ targetKind, targetId, reason, note });
-    if (body) void sending.run(body);
+    if (body && (await sending.run(body))) forget();
   };
   if (isSent) {
     return (
@@ -64,14 +74,17 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
       verb={t.send}
       isWhole={reason !== null}
       isBusy={sending.isBusy}
-      onClose={onClose}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
       onSend={send}
     >
       <fieldset>
         <legend>{t.why}</legend>
         {CONTENT_REPORT_REASONS.map(one => (
           <label key={one}>
-            <input type="radio" name="reason" checked={reason === one} onChange={() => setReason(one)} />
+            <input type="radio" name="reason" checked={reason === one} onChange={() => change({ reason: one })} />
             {t[one]}
           </label>
         ))}
@@ -82,7 +95,7 @@ export default function ReportDialog({ open, onClose, targetKind, targetId }: Re
           rows={3}
           maxLength={CONTENT_REPORT_NOTE_MAX}
           value={note}
-          onChange={event => setNote(event.target.value)}
+          onChange={event => change({ note: event.target.value })}
         />
       </label>
       <Refused refusal={sending.refusal}>{t.notSent}</Refused>

@@ -2,7 +2,8 @@
 import { useState } from 'react';
 import { VESK_INTENT_TEMPLATES_MAX } from '../../../core-adapter/knowledge/agentArea.ts';
 import { type AgentTemplate, readTemplate, readTemplates } from '../../../core-adapter/knowledge/agentFacts.ts';
-import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { type JsonRecord, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
 import { drafts } from '../../chat/state/stores.ts';
 import { Button } from '../../design/Button.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
@@ -13,6 +14,7 @@ import { TextField } from '../../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { useFields } from '../../page/useFields.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -107,6 +109,7 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
       </Answered>
       {open && (
         <TemplateDialog
+          veskId={veskId}
           kept={open === 'new' ? null : open}
           isBusy={saving.isBusy}
           refusal={saving.refusal}
@@ -117,8 +120,10 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
             const next = { ...(before?.raw ?? { id: crypto.randomUUID() }), ...fields, origin };
             // By its name: what is shown may have been read anew since the dialog was opened.
             const rest = own.filter(one => !before || readTemplate(one)?.id !== before.template.id);
-            if (await saving.run([...rest, next])) setOpen(null);
+            const saved = await saving.run([...rest, next]);
+            if (saved) setOpen(null);
             asked.again();
+            return saved !== null;
           }}
         />
       )}
@@ -126,31 +131,48 @@ export function Templates({ veskId, chat }: { veskId: string; chat: string | und
   );
 }
 
+const anyText = text(undefined, 0);
+const readFields = record({ title: anyText, prompt: anyText });
+
 interface DialogProps {
+  veskId: string;
   kept: Kept | null;
   isBusy: boolean;
   refusal: Refusal | null;
   onClose(): void;
-  onSave(fields: { title: string; prompt: string }): Promise<void>;
+  /** Whether it is saved. */
+  onSave(fields: { title: string; prompt: string }): Promise<boolean>;
 }
 
-function TemplateDialog({ kept, isBusy, refusal, onClose, onSave }: DialogProps) {
+function TemplateDialog({ veskId, kept, isBusy, refusal, onClose, onSave }: DialogProps) {
   const t = useWords(areaWords);
-  const [title, setTitle] = useState(kept?.template.title ?? '');
-  const [prompt, setPrompt] = useState(kept?.template.prompt ?? '');
+  const of = `${veskId} ${kept?.template.id ?? 'new'}`;
+  const { fields, change, forget } = useFields('template', of, readFields, () => ({
+    title: kept?.template.title ?? '',
+    prompt: kept?.template.prompt ?? '',
+  }));
+  const { title, prompt } = fields;
   return (
     <FormDialog
       className="Knowledge-form"
       title={kept ? t.changeTemplate : t.newTemplate}
       isWhole={title.trim() !== '' && prompt.trim() !== ''}
       isBusy={isBusy}
-      onClose={onClose}
-      onSend={() => void onSave({ title, prompt })}
+      onClose={() => {
+        onClose();
+        forget();
+      }}
+      onSend={async () => void ((await onSave({ title, prompt })) && forget())}
     >
-      <TextField label={t.name} value={title} maxLength={200} onValue={setTitle} />
+      <TextField label={t.name} value={title} maxLength={200} onValue={value => change({ title: value })} />
       <label className="Knowledge-text">
         {t.prompt}
-        <textarea rows={5} maxLength={8_000} value={prompt} onChange={event => setPrompt(event.target.value)} />
+        <textarea
+          rows={5}
+          maxLength={8_000}
+          value={prompt}
+          onChange={event => change({ prompt: event.target.value })}
+        />
       </label>
       <Refused refusal={refusal} known={refusal?.status === 409 && t.changedElsewhere}>
         {t.notDone}

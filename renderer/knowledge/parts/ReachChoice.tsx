@@ -1,6 +1,8 @@
 /** Where something that VeskBrell is told counts: in every chat, in those of one project, or in one alone. */
 import { useState } from 'react';
 import { MEMORY_SCOPES } from '../../../core-contracts/knowledge/memory.ts';
+import { either, type Read, record } from '../../../shared/reading/read.ts';
+import { is, text } from '../../../shared/reading/values.ts';
 import { Select } from '../../design/Select.tsx';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useTitleOf } from '../../page/useTitleOf.ts';
@@ -9,8 +11,12 @@ import { conversations } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { reachWords } from './reachWords.ts';
 
-export type Reach =
-  { scope: 'user' } | { scope: 'project'; projectId: string } | { scope: 'conversation'; conversationId: string };
+export const readReach = either(
+  record({ scope: is('user') }),
+  record({ scope: is('project'), projectId: text() }),
+  record({ scope: is('conversation'), conversationId: text() }),
+);
+export type Reach = Read<typeof readReach>;
 export const EVERYWHERE: Reach = { scope: 'user' };
 
 export interface ReachChoiceProps {
