@@ -1,4 +1,6 @@
 /** What a person does in the window, and what they see of it. A changed page is followed here. */
+
+import { setTimeout as pause } from 'node:timers/promises';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { LaunchedApplication } from './launch.ts';
 import type { Page } from './page.ts';
@@ -41,7 +43,16 @@ export async function say(page: Page, text: string): Promise<void> {
     }
   });
   await page.type(text, { role: 'textbox', name: 'Message' });
+  const before = await page.evaluate(lastQuestion);
   await page.press('Enter');
+  // One that is refused never stands there.
+  for (let looks = 0; looks < 40 && (await page.evaluate(lastQuestion)) === before; looks++) await pause(50);
+}
+
+/** Which message of the person stands last, and as which it is counted. */
+function lastQuestion(): string {
+  const questions = [...document.querySelectorAll('article.Question')];
+  return `${questions.length} ${questions.at(-1)?.textContent}`;
 }
 
 const ANSWER = 'article[aria-label="Assistant"]';
@@ -55,10 +66,11 @@ export const answerText = (page: Page): Promise<string> =>
 
 /** Waits until the newest answer is complete, and gives it. What uses a whole desktop takes its time. */
 export async function wholeAnswer(page: Page, { waits = 1 } = {}): Promise<string> {
+  // Until the answer has begun, the message stands last, and the answer before it is none to wait for.
   const isWhole = () =>
     page.waitFor(
       selector => [...document.querySelectorAll(selector)].at(-1)?.getAttribute('aria-busy') === 'false',
-      ANSWER,
+      `${ANSWER}, article.Question`,
     );
   for (let left = waits; left > 1; left--) {
     const done = await isWhole().catch(() => false);
