@@ -110,10 +110,11 @@ function DecidingCard() {
           </>
         )}
       </Answered>
-      {browser.answer && (
+      {browser.answer?.laneOn && (
         <ModelRow
           label={t.browserJudge}
           modelId={browser.answer.browserDecisionModelId}
+          offered={browser.answer.selectableModelIds}
           onModel={modelId => void saveBrowser(modelId)}
         />
       )}
@@ -152,13 +153,17 @@ interface ModelRowProps {
   label: string;
   /** Null leaves it to Core. */
   modelId: string | null;
+  /** Those that Core takes here; without them all. */
+  offered?: readonly string[];
   onModel(modelId: string | null): void;
 }
 
-function ModelRow({ label, modelId, onModel }: ModelRowProps) {
+function ModelRow({ label, modelId, offered, onModel }: ModelRowProps) {
   const t = useWords(permissionWords);
   const { answer } = useAnswer(() => api.modelSelection.getOptions());
-  const models = (answer?.options ?? []).filter(({ hidden }) => !hidden);
+  const models = (answer?.options ?? []).filter(
+    ({ hidden, modelId: id }) => !hidden && (offered?.includes(id) ?? true),
+  );
   // One that is no longer offered stays until another is chosen.
   const isKnown = modelId === null || models.some(one => one.modelId === modelId);
   const options = [

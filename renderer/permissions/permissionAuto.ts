@@ -1,5 +1,5 @@
 /** How far VeskBrell decides by itself, as Core keeps it. */
-
+import { readBrowserDecisionSettingsView } from '../../core-adapter/run-step-facts/browser/browserDecisions.ts';
 import { permissionAutoRoutes } from '../../core-contracts/approvals/permissionAutoRoutes.ts';
 import { RUN_PERMISSION_MODES } from '../../core-contracts/run-stream/runCreate.ts';
 import { optional, or, readable, record } from '../../shared/reading/read.ts';
@@ -12,9 +12,6 @@ const mode = oneOf(RUN_PERMISSION_MODES);
 
 const readSettings = record({
   settings: record({ defaultMode: mode, judgeModelId: or(text(200), null) }),
-}); // assumed
-const readBrowserSettings = record({
-  settings: record({ browserDecisionModelId: or(text(200), null) }),
 }); // assumed
 const readMode = record({ mode }); // assumed
 const decision = record({
@@ -37,7 +34,7 @@ export const saveAutoSettings = (next: { defaultMode: PermissionMode; judgeModel
 
 /** Which model looks at a page before something is done there. */
 export const browserModel = () =>
-  part(ask(browserDecision.path()), ({ payload }) => readBrowserSettings(payload)?.settings);
+  part(ask(browserDecision.path()), ({ payload }) => readBrowserDecisionSettingsView(payload));
 export const saveBrowserModel = (browserDecisionModelId: string | null) =>
   ask(browserDecision.path(), { method: 'PUT', body: { browserDecisionModelId } });
 

@@ -16,7 +16,7 @@ import { systemClock } from '../../shared/clock.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 import { componentsWith } from '../../stand-ins/core/components/componentScript.ts';
 import { desktop } from '../../stand-ins/core/desktop-control/desktopScript.ts';
-import { commentary, login, question, segments, tools } from '../../stand-ins/core/runs/agentScripts.ts';
+import { commentary, login, question, segments, tools, website } from '../../stand-ins/core/runs/agentScripts.ts';
 import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
 import { kernel } from '../../stand-ins/core/runs/kernelScript.ts';
@@ -30,7 +30,7 @@ import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
   ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
-  ...{ kernel, update, memory, research, task, components: componentsWith({}) },
+  ...{ kernel, update, memory, research, task, website, components: componentsWith({}) },
 };
 const PAGE = 50;
 const DAY = 86_400_000;

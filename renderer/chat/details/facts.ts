@@ -15,7 +15,7 @@ import type { LiveRun } from '../state/liveRun.ts';
 import { drawnOnRow, rememberedRow } from './memories.ts';
 import { provenanceOf, unregisteredIn } from './provenance.ts';
 import { sourcesOf } from './sources.ts';
-import { contextRow, costRow } from './usage.ts';
+import { browserRow, contextRow, costRow } from './usage.ts';
 
 export type FactValue = string | { href: string; text: string };
 export interface Fact {
@@ -95,6 +95,7 @@ export function messageFacts(
     [t.when, message.timestamp > 0 ? [when] : []],
     [t.took, took > 0 ? [duration(took, speech)] : []],
     [t.writtenBy, models(events).map(nameOf)],
+    [t.inBrowser, browserRow(runId, events, speech, nameOf)],
     [t.cost, costRow(runId, events, speech)],
     [t.context, contextRow(runId, events, speech)],
     [t.drawnOn, drawnOnRow(runId, events, speech)],

@@ -9,6 +9,8 @@ import { readAssistantRunTerminalCost } from '../../../core-adapter/conversation
 import { summarizeRunCostFacts } from '../../../core-adapter/conversation-facts/context/runCostFacts.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
+import { summarizeBrowserDecisions } from '../../../core-adapter/run-step-facts/browser/browserDecisions.ts';
+import { summarizeAssistantRunToolSteps } from '../../../core-adapter/run-step-facts/toolActivity.ts';
 import type {
   ASSISTANT_CONTEXT_CATEGORIES,
   ASSISTANT_CONTEXT_LEDGER_ROW_KEYS,
@@ -114,5 +116,23 @@ export function contextRow(runId: string, events: Events, speech: Speech): strin
     ...(connected ? [t.contextConnected(connected)] : []),
     ...(leftOut.length > 0 ? [t.contextLeftOut(new Intl.ListFormat(language, { type: 'unit' }).format(leftOut))] : []),
     ...(summedUp ? [t.summedUp(summedUp.messageCount)] : []),
+  ];
+}
+
+/** Which model chose what to do on the pages, and how often that of the reply had to. */
+export function browserRow(
+  runId: string,
+  events: Events,
+  { t, language }: Speech,
+  nameOf: (modelId: string) => string,
+): string[] {
+  const acts = summarizeAssistantRunToolSteps(runId, events).map(tool => tool.browserDecisions);
+  const summary = summarizeBrowserDecisions(acts);
+  if (!summary) return [];
+  const { modelId, steps, avgLatencyMs, fallbacks } = summary;
+  const seconds = (avgLatencyMs / 1_000).toLocaleString(language, { maximumFractionDigits: 1 });
+  return [
+    [modelId && nameOf(modelId), t.browserSteps(steps, seconds)].filter(Boolean).join(' · '),
+    ...(fallbacks > 0 ? [t.browserFallbacks(fallbacks)] : []),
   ];
 }

@@ -295,6 +295,15 @@ export const chatWords = {
   when: { zh: '时间', en: 'Written' },
   took: { zh: '用时', en: 'Took' },
   writtenBy: { zh: '模型', en: 'Model' },
+  inBrowser: { zh: '浏览器', en: 'In the browser' },
+  browserSteps: {
+    zh: (count: number, seconds: string) => `决定了 ${count} 步，每步约 ${seconds} 秒`,
+    en: (count: number, seconds: string) => `chose ${count} ${count === 1 ? 'step' : 'steps'}, ${seconds} s each`,
+  },
+  browserFallbacks: {
+    zh: (count: number) => `其中 ${count} 步由回答所用的模型决定`,
+    en: (count: number) => `${count} of them left to the model of the reply`,
+  },
   cost: { zh: '费用', en: 'Cost' },
   credits: { zh: (count: string) => `${count} 点额度`, en: (count: string) => `${count} credits` },
   tokens: {

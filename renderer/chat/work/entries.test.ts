@@ -172,6 +172,15 @@ test('the details tell on what a reply drew, what it took, and what is to be rem
   assert.deepEqual(facts['Text from'], ['Source not registered']);
 });
 
+test('the details name the model that steered the browser', async () => {
+  const { reply, live } = await played('/website');
+  const facts = Object.fromEntries(messageFacts(reply, live, speech).map(({ label, values }) => [label, values]));
+  assert.deepEqual(facts['In the browser'], [
+    'veskbrell/browser-small · chose 3 steps, 0.3 s each',
+    '1 of them left to the model of the reply',
+  ]);
+});
+
 test('the numbers of the sources are those by which the reply names them', async () => {
   const { live } = await played('/research');
   const sources = sourcesOf(live.runId, live.run!.events).map(({ number, title }) => `${number} ${title}`);

@@ -190,6 +190,10 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
   'chat-details': chat([...say('/search'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }], {
     pace: 0,
   }),
+  'chat-browser-model': chat(
+    [...say('/website'), { wait: 300 }, { click: '[data-shown] .Reply-actions > :last-child' }],
+    { pace: 0 },
+  ),
   'chat-report': chat([
     { click: '[data-shown] .Reply-actions > :last-child' },
     { click: '.MessageDetails-report' },

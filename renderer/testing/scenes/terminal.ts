@@ -31,7 +31,10 @@ const core: FakeAnswers = {
       path === permissionAutoRoutes.settings.path()
         ? { settings: { defaultMode: 'auto', judgeModelId: null } }
         : path === permissionAutoRoutes.browserDecision.path()
-          ? { settings: { browserDecisionModelId: null } }
+          ? {
+              ...{ ok: true, settings: { browserDecisionModelId: null }, laneOn: true, selectableModelIds: [] },
+              effective: { modelId: null, source: 'none', threshold: 0.6, timeoutMs: 4_000 },
+            }
           : { decisions: [decision('1', 'npm install --save-exact marked'), decision('2', 'Read ~/.npmrc', true)] },
   }),
 };

@@ -1,6 +1,7 @@
 /** How far the assistant decides by itself, and what it has decided. */
 import { permissionAutoRoutes } from '../../../core-contracts/approvals/permissionAutoRoutes.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { MODELS } from '../account/models.ts';
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
 import { notFound, ok, serve } from '../server/handlers.ts';
@@ -31,6 +32,14 @@ export function permissionAutoHandlers({ accounts, records, conversations, clock
     return [made];
   }
 
+  function browserOf(userId: string) {
+    const settings = browser.get(userId) ?? { browserDecisionModelId: null };
+    const modelId = settings.browserDecisionModelId ?? MODELS[0]!.modelId;
+    const source = settings.browserDecisionModelId === null ? 'default' : 'user';
+    const effective = { modelId, source, threshold: 0.6, timeoutMs: 4_000 };
+    return ok({ settings, effective, laneOn: true, selectableModelIds: MODELS.map(one => one.modelId) });
+  }
+
   return serve(permissionAutoRoutes, accounts.signedIn, {
     settings: {
       GET: ({ account }) => ok({ settings: settingsOf(account.userId) }),
@@ -44,10 +53,10 @@ export function permissionAutoHandlers({ accounts, records, conversations, clock
       },
     },
     browserDecision: {
-      GET: ({ account }) => ok({ settings: browser.get(account.userId) ?? { browserDecisionModelId: null } }),
+      GET: ({ account }) => browserOf(account.userId),
       PUT({ account, body: { browserDecisionModelId: id } }) {
         browser.put(account.userId, { browserDecisionModelId: id === null ? null : String(id) });
-        return ok({ settings: browser.get(account.userId) });
+        return browserOf(account.userId);
       },
     },
     mode: {

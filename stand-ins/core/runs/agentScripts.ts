@@ -141,3 +141,24 @@ export const login: Script = function* (turn) {
         ),
   );
 };
+
+/** What the small model that steers the browser chose among the things that a page offers. */
+const chosen = (step: number, tool: string, latencyMs: number) => ({
+  ...{ step, tool, latencyMs, modelId: 'veskbrell/browser-small', resolvedModel: null, choice: `o${step}` },
+  ...{ confidence: 0.9, top3: [{ option: `o${step}`, probability: 0.9 }], costMicroUsd: 40 },
+  ...{ outcome: 'chosen', optionCount: 12, snapshotIncluded: true },
+});
+const unsure = (step: number) => ({
+  ...chosen(step, 'browser.read', 420),
+  ...{ choice: null, confidence: 0.3, top3: [], outcome: 'low_confidence' },
+});
+
+/** Looks something up on a site, where a small model chooses what to press. */
+export const website: Script = function* (turn) {
+  yield* opening(turn);
+  yield* tool(turn, 'tool.browser.act', {
+    title: say(turn, 'Looked for the opening hours', '查找开放时间'),
+    result: { browserDecisions: [chosen(1, 'browser.click', 240), chosen(2, 'browser.scroll', 310), unsure(3)] },
+  });
+  yield* reply(say(turn, 'The museum is open until six.', '博物馆开放到六点。'));
+};

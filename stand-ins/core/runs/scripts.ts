@@ -10,7 +10,7 @@ import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
 import { away, budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
-import { commentary, login, question, segments, tools } from './agentScripts.ts';
+import { commentary, login, question, segments, tools, website } from './agentScripts.ts';
 import { long, plain, slow } from './answerScripts.ts';
 import { binary } from './binaryScript.ts';
 import { browse } from './browseScript.ts';
@@ -153,6 +153,11 @@ export const SCRIPTS = {
     zh: '浏览',
     about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
     script: browse,
+  },
+  website: {
+    zh: '网站',
+    about: { en: 'a site on which a small model finds the way', zh: '由小模型在网站上找路' },
+    script: website,
   },
   terminal: {
     zh: '终端',
