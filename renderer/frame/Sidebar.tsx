@@ -10,7 +10,7 @@ import { useOffered } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
-import { kept } from '../state/kept.ts';
+import { keptValues } from '../state/kept.ts';
 import { conversations, route } from '../state/stores.ts';
 import { UpdateRow } from '../updates/UpdateRow.tsx';
 import { commonWords } from '../words/common.ts';
@@ -105,10 +105,10 @@ function Found({ query, scroller }: { query: string; scroller: { current: HTMLDi
 
   const isThere = list !== null;
   useEffect(() => {
-    if (isThere && scroller.current) scroller.current.scrollTop = kept.read(SCROLL, count) ?? 0;
+    if (isThere && scroller.current) scroller.current.scrollTop = keptValues.read(SCROLL, count) ?? 0;
   }, [isThere, scroller]);
   const onScrollEnd = ({ currentTarget }: UIEvent) => {
-    if (!query) kept.write(SCROLL, Math.round(currentTarget.scrollTop));
+    if (!query) keptValues.write(SCROLL, Math.round(currentTarget.scrollTop));
   };
 
   const found = query ? list?.filter(one => titleMatches(titleOf(one), query)) : list;

@@ -1,6 +1,6 @@
 /** A Markdown text in blocks. While it grows only its end is read again, and every other block stays the same object. */
 import { type Links, lexMarkdown, type Token, type Tokens } from './lexer.ts';
-import { calmed } from './unfinished.ts';
+import { calmedMarkdown } from './unfinished.ts';
 
 export interface MarkdownBlocks {
   readonly text: string;
@@ -76,7 +76,7 @@ export function readMarkdown(source: string, isGrowing = false, held: MarkdownBl
 
   const final = [...withLinks(blocks.slice(0, settledBlocks), links, known), ...more.filter(isContent)];
   const last = rest.slice(settledLength);
-  const growing = isGrowing ? calmed(last) : last;
+  const growing = isGrowing ? calmedMarkdown(last) : last;
   const end = growing === last && links === known ? tokens.slice(settled) : lexMarkdown(growing, links);
   const all = [...final, ...end.filter(isContent)];
   const ofEnd = isGrowing ? links : linksIn(end, links);

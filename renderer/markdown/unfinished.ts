@@ -42,7 +42,7 @@ function withoutUnknownTable(lines: string[]): string[] {
 }
 
 /** The Markdown of the last block as it is shown while it grows. */
-export function calmed(source: string): string {
+export function calmedMarkdown(source: string): string {
   let lines = source.split('\n');
   const fence = openFence(lines.slice(0, -1));
   if (fence !== null) {
@@ -65,7 +65,7 @@ export function calmed(source: string): string {
   const before = lines.slice(0, isRow ? -1 : start);
   const text = isRow ? last : lines.slice(start).join('\n');
   const at = isRow ? text.lastIndexOf('|') + 1 : LEADS_IN.exec(text)![0].length;
-  return [...before, text.slice(0, at) + closed(text.slice(at))].join('\n');
+  return [...before, text.slice(0, at) + closedInline(text.slice(at))].join('\n');
 }
 
 /** Longer text is shown as it is. */
@@ -79,7 +79,7 @@ interface Open {
 }
 
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
-export function closed(text: string): string {
+export function closedInline(text: string): string {
   if (text.length > MOST_CLOSED) return text;
   const open: Open[] = [];
   let at = 0;
@@ -171,6 +171,6 @@ function openLink(text: string, at: number, open: Open[]): string {
   const said = (words[1] ?? '').replace(/(?<!\\)\[/g, '');
   const bracket = words[2];
   const hasAddress = text[at + words[0].length] === '(';
-  const shown = hasAddress && bracket ? `[${closed(said)}]()` : closed(said);
+  const shown = hasAddress && bracket ? `[${closedInline(said)}]()` : closedInline(said);
   return end(text.slice(0, at) + shown, open);
 }

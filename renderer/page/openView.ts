@@ -1,14 +1,14 @@
 /** The pane of this window: what lies beside the chat or place that is open. */
 import { systemClock } from '../../shared/clock.ts';
 import { createStore, useStore } from '../state/createStore.ts';
-import { kept } from '../state/kept.ts';
+import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import type { Route } from '../state/route.ts';
 import { accountName, route, session } from '../state/stores.ts';
 import { offered, viewOf } from './offered.ts';
 import { createPanes, NO_PANE, type Pane } from './panes.ts';
 
-export const panes = createPanes({ kept, clock: systemClock, wishOf: kind => viewOf(kind)?.wish ?? 440 });
+export const panes = createPanes({ kept: keptValues, clock: systemClock, wishOf: kind => viewOf(kind)?.wish ?? 440 });
 
 /** Names what the tabs belong to: a chat by its id, other pages by their own. */
 export function homeOf(route: Route): string {

@@ -2,7 +2,7 @@ import type { OperationResult } from '../../window-contract/requests/operation.t
 import type { Refusal } from '../state/bridge.ts';
 
 /** What the Runner's host did, as `useAnswer` and `useAction` take it. */
-export async function done<Value>(request: Promise<OperationResult<Value>>): Promise<Value | Refusal> {
+export async function operationAnswer<Value>(request: Promise<OperationResult<Value>>): Promise<Value | Refusal> {
   const result = await request;
   return result.ok ? result.value : { success: false, code: result.code };
 }

@@ -1,10 +1,10 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { TestClock } from '../../shared/testClock.ts';
-import { createFakeKept } from '../testing/fakeShelf.ts';
+import { createFakeKeptValues } from '../testing/fakeShelf.ts';
 import { createPanes } from './panes.ts';
 
-function setUp(kept = createFakeKept()) {
+function setUp(kept = createFakeKeptValues()) {
   const panes = createPanes({ kept, clock: new TestClock(), wishOf: kind => (kind === 'site' ? 680 : 440) });
   panes.enter('lena');
   const kinds = (home: string) => panes.of(home).tabs.map(({ kind, isNew }) => (isNew ? `${kind}*` : kind));

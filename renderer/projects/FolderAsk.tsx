@@ -16,7 +16,7 @@ import { onOneLine } from '../../shared/shownText.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import type { AnswerPartProps } from '../page/slots.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { FolderTrouble, isReady } from '../runner/folders/FolderState.tsx';
@@ -57,7 +57,7 @@ function Wanted({ projectId, name }: { projectId: string; name: string }) {
   useEffect(() => {
     if (!isMade) void ask(api.projectFolders.make());
   }, [isMade]);
-  const choosing = useAction(() => done(api.projectFolders.choose(projectId)));
+  const choosing = useAction(() => operationAnswer(api.projectFolders.choose(projectId)));
   const choose = (
     <Button size="small" busy={choosing.isBusy} onClick={() => void choosing.run()}>
       {t.chooseFolder}
@@ -81,7 +81,9 @@ function Needed({ chat, need }: { chat: string; need: AssistantRunBindFolderNeed
   const folders = useFolders().answer;
   const choosing = useAction(async () => {
     const title = t.chooseFolder.replace('…', '');
-    const bound = await done(api.localRunner.bindFolder({ title, ...(projectId !== null && { projectId }) }));
+    const bound = await operationAnswer(
+      api.localRunner.bindFolder({ title, ...(projectId !== null && { projectId }) }),
+    );
     if (isRefusal(bound) || !isReady(bound.binding)) return bound;
     const options = { projectId: bound.binding.projectId!, ...(resumeRunId !== null && { resumeRunId }) };
     const sent = await api.chat.send(t.goOnThere, chat, [], options);

@@ -2,7 +2,7 @@ import type { LocalRunnerBindingSummary } from '../../window-contract/requests/r
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -12,7 +12,7 @@ import { projectsWords } from './parts/projectsWords.ts';
 /** The files of a project that got a folder by itself can move into one of the person's own. */
 export function FolderKeeping({ folder: { projectId, autoCreated } }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
-  const moving = useAction(() => done(api.projectFolders.choose(projectId ?? '')));
+  const moving = useAction(() => operationAnswer(api.projectFolders.choose(projectId ?? '')));
   if (!autoCreated || projectId === null) return <Moved of={moving.answer?.migrated} />;
   return (
     <Card title={t.keeping}>

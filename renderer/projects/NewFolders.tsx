@@ -2,7 +2,7 @@ import type { ProjectsRoot } from '../../window-contract/requests/projectFolders
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { FolderRefused } from '../runner/folders/FolderRefused.tsx';
 import { api } from '../state/bridge.ts';
@@ -15,8 +15,8 @@ const { projectFolders } = api;
 export function NewFolders() {
   const t = useWords(projectsWords);
   const { answer, again } = useAnswer<ProjectsRoot>(() => projectFolders.getRoot());
-  const choosing = useAction(() => done(projectFolders.chooseRoot()));
-  const resetting = useAction(() => done(projectFolders.resetRoot()));
+  const choosing = useAction(() => operationAnswer(projectFolders.chooseRoot()));
+  const resetting = useAction(() => operationAnswer(projectFolders.resetRoot()));
   if (!answer) return null;
   return (
     <Card title={t.newFolders}>

@@ -3,7 +3,7 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, type Refusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -14,7 +14,7 @@ const { localRunner } = api;
 /** Folders for what commands produce: files there are not guarded as the person's own. */
 export function OutputFolders({ rootId }: { rootId: string }) {
   const t = useWords(projectsWords);
-  const { answer, again } = useAnswer(() => done(localRunner.listOutputs(rootId)), rootId);
+  const { answer, again } = useAnswer(() => operationAnswer(localRunner.listOutputs(rootId)), rootId);
   useEffect(
     () =>
       localRunner.onChanges(({ rootId: changed, recoverability }) => {
@@ -24,7 +24,7 @@ export function OutputFolders({ rootId }: { rootId: string }) {
   );
   const changing = useAction(async (path: string, isOutput: boolean): Promise<object | Refusal> => {
     const change = isOutput ? localRunner.registerOutput : localRunner.unregisterOutput;
-    return done<object>(change(rootId, path));
+    return operationAnswer<object>(change(rootId, path));
   });
   const { outputs = [], offered = [], originals = [] } = answer ?? {};
   const rows = [

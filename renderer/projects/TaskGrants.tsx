@@ -4,7 +4,7 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { placesOf, ruleWords } from '../runner/approvals/approvalWords.ts';
 import { api } from '../state/bridge.ts';
@@ -16,7 +16,7 @@ const { localRunner } = api;
 /** What the person has allowed for one task only, for as long as that goes on. */
 export function TaskGrants({ rootId }: { rootId: string }) {
   const t = useWords(projectsWords);
-  const { answer, again } = useAnswer(() => done(localRunner.listTaskScopes(undefined, rootId)), rootId);
+  const { answer, again } = useAnswer(() => operationAnswer(localRunner.listTaskScopes(undefined, rootId)), rootId);
   useEffect(() => localRunner.onTaskScope(again), [again]);
   const active = answer?.filter(({ state }) => state === 'active') ?? [];
   if (active.length === 0) return null;
@@ -32,7 +32,7 @@ export function TaskGrants({ rootId }: { rootId: string }) {
 function Grant({ grant: { grantId, scopes, operations }, onEnded }: { grant: TaskScopeGrant; onEnded(): void }) {
   const t = useWords(projectsWords);
   const rules = useWords(ruleWords);
-  const ending = useAction(() => done(localRunner.endTaskScope({ grantId })));
+  const ending = useAction(() => operationAnswer(localRunner.endTaskScope({ grantId })));
   return (
     <>
       <CardRow

@@ -3,7 +3,7 @@ import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -42,7 +42,7 @@ export function DocumentsCard() {
 }
 
 const converterOf = async (refresh: boolean) => {
-  const answer = await done(localRunner.getDocumentSettings({ refresh }));
+  const answer = await operationAnswer(localRunner.getDocumentSettings({ refresh }));
   return isRefusal(answer) ? answer : answer.converter;
 };
 

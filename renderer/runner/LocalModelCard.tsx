@@ -5,7 +5,7 @@ import { Notice } from '../design/Notice.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -19,11 +19,11 @@ export function LocalModelCard() {
   const t = useWords(modelWords);
   const problems: Partial<Record<string, string>> = useWords(modelProblems);
   const held = useAnswer(async () => {
-    const answer = await done(localRunner.getLocalModel());
+    const answer = await operationAnswer(localRunner.getLocalModel());
     return answer ?? { endpoint: '', model: '' };
   });
   const saving = useAction((model: { endpoint: string; model: string } | null) =>
-    done(localRunner.setLocalModel(model)),
+    operationAnswer(localRunner.setLocalModel(model)),
   );
   const [endpoint, setEndpoint] = useState('');
   const [model, setModel] = useState('');

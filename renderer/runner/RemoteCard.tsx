@@ -3,7 +3,7 @@ import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -24,8 +24,10 @@ const SWITCHES = [
 /** What may be done to this computer from elsewhere. Core keeps it, and goes by “yes” where nothing was chosen. */
 export function RemoteCard() {
   const t = useWords(remoteWords);
-  const held = useAnswer(() => done(localRunner.getRemoteSettings()));
-  const saving = useAction((patch: Partial<RunnerNodeSwitches>) => done(localRunner.setRemoteSettings(patch)));
+  const held = useAnswer(() => operationAnswer(localRunner.getRemoteSettings()));
+  const saving = useAction((patch: Partial<RunnerNodeSwitches>) =>
+    operationAnswer(localRunner.setRemoteSettings(patch)),
+  );
   return (
     <Card title={t.title} about={t.about}>
       <Answered of={held} lines={4}>

@@ -4,7 +4,7 @@ import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { useRunnerStatus } from './folders/useRunnerStatus.ts';
@@ -53,7 +53,7 @@ function Abilities({
   of: Pick<LocalRunnerStatus, 'device' | 'sandbox' | 'agent' | 'highRiskApprovals'>;
 }) {
   const t = useWords(abilityWords);
-  const resuming = useAction(() => done(api.localRunner.resumeAgent()));
+  const resuming = useAction(() => operationAnswer(api.localRunner.resumeAgent()));
   // That says no more than the words do.
   const cause = device.reason && device.reason !== 'device_offline' ? `(${device.reason})` : '';
   const isolation = sandbox?.strongIsolation ? t.strong : sandbox?.available ? t.on : t.off;

@@ -7,7 +7,7 @@ import { Notice } from '../design/Notice.tsx';
 import { Switch } from '../design/Switch.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
@@ -94,7 +94,7 @@ export function FileSwitch({ label, about, read, write, onChanged, startedAt = n
     if (startedAt !== null) again();
   }, [startedAt, again]);
   const { on = false, active = on } = held.answer ?? {};
-  const saving = useAction(async (wish: boolean) => done(write(wish)));
+  const saving = useAction(async (wish: boolean) => operationAnswer(write(wish)));
   async function save(wish: boolean) {
     const saved = await saving.run(wish);
     if (saved) onChanged(saved.restartRequired);
@@ -120,6 +120,6 @@ export async function isOnIn<Value>(
   request: Promise<OperationResult<Value>>,
   read: (value: Value) => { on: boolean; active?: boolean },
 ) {
-  const answer = await done(request);
+  const answer = await operationAnswer(request);
   return isRefusal(answer) ? answer : read(answer as Value);
 }

@@ -4,7 +4,7 @@ import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { useAction } from '../page/answers.ts';
 import { api, type Refusal } from '../state/bridge.ts';
-import { kept } from '../state/kept.ts';
+import { keptValues } from '../state/kept.ts';
 import { SupportFacts } from '../support/SupportFacts.tsx';
 import { UpdatesCard } from '../updates/UpdatesCard.tsx';
 import { supportWords } from '../words/support.ts';
@@ -40,7 +40,7 @@ function LocalData() {
         <Button
           busy={clearing.isBusy}
           onClick={async () => {
-            if (await clearing.run()) kept.clear();
+            if (await clearing.run()) keptValues.clear();
           }}
         >
           {t.clearVerb}
@@ -50,7 +50,7 @@ function LocalData() {
         <Button
           busy={leaving.isBusy}
           onClick={async () => {
-            if (await leaving.run()) kept.clear();
+            if (await leaving.run()) keptValues.clear();
           }}
         >
           {t.uninstallVerb}

@@ -15,7 +15,7 @@ export interface Kept {
 }
 
 /** `shelf` may refuse at any time: the disk can be full. */
-export function createKept(shelf: () => Shelf): Kept {
+export function createKeptValues(shelf: () => Shelf): Kept {
   const trying = <T>(work: (shelf: Shelf) => T): T | undefined => {
     try {
       return work(shelf());
@@ -40,4 +40,4 @@ export function createKept(shelf: () => Shelf): Kept {
   };
 }
 
-export const kept = createKept(() => localStorage);
+export const keptValues = createKeptValues(() => localStorage);

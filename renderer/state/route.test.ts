@@ -1,12 +1,12 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { createFakeKept } from '../testing/fakeShelf.ts';
+import { createFakeKeptValues } from '../testing/fakeShelf.ts';
 import { createRoute } from './route.ts';
 
 const chat = (conversationId: string | null) => ({ page: 'chat', conversationId });
 
 test('each account comes back to its own place', () => {
-  const kept = createFakeKept();
+  const kept = createFakeKeptValues();
   const route = createRoute(kept);
   route.enter('lena');
   route.openChat('c1');
@@ -22,13 +22,15 @@ test('each account comes back to its own place', () => {
 });
 
 test('a place that an older or newer window kept otherwise is the start', () => {
-  const route = createRoute(createFakeKept({ 'place.lena': { route: { page: 'kitchen' }, conversationId: null } }));
+  const route = createRoute(
+    createFakeKeptValues({ 'place.lena': { route: { page: 'kitchen' }, conversationId: null } }),
+  );
   route.enter('lena');
   assert.deepEqual(route.get().route, chat(null));
 });
 
 test('nobody signed in keeps nothing', () => {
-  const kept = createFakeKept();
+  const kept = createFakeKeptValues();
   const route = createRoute(kept);
   route.enter(null);
   route.openChat('c1');

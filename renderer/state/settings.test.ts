@@ -2,11 +2,11 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { settle } from '../../shared/testClock.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
-import { createFakeKept } from '../testing/fakeShelf.ts';
+import { createFakeKeptValues } from '../testing/fakeShelf.ts';
 import { madeUpSettings, madeUpState } from '../testing/madeUp.ts';
 import { createSettings } from './settings.ts';
 
-function started(answers: FakeAnswers = {}, kept = createFakeKept()) {
+function started(answers: FakeAnswers = {}, kept = createFakeKeptValues()) {
   const fake = createFakeApi({
     'app:getState': () => madeUpState(false, { ...madeUpSettings, theme: 'dark' }),
     'appearance:setThemePreference': () => true,

@@ -3,15 +3,19 @@ import { every, systemClock } from '../../shared/clock.ts';
 import { api } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
-import { kept } from './kept.ts';
+import { keptValues } from './kept.ts';
 import { createRoute } from './route.ts';
 import { createSession, type Session } from './session.ts';
 import { createSettings } from './settings.ts';
 
-export const settings = createSettings({ api, kept, systemLanguage: globalThis.navigator?.language ?? 'en' });
+export const settings = createSettings({
+  api,
+  kept: keptValues,
+  systemLanguage: globalThis.navigator?.language ?? 'en',
+});
 export const connection = createConnection(systemConnection);
 export const session = createSession(api);
-export const route = createRoute(kept);
+export const route = createRoute(keptValues);
 /** The chat that somebody looks at, unless they do something else. */
 const inSight = () => {
   const { route: now } = route.get();

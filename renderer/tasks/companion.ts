@@ -7,7 +7,7 @@ import { drafts } from '../chat/state/stores.ts';
 import { now } from '../page/asks.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
-import { kept } from '../state/kept.ts';
+import { keptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
 import { accountName, session } from '../state/stores.ts';
 import { keepLooking } from './lookAgain.ts';
@@ -30,7 +30,7 @@ keepLooking(find);
 /** What companions were sent, until its end has been told: also by a page that loads later. */
 const followed = createKeptByConversation({
   ...{ name: 'dispatches', read: readable(record({ id: text(512), label: text(1_000) })) },
-  ...{ kept, clock: systemClock },
+  ...{ kept: keptValues, clock: systemClock },
 });
 session.onIdentity(() => {
   followed.enter(accountName(session.get()));

@@ -4,7 +4,7 @@ import { text } from '../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
-import { done } from '../page/operation.ts';
+import { operationAnswer } from '../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { conversations, settings } from '../state/stores.ts';
@@ -59,7 +59,7 @@ const isOfProject = (folder: LocalRunnerBindingSummary): folder is LocalRunnerBi
 
 /** A folder that the person picks becomes one of the assistant's too. */
 export async function pickFolder(): Promise<string | Refusal> {
-  const bound = await ask(done(api.localRunner.bindFolder()));
+  const bound = await ask(operationAnswer(api.localRunner.bindFolder()));
   if (isRefusal(bound)) return bound;
   return bound.binding.projectId ?? { success: false, code: bound.binding.coreRegistration.code ?? 'binding_failed' };
 }

@@ -1,9 +1,9 @@
-import { createKept } from '../state/kept.ts';
+import { createKeptValues } from '../state/kept.ts';
 
 /** A `localStorage` of one test's own. */
-export function createFakeKept(entries: Record<string, unknown> = {}) {
+export function createFakeKeptValues(entries: Record<string, unknown> = {}) {
   const held = new Map(Object.entries(entries).map(([name, value]) => [`veskbrell.${name}`, JSON.stringify(value)]));
-  return createKept(() => ({
+  return createKeptValues(() => ({
     get length() {
       return held.size;
     },

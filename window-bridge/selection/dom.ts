@@ -14,8 +14,8 @@ export const isInPage = getter(Node.prototype, 'isConnected');
 export const attributesOf = getter(Element.prototype, 'attributes');
 export const childrenOf = getter(Element.prototype, 'children');
 export const firstChildOf = getter(Element.prototype, 'firstElementChild');
-export const nextOf = getter(Element.prototype, 'nextElementSibling');
-export const previousOf = getter(Element.prototype, 'previousElementSibling');
+export const nextElementOf = getter(Element.prototype, 'nextElementSibling');
+export const previousElementOf = getter(Element.prototype, 'previousElementSibling');
 const localNameOf = getter(Element.prototype, 'localName');
 const namespaceOf = getter(Element.prototype, 'namespaceURI');
 const innerTextOf = getter(HTMLElement.prototype, 'innerText');
@@ -42,16 +42,16 @@ const ofDocument = <K extends keyof Document & string>(name: K) => {
 };
 export const rootOf = ofDocument('documentElement') as () => Element | null;
 export const bodyOf = ofDocument('body') as () => HTMLElement | null;
-export const focusedOf = ofDocument('activeElement');
-export const make = <Tag extends 'div' | 'template'>(tag: Tag): HTMLElementTagNameMap[Tag] =>
+export const focusedElementOf = ofDocument('activeElement');
+export const makeElement = <Tag extends 'div' | 'template'>(tag: Tag): HTMLElementTagNameMap[Tag] =>
   (Document.prototype.createElement as (tag: Tag) => HTMLElementTagNameMap[Tag]).call(document, tag);
 
 /** An empty element of the same name, without any attribute. */
-export const makeLike = (element: Element): Element =>
+export const makeBareElement = (element: Element): Element =>
   Document.prototype.createElementNS.call(document, namespaceOf(element), localNameOf(element));
 
 /** Null also for what is no selector. */
-export function found(selector: string): Element | null {
+export function foundElement(selector: string): Element | null {
   try {
     return Document.prototype.querySelector.call(document, selector);
   } catch {

@@ -6,7 +6,7 @@ import {
   childNodesOf,
   copyOf,
   dropAttribute,
-  found,
+  foundElement,
   isInPage,
   nameOf,
   replaceChildren,
@@ -50,7 +50,7 @@ export function createElementEdit(of: {
   let edit: Edit | null = null;
 
   function resolve(selector: string): Element | null {
-    const element = found(selector);
+    const element = foundElement(selector);
     if (element && !isOverlay(element)) return element;
     const selected = of.selected();
     return selected && isInPage(selected) && selectorFor(selected) === selector ? selected : null;

@@ -15,12 +15,12 @@ const UNSEEN: ReadonlySet<string> = new Set(['script', 'style', 'template', 'nos
 type ToOther = (element: Element) => Element | null;
 
 /** The element itself or the next one in that direction that a person may see. */
-export function seen(element: Element | null, on: ToOther): Element | null {
+export function nearestSeenElement(element: Element | null, on: ToOther): Element | null {
   let at = element;
   while (at && (isOverlay(at) || UNSEEN.has(nameOf(at)))) at = on(at);
   return at;
 }
-export const sibling = (element: Element, on: ToOther): Element | null => seen(on(element), on);
+export const sibling = (element: Element, on: ToOther): Element | null => nearestSeenElement(on(element), on);
 
 /** A short path, outermost step first. */
 export function selectorFor(element: Element): string {
@@ -98,7 +98,7 @@ export function factsOf(element: Element) {
 }
 
 /** For ears. */
-export function describe(element: Element): string {
+export function describeElement(element: Element): string {
   const text = textOf(element);
   const name = attributeOf(element, 'aria-label') || text;
   return [roleFor(element) ?? nameOf(element), name.slice(0, 80)].filter(Boolean).join(' ');

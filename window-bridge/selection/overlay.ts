@@ -1,11 +1,11 @@
 /** What this script draws over the page. Its style is set by properties, since the page's policy may forbid any in markup. */
-import { bodyOf, boxOf, isInPage, make, rootOf, setAttribute } from './dom.ts';
+import { bodyOf, boxOf, isInPage, makeElement, rootOf, setAttribute } from './dom.ts';
 import { OVERLAY_ATTRIBUTE } from './elements.ts';
 
 type Style = Readonly<Record<string, string>>;
 
 /** The page's own rules hold for no part of it. */
-export function restyle(element: HTMLElement, style: Style) {
+export function restyleElement(element: HTMLElement, style: Style) {
   for (const [name, value] of Object.entries(style)) element.style.setProperty(name, value, 'important');
 }
 
@@ -14,9 +14,9 @@ const ANEW: Style = { all: 'initial' };
 const PLAIN: Style = { display: 'block', margin: '0', padding: '0', border: '0', 'background-color': 'transparent' };
 
 function add(style: Style, base = ANEW): HTMLDivElement {
-  const element = make('div');
+  const element = makeElement('div');
   setAttribute(element, OVERLAY_ATTRIBUTE, '');
-  restyle(element, {
+  restyleElement(element, {
     ...base,
     position: 'fixed',
     'box-sizing': 'border-box',
@@ -33,11 +33,11 @@ function addBox(style: Style, base?: Style): HTMLDivElement {
   return box;
 }
 
-export function place(box: HTMLElement, over: Element | null) {
+export function placeBox(box: HTMLElement, over: Element | null) {
   const { left, top, width, height } = over && isInPage(over) ? boxOf(over) : new DOMRect();
-  if (width <= 0 || height <= 0) return restyle(box, { visibility: 'hidden' });
+  if (width <= 0 || height <= 0) return restyleElement(box, { visibility: 'hidden' });
   const at = { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` };
-  restyle(box, { ...at, visibility: 'visible' });
+  restyleElement(box, { ...at, visibility: 'visible' });
 }
 
 const TINT = 'rgba(76, 110, 80, 0.08)';
@@ -73,10 +73,10 @@ export function createOverlay() {
     ensure: () => void [hover(), selection(), announcer()],
     /** Makes nothing only to hide it. */
     draw(of: { hovered: Element | null; selected: Element | null; isFaint: boolean }) {
-      if (of.hovered || parts.has('hover')) place(hover(), of.hovered);
+      if (of.hovered || parts.has('hover')) placeBox(hover(), of.hovered);
       if (!of.selected && !parts.has('selection')) return;
-      restyle(selection(), { opacity: of.isFaint ? '0.45' : '1' });
-      place(selection(), of.selected);
+      restyleElement(selection(), { opacity: of.isFaint ? '0.45' : '1' });
+      placeBox(selection(), of.selected);
     },
     announce: (text: string) => void (announcer().textContent = text),
   };
@@ -96,7 +96,7 @@ export function addMarquee(onGone: () => void) {
   const period = 2 * DASH;
   let animation: Animation;
   if (isCalm()) {
-    restyle(box, { outline: `2px solid ${ORANGE}`, 'outline-offset': '-2px' });
+    restyleElement(box, { outline: `2px solid ${ORANGE}`, 'outline-offset': '-2px' });
     const opacity = [1, 0.35, 1];
     animation = box.animate(
       { opacity },
@@ -108,7 +108,7 @@ export function addMarquee(onGone: () => void) {
     // Each side is one period longer than the box, and moves by as much.
     const longer = `calc(100% + ${period}px)`;
     const [across, down] = [line('90deg'), line('180deg')];
-    restyle(box, {
+    restyleElement(box, {
       'background-image': [across, down, across, down].join(),
       'background-repeat': 'no-repeat',
       'background-size': `${longer} 2px, 2px ${longer}, ${longer} 2px, 2px ${longer}`,
@@ -123,11 +123,11 @@ export function addMarquee(onGone: () => void) {
     onGone();
   };
   return {
-    place: (over: Element) => place(box, over),
+    place: (over: Element) => placeBox(box, over),
     end(status: 'success' | 'failed') {
       animation.cancel();
       if (status === 'failed') {
-        restyle(box, { 'background-image': 'none', outline: `2px solid ${RED}`, 'outline-offset': '-2px' });
+        restyleElement(box, { 'background-image': 'none', outline: `2px solid ${RED}`, 'outline-offset': '-2px' });
         setTimeout(remove, FAILED_MS);
         return;
       }

@@ -1,5 +1,14 @@
 /** Makes markup of a model harmless: nothing in it runs, and nothing of it reaches beyond the element that it is for. */
-import { attributeOf, attributesOf, childNodesOf, copyOf, make, makeLike, nameOf, setAttribute } from './dom.ts';
+import {
+  attributeOf,
+  attributesOf,
+  childNodesOf,
+  copyOf,
+  makeBareElement,
+  makeElement,
+  nameOf,
+  setAttribute,
+} from './dom.ts';
 
 const words = (text: string): ReadonlySet<string> => new Set(text.split(' '));
 
@@ -53,7 +62,7 @@ function harmless(source: Node): Node[] {
   if (DROPPED_TAGS.has(tag)) return [];
   const inside = [...childNodesOf(source)].flatMap(harmless);
   if (!ALLOWED_TAGS.has(tag)) return inside;
-  const copy = makeLike(source);
+  const copy = makeBareElement(source);
   for (const { name, value } of attributesOf(source)) {
     if (isHarmless(name.toLowerCase(), value)) setAttribute(copy, name, value);
   }
@@ -63,6 +72,6 @@ function harmless(source: Node): Node[] {
 }
 
 export function sanitizeFragment(html: string): Node[] {
-  const { content } = Object.assign(make('template'), { innerHTML: html });
+  const { content } = Object.assign(makeElement('template'), { innerHTML: html });
   return [...childNodesOf(content)].flatMap(harmless);
 }

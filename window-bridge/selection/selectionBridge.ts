@@ -3,9 +3,19 @@
  * nothing of this: no function, no global, no port.
  */
 import { isRecord } from '../../shared/reading/read.ts';
-import { bodyOf, firstChildOf, focusedOf, intoView, isInPage, nextOf, parentOf, previousOf, rootOf } from './dom.ts';
+import {
+  bodyOf,
+  firstChildOf,
+  focusedElementOf,
+  intoView,
+  isInPage,
+  nextElementOf,
+  parentOf,
+  previousElementOf,
+  rootOf,
+} from './dom.ts';
 import { createElementEdit } from './elementEdit.ts';
-import { describe, factsOf, isOverlay, seen, sibling, visibleRect } from './elements.ts';
+import { describeElement, factsOf, isOverlay, nearestSeenElement, sibling, visibleRect } from './elements.ts';
 import { createOverlay } from './overlay.ts';
 
 export interface SelectionIpc {
@@ -41,7 +51,7 @@ export function installVeskLiveSurfaceSelection(ipc: SelectionIpc): void {
   const canPoint = (element: Element | null): element is Element =>
     element !== null && element !== rootOf() && !isOverlay(element);
   const focused = () => {
-    const element = focusedOf();
+    const element = focusedElementOf();
     return element && element !== bodyOf() ? element : null;
   };
 
@@ -51,7 +61,7 @@ export function installVeskLiveSurfaceSelection(ipc: SelectionIpc): void {
     // What lies under the mouse is in sight, and must not run away from it.
     if (isByKey) intoView(element);
     redraw();
-    overlay.announce(describe(element));
+    overlay.announce(describeElement(element));
   }
 
   function choose(element: Element) {
@@ -60,7 +70,7 @@ export function installVeskLiveSurfaceSelection(ipc: SelectionIpc): void {
     if (!facts) return say('这个元素不在可见区域内。', 'That element is not visible.');
     selected = element;
     redraw();
-    say(`已选中 ${describe(element)}`, `Selected ${describe(element)}`);
+    say(`已选中 ${describeElement(element)}`, `Selected ${describeElement(element)}`);
     report('selection', facts);
   }
 
@@ -71,7 +81,7 @@ export function installVeskLiveSurfaceSelection(ipc: SelectionIpc): void {
       overlay.ensure();
       if (!cursor || !isInPage(cursor)) {
         const body = bodyOf();
-        cursor = focused() ?? (body && seen(firstChildOf(body), nextOf));
+        cursor = focused() ?? (body && nearestSeenElement(firstChildOf(body), nextElementOf));
       }
       say(
         '框选模式：Tab 或方向键移动，Enter 选中，Esc 退出。',
@@ -97,9 +107,9 @@ export function installVeskLiveSurfaceSelection(ipc: SelectionIpc): void {
 
   const STEPS: Readonly<Record<string, (from: Element) => Element | null>> = {
     ArrowUp: parentOf,
-    ArrowDown: from => seen(firstChildOf(from), nextOf),
-    ArrowRight: from => sibling(from, nextOf),
-    ArrowLeft: from => sibling(from, previousOf),
+    ArrowDown: from => nearestSeenElement(firstChildOf(from), nextElementOf),
+    ArrowRight: from => sibling(from, nextElementOf),
+    ArrowLeft: from => sibling(from, previousElementOf),
   };
 
   function onKey(event: KeyboardEvent) {

@@ -5,7 +5,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { IconButton } from '../../design/IconButton.tsx';
 import { CloseIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
-import { kept } from '../../state/kept.ts';
+import { keptValues } from '../../state/kept.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import { planWords } from './planWords.ts';
@@ -16,10 +16,10 @@ const SEEN = 'seenUnverifiedCharges';
 export function Reconciliation({ billing }: { billing: Pick<AccountBilling, 'reconciliation'> }) {
   const t = useWords(planWords);
   const common = useWords(commonWords);
-  const [seen, setSeen] = useState(() => kept.read(SEEN, text()));
+  const [seen, setSeen] = useState(() => keptValues.read(SEEN, text()));
   const { pending, unverifiableNotice, unverifiableNoticeKey } = accountBillingReconciliationView(billing);
   const dismiss = () => {
-    kept.write(SEEN, unverifiableNoticeKey);
+    keptValues.write(SEEN, unverifiableNoticeKey);
     setSeen(unverifiableNoticeKey ?? undefined);
   };
   return (

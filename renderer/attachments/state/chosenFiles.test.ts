@@ -4,7 +4,7 @@ import { LEGACY_ASSISTANT_ATTACHMENT_LIMITS } from '../../../core-adapter/attach
 import { TestClock } from '../../../shared/testClock.ts';
 import type { AttachmentUploadOutcome } from '../../../window-contract/requests/attachments.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
-import { createFakeKept } from '../../testing/fakeShelf.ts';
+import { createFakeKeptValues } from '../../testing/fakeShelf.ts';
 import { createChosenFiles } from './chosenFiles.ts';
 
 const MB = 1024 * 1024;
@@ -20,7 +20,7 @@ const stored = (name: string): AttachmentUploadOutcome => ({
 });
 
 function ready() {
-  const kept = createFakeKept();
+  const kept = createFakeKeptValues();
   const clock = new TestClock();
   const outcomes: AttachmentUploadOutcome[] = [];
   const fake = createFakeApi({

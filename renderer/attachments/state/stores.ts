@@ -1,11 +1,11 @@
 import { systemClock } from '../../../shared/clock.ts';
 import { losesOnReload } from '../../page/busy.ts';
 import { api } from '../../state/bridge.ts';
-import { kept } from '../../state/kept.ts';
+import { keptValues } from '../../state/kept.ts';
 import { accountName, session } from '../../state/stores.ts';
 import { createChosenFiles } from './chosenFiles.ts';
 
-export const chosenFiles = createChosenFiles({ api, kept, clock: systemClock });
+export const chosenFiles = createChosenFiles({ api, kept: keptValues, clock: systemClock });
 
 chosenFiles.start();
 // Only this page can read them.

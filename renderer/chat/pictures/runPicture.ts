@@ -1,7 +1,7 @@
 /** A screenshot that a run kept, and which runs have lost theirs while this page stands. */
 import { or, orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { bool, text } from '../../../shared/reading/values.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 
@@ -27,7 +27,7 @@ const isOfRunner = (pictureRef: string) => pictureRef.startsWith('runner_evidenc
 /** What this computer keeps itself needs no way through Core. */
 export async function pictureOf({ runId, pictureRef }: KeptPicture, variant?: 'thumbnail') {
   if (isOfRunner(pictureRef)) {
-    const kept = await ask(done(api.localRunner.getEvidence(pictureRef, variant)));
+    const kept = await ask(operationAnswer(api.localRunner.getEvidence(pictureRef, variant)));
     if (!isRefusal(kept)) return kept;
   }
   return api.assistantRun.getEvidence(runId, pictureRef, variant);
@@ -35,9 +35,10 @@ export async function pictureOf({ runId, pictureRef }: KeptPicture, variant?: 't
 
 /** Then its viewer reads it without this page. */
 export const isKeptHere = async ({ pictureRef }: KeptPicture): Promise<boolean> =>
-  isOfRunner(pictureRef) && !isRefusal(await ask(done(api.localRunner.getEvidence(pictureRef, 'thumbnail'))));
+  isOfRunner(pictureRef) &&
+  !isRefusal(await ask(operationAnswer(api.localRunner.getEvidence(pictureRef, 'thumbnail'))));
 
 export async function deletePictures({ runId, pictureRef }: KeptPicture) {
-  if (isOfRunner(pictureRef)) await ask(done(api.localRunner.clearEvidenceRefs([pictureRef])));
+  if (isOfRunner(pictureRef)) await ask(operationAnswer(api.localRunner.clearEvidenceRefs([pictureRef])));
   return api.assistantRun.clearEvidence(runId);
 }

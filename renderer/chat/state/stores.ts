@@ -7,7 +7,7 @@ import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
-import { kept } from '../../state/kept.ts';
+import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
 import { accountName, connection, conversations, route, session } from '../../state/stores.ts';
 import { createChats } from './chats.ts';
@@ -23,7 +23,7 @@ export const drafts = createDrafts({ api, clock: systemClock });
 export const places = createKeptByConversation({
   name: 'scroll',
   read: record({ key: text(1_024), offset: int() }),
-  kept,
+  kept: keptValues,
   clock: systemClock,
 });
 export const chats = createChats({

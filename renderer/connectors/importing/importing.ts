@@ -11,7 +11,7 @@ import {
 import { kernelMcpPaths } from '../../../core-adapter/mcp/paths.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { part } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
@@ -27,7 +27,7 @@ export const isNew = ({ existing, proposedConfig }: KernelMcpImportCandidate): b
 
 /** Has the Runner look anew. Where it can't, what it told last still counts. */
 export async function lookForImports(): Promise<KernelMcpImportCandidates | Refusal> {
-  const scan = await ask(done(api.localRunner.mcpImportScan()));
+  const scan = await ask(operationAnswer(api.localRunner.mcpImportScan()));
   const nodeId = (isRefusal(scan) ? null : scan.nodeId) ?? thisComputer();
   if (nodeId === null) return isRefusal(scan) ? scan : { success: false, code: 'device_not_registered' };
   const found = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
@@ -77,7 +77,7 @@ export async function takeOver(
   for (let at = 0; at < keys.length; at += TASKS_AT_ONCE) {
     const some = keys.slice(at, at + TASKS_AT_ONCE);
     const tasks = some.map(({ endpointId, task, origin }) => ({ ...task, endpointId, origin }));
-    const kept = await ask(done(api.localRunner.storeMcpImportCredentials(tasks)));
+    const kept = await ask(operationAnswer(api.localRunner.storeMcpImportCredentials(tasks)));
     for (const [place, one] of some.entries()) {
       if (isRefusal(kept) || kept.results[place]?.outcome !== 'stored') missing.push(one);
       else if (one.task.store === 'keychain') keyGiven(one.task.ref, undefined);

@@ -9,7 +9,7 @@ import { Skeleton } from '../../design/Skeleton.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
@@ -117,7 +117,7 @@ function Trouble({ connector: { serverId, server, entry } }: { connector: Connec
   const one = useWords(oneWords);
   const common = useWords(commonWords);
   const thisComputer = useThisComputer();
-  const starting = useAction(() => done(api.localRunner.mcpSessionsReset(serverId)));
+  const starting = useAction(() => operationAnswer(api.localRunner.mcpSessionsReset(serverId)));
   const trying = useAction(tryConnector);
   const site = server?.executionSite;
   const again =
@@ -210,7 +210,7 @@ function End({ entry, name }: { entry: McpConfigListEntryV1; name: string }) {
   async function forgetKeys(refs: readonly string[]): Promise<void> {
     const rest: string[] = [];
     for (const ref of refs) {
-      if (isRefusal(await ask(done(api.localRunner.removeMcpKeychainValue(ref))))) rest.push(ref);
+      if (isRefusal(await ask(operationAnswer(api.localRunner.removeMcpKeychainValue(ref))))) rest.push(ref);
     }
     const isWanted =
       rest.length > 0 &&

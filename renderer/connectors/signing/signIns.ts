@@ -1,7 +1,7 @@
 /** Who is signed in to the connectors of this computer. No token ever comes here. */
 import type { McpConfigListEntryV1, McpServerConfigV1 } from '../../../core-adapter/mcp/serverConfig.ts';
 import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/connectorSignIn.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
@@ -11,7 +11,7 @@ import { noteKeys } from '../catalog/turn.ts';
 const held = createStore<{ status: DeviceMcpOAuthStatus | null }>({ status: null });
 
 export async function lookAtSignIns(): Promise<void> {
-  const status = await ask(done(api.localRunner.deviceMcpOAuthStatus()));
+  const status = await ask(operationAnswer(api.localRunner.deviceMcpOAuthStatus()));
   if (!isRefusal(status)) held.set({ status });
 }
 
@@ -42,7 +42,7 @@ export async function signOutOf({ config }: McpConfigListEntryV1): Promise<{ suc
   const { serverId, executionSite: site, launch } = config;
   if (site.kind !== 'runner' || launch) return { success: true };
   await cancelSignIn(serverId);
-  const status = await ask(done(api.localRunner.deviceMcpOAuthStatus()));
+  const status = await ask(operationAnswer(api.localRunner.deviceMcpOAuthStatus()));
   if (isRefusal(status)) return status;
   if (status.available && status.unreadable) return { success: false, code: 'keychain_read_failed' };
   for (const account of status.states) {

@@ -19,7 +19,7 @@ import { TextField } from '../../design/TextField.tsx';
 import { Answered, codeOf } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { saidByCore } from '../../page/saidByCore.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -71,7 +71,9 @@ function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
   const place = parseKernelSkillPathLabel(path, name);
   const read = useAnswer(async () => {
     if (place?.kind === 'bound') {
-      const file = done(api.localRunner.filesRead(place.rootId, `${place.directory}/SKILL.md`, { encoding: 'utf8' }));
+      const file = operationAnswer(
+        api.localRunner.filesRead(place.rootId, `${place.directory}/SKILL.md`, { encoding: 'utf8' }),
+      );
       const told = await part(file, ({ content }) => readSkillText(content));
       if (!isRefusal(told)) return { text: told, isLost: false };
       const folders = await ask(api.localRunner.listBindings());

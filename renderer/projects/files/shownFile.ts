@@ -2,7 +2,7 @@
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { int, text } from '../../../shared/reading/values.ts';
 import { bringView, openView } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { worksIn } from '../source/source.ts';
@@ -15,7 +15,7 @@ export const shownFileOf = (ref: unknown): ShownFile | null => readFile(ref) ?? 
 // What the assistant wants to be looked at is shown beside the chat in which it works.
 api.localRunner.onOpenFile(async ({ rootId, projectId, path, line }) => {
   const ref = { projectId, rootId, path, line };
-  const runs = await ask(done(api.localRunner.listAgentRuns(rootId)));
+  const runs = await ask(operationAnswer(api.localRunner.listAgentRuns(rootId)));
   const run = isRefusal(runs) ? undefined : (runs.find(worksIn({ rootId })) ?? runs[0]);
   const chat = run ? await chats.chatOf(run) : null;
   if (run && chat !== null) bringView('files', ref, { chat, runId: run.runId });

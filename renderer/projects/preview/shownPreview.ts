@@ -4,7 +4,7 @@ import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
 import { bringView, leavePane } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -39,7 +39,7 @@ async function show(previewId: string, isProgram: boolean): Promise<LocalRunnerP
   const { status, previewId: now } = shownPreview.get();
   // It was only out of sight: its page stays as it was left.
   if (now === previewId && status === 'open') return shownPreview.get();
-  const opened = await ask(done(localRunner.openPreview(previewId)));
+  const opened = await ask(operationAnswer(localRunner.openPreview(previewId)));
   if (!isRefusal(opened)) shownPreview.set(held => ({ ...held, isProgram }));
   return opened;
 }
@@ -48,7 +48,7 @@ export const linkOf = (ref: unknown): string | null => readRef(ref)?.link ?? nul
 
 /** Its program starts anew, perhaps on another port. */
 export async function restartPreview(previewId: string): Promise<void> {
-  const restarted = await ask(done(localRunner.restartPreview(previewId)));
+  const restarted = await ask(operationAnswer(localRunner.restartPreview(previewId)));
   const code = isRefusal(restarted) ? (restarted.code ?? null) : restarted.restarted ? null : 'preview_restart_failed';
   if (code === null) await ask(localRunner.openPreview(previewId));
   else shownPreview.set(held => ({ ...held, status: 'error', code }));
@@ -62,7 +62,7 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
     if (shownLink?.url === link && shownPreview.get().previewId === shownLink.previewId) {
       return show(shownLink.previewId, true);
     }
-    const found = await ask(done(localRunner.openLinkPreview(link)));
+    const found = await ask(operationAnswer(localRunner.openLinkPreview(link)));
     if (isRefusal(found)) return found;
     shownLink = { url: link, previewId: found.previewId };
     return show(found.previewId, found.kind === 'dev_server');
@@ -70,7 +70,7 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   const folders = await ask(localRunner.listBindings());
   if (isRefusal(folders)) return folders;
   const folder = folderOf(folders, ref);
-  const served = await ask(done(localRunner.listPreviews()));
+  const served = await ask(operationAnswer(localRunner.listPreviews()));
   if (isRefusal(served)) return served;
   const running =
     served.find(one => one.previewId === named) ??
@@ -78,12 +78,13 @@ export async function openPreview(ref: unknown): Promise<LocalRunnerPreviewState
   if (running) return show(running.previewId, running.kind === 'dev_server');
   if (!folder) return { success: false, code: 'no_folder' };
   if (folder.workspaceBindingId === null) return { success: false, code: 'preview_binding_not_found' };
-  const started = await ask(done(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
+  const started = await ask(operationAnswer(localRunner.startPreviewForBinding(folder.workspaceBindingId)));
   if (!isRefusal(started)) return show(started.previewId, false);
   // An older Runner serves the files of a run only.
   const runs =
-    started.code === 'runner_method_unsupported' && (await ask(done(localRunner.listAgentRuns(folder.rootId))));
+    started.code === 'runner_method_unsupported' &&
+    (await ask(operationAnswer(localRunner.listAgentRuns(folder.rootId))));
   const [newest] = runs && !isRefusal(runs) ? runs : [];
-  const ofRun = newest && (await ask(done(localRunner.startStaticPreview(newest.runId))));
+  const ofRun = newest && (await ask(operationAnswer(localRunner.startStaticPreview(newest.runId))));
   return !ofRun || isRefusal(ofRun) ? started : show(ofRun.previewId, false);
 }

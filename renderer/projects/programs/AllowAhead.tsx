@@ -8,7 +8,7 @@ import { FormDialog } from '../../design/FormDialog.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { ruleWords } from '../../runner/approvals/approvalWords.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -35,9 +35,9 @@ export function AllowAhead({ runId, rootId, onClose }: { runId: string; rootId: 
   const [operations, setOperations] = useState<readonly Operation[]>(['write']);
   const scope = scopeOf(places, operations);
   const asking = useAction(async (wanted: TaskScopeOfferV1) => {
-    const asked = await done(localRunner.requestTaskScope(runId, rootId, wanted));
+    const asked = await operationAnswer(localRunner.requestTaskScope(runId, rootId, wanted));
     if (isRefusal(asked)) return asked;
-    const decided = await done(localRunner.decideApproval(asked.approvalId, { approve: true }));
+    const decided = await operationAnswer(localRunner.decideApproval(asked.approvalId, { approve: true }));
     // Then its card comes later than the answer, and stands in the chat of the task.
     return isRefusal(decided) && decided.code !== 'approval_not_found' ? decided : { isAsked: true };
   });

@@ -10,7 +10,7 @@ import type { LocalAgentRunView } from '../../../window-contract/requests/runner
 import { Button } from '../../design/Button.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
@@ -28,7 +28,7 @@ const AGAIN_MS = 3_000;
 
 const NOT_FOUND = 'agent_run_not_found';
 async function runOf(runId: string): Promise<LocalAgentRunView | Refusal> {
-  return (await done(localRunner.getAgentRun(runId))) ?? { success: false, code: NOT_FOUND };
+  return (await operationAnswer(localRunner.getAgentRun(runId))) ?? { success: false, code: NOT_FOUND };
 }
 
 type Program = LocalRunProcessView['processes'][number];
@@ -39,7 +39,7 @@ export function OutputView({ of }: ViewProps) {
   const t = useWords(programWords);
   const runId = String(own(object(of) ?? {}, 'runId') ?? '');
   const run = useAnswer(() => runOf(runId), runId);
-  const stopping = useAction(() => done(localRunner.cancelAgentRun(runId)));
+  const stopping = useAction(() => operationAnswer(localRunner.cancelAgentRun(runId)));
   const printed = usePrinted(runId, run.answer?.processView ?? null);
   const isAtWork = run.answer !== null && isOpenRun(run.answer);
   const { again } = run;

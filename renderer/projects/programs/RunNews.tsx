@@ -19,7 +19,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { chatOf, openHome } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
 import { placeCommand } from '../../terminal/terminals.ts';
@@ -67,7 +67,7 @@ function Paused({ run: { runId, pauseReason, coreRejection }, again }: RunNewsPr
   const goingOn = useAction(() =>
     // What waited for a permission here goes on here, and all else through Core.
     pauseReason === 'approval_required'
-      ? done(api.localRunner.resumeAgentRun(runId))
+      ? operationAnswer(api.localRunner.resumeAgentRun(runId))
       : tellCore(api.core, 'decision', runId, { decision: 'resume' }).then(refusal => refusal ?? { resumed: true }),
   );
   const isHeld = goingOn.answer?.resumed === false;

@@ -4,7 +4,7 @@ import type { LocalRunnerBindingSummary } from '../../../window-contract/request
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { openView } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
@@ -35,7 +35,10 @@ function Task({ run: { runId, goal }, folder }: { run: LocalAgentRun; folder: Lo
   const { rootId, policy } = folder;
   const [isAllowing, setAllowing] = useState(false);
   const mayAsk = policy.runUnsandboxed !== undefined;
-  const access = useAnswer(async () => (mayAsk ? done(localRunner.fullAccessStatus(rootId, runId)) : null), mayAsk);
+  const access = useAnswer(
+    async () => (mayAsk ? operationAnswer(localRunner.fullAccessStatus(rootId, runId)) : null),
+    mayAsk,
+  );
   const { again } = access;
   useEffect(() => localRunner.onAgent(event => void (event.runId === runId && again())), [runId, again]);
   const words = { granted: t.isOutside, requested: t.wantsOutside }[String(access.answer?.state)];

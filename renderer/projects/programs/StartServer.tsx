@@ -6,7 +6,7 @@ import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { programWords } from './programWords.ts';
@@ -19,7 +19,7 @@ export function StartServer({ runId }: { runId: string }) {
   const [folder, setFolder] = useState('');
   const words = wordsOfCommand(command);
   const starting = useAction(async () => {
-    const served = await done(api.localRunner.startDevServerPreview(runId, words, folder.trim()));
+    const served = await operationAnswer(api.localRunner.startDevServerPreview(runId, words, folder.trim()));
     if ('previewId' in served) {
       const { previewId, projectId, rootId } = served;
       setOpen(false);

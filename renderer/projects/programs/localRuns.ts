@@ -2,7 +2,7 @@
 import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Now } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
@@ -43,13 +43,13 @@ export function createLocalRuns({ api: { localRunner }, chats, now }: LocalRunsO
 
   /** The person let this task do so. */
   async function isOutsideSandbox({ rootId, runId }: LocalAgentRun): Promise<boolean> {
-    const status = rootId === null ? null : await ask(done(localRunner.fullAccessStatus(rootId, runId)));
+    const status = rootId === null ? null : await ask(operationAnswer(localRunner.fullAccessStatus(rootId, runId)));
     return status !== null && !isRefusal(status) && status.state === 'granted';
   }
 
   async function read() {
     const mine = session;
-    const runs = await ask(done(localRunner.listAgentRuns()));
+    const runs = await ask(operationAnswer(localRunner.listAgentRuns()));
     if (mine !== session || isRefusal(runs)) return;
     const before = store.get().runs.filter(isOpenRun);
     store.set({ runs });

@@ -5,7 +5,7 @@ import {
 } from '../../../core-contracts/runner/runs/clarification.ts';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -69,7 +69,7 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
     verb: pausedWords.stop,
     kind: 'danger',
     async run() {
-      const answer = await ask(done(localRunner.cancelAgentRun(runId)));
+      const answer = await ask(operationAnswer(localRunner.cancelAgentRun(runId)));
       void runs.load();
       return isRefusal(answer) ? answer : null;
     },
@@ -116,13 +116,13 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
   }
 
   async function decisionAt(runId: string): Promise<{ decision: RunDecision | null } | Refusal> {
-    const status = await ask(done(localRunner.deviceRunStatus(runId)));
+    const status = await ask(operationAnswer(localRunner.deviceRunStatus(runId)));
     return isRefusal(status) ? status : { decision: status && decisionOf(status) };
   }
 
   async function cardOf({ runId, pauseReason }: LocalAgentRun): Promise<{ made: string; card: Card } | null> {
     if (pauseReason === 'clarification_required') {
-      const run = await ask(done(localRunner.getAgentRun(runId)));
+      const run = await ask(operationAnswer(localRunner.getAgentRun(runId)));
       const question = run && !isRefusal(run) ? run.clarification : null;
       return question && { made: JSON.stringify(question), card: questionCard(runId, question) };
     }

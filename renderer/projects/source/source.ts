@@ -10,7 +10,7 @@ import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
 import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { settings } from '../../state/stores.ts';
 import { wordsIn } from '../../words/useWords.ts';
@@ -63,18 +63,19 @@ export const worksIn =
 export const folderSource = ({ rootId, displayPath }: LocalRunnerBindingSummary): ProjectSource => ({
   id: rootId,
   name: nameOf({ displayPath }),
-  list: folder => done(localRunner.filesList(rootId, folder)),
-  read: (path, encoding) => done(localRunner.filesRead(rootId, path, { encoding })),
+  list: folder => operationAnswer(localRunner.filesList(rootId, folder)),
+  read: (path, encoding) => operationAnswer(localRunner.filesRead(rootId, path, { encoding })),
   viewed: async path => ({ kind: 'bound_file', rootId, path }),
-  search: query => done(localRunner.filesSearch(rootId, query)),
+  search: query => operationAnswer(localRunner.filesSearch(rootId, query)),
   write: ({ path, revision: expectedRevision }, text) =>
-    done(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
-  remove: ({ path, revision: expectedRevision }) => done(localRunner.filesDelete(rootId, path, { expectedRevision })),
-  changes: () => done(localRunner.listChanges(rootId)),
-  diff: (runId, path) => done(localRunner.fileDiff(rootId, runId, path)),
-  undo: (runId, paths) => done(localRunner.revert(rootId, runId, paths)),
-  reveal: path => done(localRunner.revealFile(rootId, path, 'reveal')),
-  open: path => done(localRunner.revealFile(rootId, path, 'open')),
+    operationAnswer(localRunner.filesWrite(rootId, path, text, { expectedRevision, summary: editOf(path) })),
+  remove: ({ path, revision: expectedRevision }) =>
+    operationAnswer(localRunner.filesDelete(rootId, path, { expectedRevision })),
+  changes: () => operationAnswer(localRunner.listChanges(rootId)),
+  diff: (runId, path) => operationAnswer(localRunner.fileDiff(rootId, runId, path)),
+  undo: (runId, paths) => operationAnswer(localRunner.revert(rootId, runId, paths)),
+  reveal: path => operationAnswer(localRunner.revealFile(rootId, path, 'reveal')),
+  open: path => operationAnswer(localRunner.revealFile(rootId, path, 'open')),
   onChanged: changed => localRunner.onChanges(hint => void (hint.rootId === rootId && changed())),
 });
 

@@ -9,7 +9,7 @@ import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { route } from '../../state/stores.ts';
@@ -20,7 +20,7 @@ import { KeptPictures } from './KeptPictures.tsx';
 /** What the assistant did in this application: facts alone, never what it read or wrote. */
 export function AccessPage() {
   const t = useWords(accessWords);
-  const log = useAnswer(() => done(api.localRunner.listAppAccess()));
+  const log = useAnswer(() => operationAnswer(api.localRunner.listAppAccess()));
   return (
     <>
       <p>{t.about}</p>

@@ -4,7 +4,7 @@ import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
@@ -18,8 +18,10 @@ const SILENT: readonly unknown[] = ['runner_method_unsupported', 'runner_unavail
 export function KeptPictures() {
   const t = useWords(accessWords);
   const language = useLanguage();
-  const kept = useAnswer(() => done(api.localRunner.listEvidence()));
-  const deleting = useAction((scope: { all: true } | { runId: string }) => done(api.localRunner.clearEvidence(scope)));
+  const kept = useAnswer(() => operationAnswer(api.localRunner.listEvidence()));
+  const deleting = useAction((scope: { all: true } | { runId: string }) =>
+    operationAnswer(api.localRunner.clearEvidence(scope)),
+  );
   async function clear(scope: { all: true } | { runId: string }, message: string) {
     const choice = { message, detail: t.deletePicturesAbout, confirmLabel: t.delete, destructive: true };
     if (!(await api.dialog.confirmChoice(choice))) return;

@@ -15,7 +15,7 @@ import { PasswordField } from '../../design/PasswordField.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Ask } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
@@ -123,7 +123,7 @@ function Review({ question: { request, round } }: { question: Question }) {
   const t = useWords(factWords);
   const language = useLanguage();
   const { approvalId: id, subject } = request;
-  const { answer } = useAnswer(() => done(localRunner.reviewApproval(id)), round);
+  const { answer } = useAnswer(() => operationAnswer(localRunner.reviewApproval(id)), round);
   const review = answer?.review;
   const digest = review?.binding.bindingDigest;
   useEffect(() => {
@@ -174,8 +174,8 @@ function Secret({ question: { request, secret } }: { question: Question }) {
 /** Where the sign-in needs a page or a file instead of a word. */
 function VpnStep({ request: { approvalId: id, vpn } }: { request: LocalApprovalRequest }) {
   const t = useWords(factWords);
-  const opening = useAction(() => done(localRunner.openVpnSignIn(id)));
-  const picking = useAction(() => done(localRunner.pickVpnProfile(id)));
+  const opening = useAction(() => operationAnswer(localRunner.openVpnSignIn(id)));
+  const picking = useAction(() => operationAnswer(localRunner.pickVpnProfile(id)));
   const step = { login_url: [opening, t.openSignIn], profile_path: [picking, t.pickProfile] } as const;
   const takeover = vpn?.takeover;
   if (takeover !== 'login_url' && takeover !== 'profile_path') return null;

@@ -2,7 +2,7 @@ import type { SuggestedRule } from '../../../window-contract/requests/runner.ts'
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
@@ -21,7 +21,7 @@ const keep = (runId: string, change: (held: readonly SuggestedRule[]) => readonl
 async function load(runId: string) {
   const { identity } = session.get();
   const before = suggested.get().byRun.get(runId);
-  const rules = await ask(done(localRunner.suggestedRules(runId)));
+  const rules = await ask(operationAnswer(localRunner.suggestedRules(runId)));
   // An answer from before something was remembered would offer it again.
   if (isRefusal(rules) || identity !== session.get().identity || before !== suggested.get().byRun.get(runId)) return;
   keep(runId, () => rules);
@@ -37,7 +37,7 @@ export function RememberRules({ runId }: AnswerPartProps) {
   const remembering = useAction(async (chosen: readonly SuggestedRule[]) => {
     for (const rootId of new Set(chosen.map(one => one.rootId))) {
       const ofFolder = chosen.filter(one => one.rootId === rootId).map(({ rule }) => rule);
-      const answer = await done(localRunner.rememberRuleBatch(runId, rootId, ofFolder));
+      const answer = await operationAnswer(localRunner.rememberRuleBatch(runId, rootId, ofFolder));
       if (isRefusal(answer)) {
         // What is offered may have changed since.
         void load(runId);

@@ -10,7 +10,7 @@ import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
 import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -65,7 +65,7 @@ export function createApprovalAsks({ api, chats, asks, say, Fields, clock }: App
   }
 
   async function told(id: string, request: Promise<OperationResult<unknown>>): Promise<Refusal | null> {
-    const answer = await ask(done(request));
+    const answer = await ask(operationAnswer(request));
     void load();
     if (!isRefusal(answer)) return null;
     if (answer.code === 'approval_review_stale') {

@@ -9,7 +9,7 @@ import type { RecoverabilityHint } from '../../../core-contracts/runner/runs/eve
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { OperationResult } from '../../../window-contract/requests/operation.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import type { Language } from '../../state/settings.ts';
@@ -79,7 +79,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
     verb,
     ...(kind && { kind }),
     async run() {
-      const answer = await ask(done(request()));
+      const answer = await ask(operationAnswer(request()));
       void load(rootId);
       if (!isRefusal(answer)) return came(answer as Value);
       const words = heldRefusals[answer.code ?? ''];
@@ -94,9 +94,9 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
 
   async function waitingIn(rootId: string): Promise<Held[] | null> {
     const [deletions, proposals, batches] = await Promise.all([
-      ask(done(localRunner.listHeldDeletions(rootId))),
-      ask(done(localRunner.listProposals(rootId))),
-      ask(done(localRunner.listFileBatches(rootId))),
+      ask(operationAnswer(localRunner.listHeldDeletions(rootId))),
+      ask(operationAnswer(localRunner.listProposals(rootId))),
+      ask(operationAnswer(localRunner.listFileBatches(rootId))),
     ]);
     if (isRefusal(deletions) && isRefusal(proposals) && isRefusal(batches)) return null;
     return [
@@ -125,7 +125,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
           choice(rootId, heldWords.leave, () => localRunner.discardProposal(id)),
         ],
         async read() {
-          const detail = await ask(done(localRunner.getProposal(id)));
+          const detail = await ask(operationAnswer(localRunner.getProposal(id)));
           return isRefusal(detail) ? detail : detail.diff;
         },
       })),
@@ -154,7 +154,7 @@ export function createHeldAsks({ api, chats, asks, language, Fields, clock = sys
             choice(rootId, heldWords.leave, () => localRunner.discardFileBatch(id)),
           ],
           async read() {
-            const detail = await ask(done(localRunner.getFileBatch(id)));
+            const detail = await ask(operationAnswer(localRunner.getFileBatch(id)));
             if (isRefusal(detail)) return detail;
             const [counts] = nativeFileBatchLines(nativeFileBatchFactsFromDetail(detail), language());
             return [counts, ...detail.items.map(item => fileBatchOperationText(item, language()))].join('\n');

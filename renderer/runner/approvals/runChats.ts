@@ -2,7 +2,7 @@
 import { BoundedMap } from '../../../shared/boundedMap.ts';
 import { createListeners } from '../../../shared/listeners.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 
 export interface RunRef {
@@ -21,7 +21,7 @@ export function createRunChats(api: Pick<WindowApi, 'on' | 'localRunner'>) {
       if (runId === null) return null;
       const known = chats.get(runId);
       if (known) return known;
-      const runs = await ask(done(api.localRunner.listAgentRuns(rootId ?? undefined)));
+      const runs = await ask(operationAnswer(api.localRunner.listAgentRuns(rootId ?? undefined)));
       const run = isRefusal(runs) ? undefined : runs.find(one => one.runId === runId);
       return run?.conversationId ?? chats.get(run?.parentRunId ?? runId) ?? null;
     },

@@ -1,7 +1,7 @@
 /** Commands that an older Runner wants to start outside the sandbox. It waits for an answer, which can only be no. */
 import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import type { Ask } from '../../page/slots.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { choiceWords, sandboxWords } from './approvalWords.ts';
@@ -36,7 +36,7 @@ export function createSandboxAsks({ api: { localRunner }, chats, asks }: Sandbox
           {
             verb: choiceWords.dontAllow,
             async run() {
-              const answer = await ask(done(localRunner.decideUnsandboxed(id, { approve: false })));
+              const answer = await ask(operationAnswer(localRunner.decideUnsandboxed(id, { approve: false })));
               void load();
               return isRefusal(answer) ? answer : null;
             },

@@ -2,7 +2,7 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 
@@ -22,7 +22,7 @@ export function createChangedRuns({ localRunner }: Pick<WindowApi, 'localRunner'
 
   async function load(rootId: string) {
     const mine = session;
-    const runs = await ask(done(localRunner.countChanges(rootId)));
+    const runs = await ask(operationAnswer(localRunner.countChanges(rootId)));
     if (mine !== session || isRefusal(runs)) return;
     store.set(held => ({
       ...held,

@@ -1,6 +1,6 @@
 import { Button, type ButtonProps } from '../../design/Button.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { FolderRefused } from './FolderRefused.tsx';
@@ -9,7 +9,7 @@ import { folderWords } from './folderWords.ts';
 /** Opens the system's box for one more folder. */
 export function AddFolder({ kind }: Pick<ButtonProps, 'kind'>) {
   const t = useWords(folderWords);
-  const adding = useAction(() => done(api.localRunner.bindFolder({ title: t.add.replace('…', '') })));
+  const adding = useAction(() => operationAnswer(api.localRunner.bindFolder({ title: t.add.replace('…', '') })));
   return (
     <>
       <Button {...(kind && { kind })} busy={adding.isBusy} onClick={() => void adding.run()}>

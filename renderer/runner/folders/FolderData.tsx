@@ -6,7 +6,7 @@ import {
 } from '../../../core-contracts/runner/settings.ts';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
@@ -50,7 +50,7 @@ export function FolderData({ policy, busy, onPolicy }: FolderDataProps) {
 function NoModel() {
   const t = useWords(dataWords);
   const held = useAnswer(async () => {
-    const answer = await done(api.localRunner.getLocalModel());
+    const answer = await operationAnswer(api.localRunner.getLocalModel());
     return answer === null ? { isMissing: true } : { isMissing: false };
   });
   return held.answer?.isMissing ? <Notice kind="warning">{t.noModel}</Notice> : null;

@@ -21,7 +21,7 @@ import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
 import { TextField } from '../../design/TextField.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { FolderData } from './FolderData.tsx';
@@ -48,14 +48,14 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
   const [approvals, networks] = [useWords(approvalWords), useWords(networkWords)];
   const { rootId, displayPath, policy } = folder;
   const saving = useAction(async (change: PolicyChange) => {
-    const now = await done(localRunner.getPolicy(rootId));
-    return isRefusal(now) ? now : done(localRunner.setPolicy(rootId, change(now.policy)));
+    const now = await operationAnswer(localRunner.getPolicy(rootId));
+    return isRefusal(now) ? now : operationAnswer(localRunner.setPolicy(rootId, change(now.policy)));
   });
   useEffect(() => {
     // Where the Runner holds another one than is shown, the folders are told anew.
     void ask(localRunner.getPolicy(rootId));
   }, [rootId]);
-  const removing = useAction(() => done(localRunner.revokeBinding(rootId)));
+  const removing = useAction(() => operationAnswer(localRunner.revokeBinding(rootId)));
   /** A list of hosts is sent once it has one. */
   const [isListing, setListing] = useState(false);
   const save = (change: PolicyChange) => {
@@ -75,7 +75,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
     const forget = { detail: t.forgetAbout, confirmLabel: t.forgetVerb, destructive: true };
     let message: string = t.forgetQuestion;
     while (await api.dialog.confirmChoice({ ...forget, message })) {
-      if (!isRefusal(await ask(done(localRunner.purgeRevertData(rootId))))) return;
+      if (!isRefusal(await ask(operationAnswer(localRunner.purgeRevertData(rootId))))) return;
       message = t.forgetAgain;
     }
   }

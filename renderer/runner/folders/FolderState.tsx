@@ -2,7 +2,7 @@ import type { LocalRunnerBindingSummary } from '../../../window-contract/request
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { useAction } from '../../page/answers.ts';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { conversations, route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
@@ -22,7 +22,7 @@ export function isTroubled(folder: LocalRunnerBindingSummary): boolean {
 /** What keeps chats from working in a folder, and the way out. */
 export function FolderTrouble({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(folderWords);
-  const choosing = useAction(() => done(api.localRunner.rebindFolder(folder.rootId)));
+  const choosing = useAction(() => operationAnswer(api.localRunner.rebindFolder(folder.rootId)));
   if (!isTroubled(folder)) return null;
   const { code } = folder.coreRegistration;
   const choose = (

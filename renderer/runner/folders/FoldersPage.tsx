@@ -4,7 +4,7 @@ import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
-import { done } from '../../page/operation.ts';
+import { operationAnswer } from '../../page/operation.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
@@ -22,7 +22,7 @@ export function FoldersPage() {
   const t = useWords(folderWords);
   const folders = useFolders();
   // What it says is compared with the folders here, whose troubles then show with them.
-  const { answer } = useAnswer(() => done(api.localRunner.listCoreBindings()));
+  const { answer } = useAnswer(() => operationAnswer(api.localRunner.listCoreBindings()));
   const atCore = answer ?? [];
   return (
     <Card about={t.about}>
