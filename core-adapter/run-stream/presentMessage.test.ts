@@ -31,8 +31,12 @@ test('a card is shown with the document of its version, and an unknown one hides
   const artifactState = mergeAssistantArtifactBffSnapshot(state.artifactState, { artifact: snapshotOf('v2') });
   const carded = { ...message, artifactCard: { artifactId: 'a1', artifactVersionId: 'v2' } };
   const shown = presentAssistantRunMessage({ ...state, artifactState }, carded);
-  const { title, document } = shown.assistantArtifact ?? {};
+  const { title, document, ...rest } = shown.assistantArtifact!;
   assert.deepEqual([title, document?.render?.artifactVersionId], ['Report', 'v2']);
+  assert.ok(!('staysInLibrary' in rest));
+  const routeRule = { rule: 'single_file_mode', outcome: 'kept', reason: 'document_library' };
+  const kept = { ...state, artifactState, routeDecisionsByRunId: new Map([[RUN, { routeRule }]]) };
+  assert.equal(presentAssistantRunMessage(kept, carded).assistantArtifact?.staysInLibrary, true);
   for (const artifactCard of [carded.artifactCard, { artifactId: 7 }]) {
     const hidden = presentAssistantRunMessage(state, { ...message, artifactCard });
     assert.ok(hidden.durableRun && !('assistantArtifact' in hidden));

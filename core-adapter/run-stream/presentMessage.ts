@@ -7,6 +7,10 @@ import {
   type AssistantRunDocumentSummary,
   summarizeAssistantRunDocument,
 } from '../run-step-facts/documentRouteFacts.ts';
+import {
+  isAssistantRunLibraryRouteRule,
+  readAssistantRunPublicRouteRule,
+} from '../run-step-facts/routeDecisionExtras.ts';
 import type { UiComponentSnapshotFact } from '../ui-components/componentFacts.ts';
 import type { UiComponentState } from '../ui-components/componentState.ts';
 import type { AssistantRunDeviceSummaryAfterStop } from './state/assistantRunRelation.ts';
@@ -30,6 +34,8 @@ export interface PresentedAssistantRunMessage extends AssistantRunMessage {
 /** The card of the version that the message brought; `document` tells how Core made it, where it is a document. */
 export type PresentedAssistantArtifact = AssistantArtifactCardView & {
   readonly document?: AssistantRunDocumentSummary;
+  /** It belongs to no folder of the chat's project. */
+  readonly staysInLibrary?: true;
 };
 
 /** The run with the way that Core chose for it, and with these of its events. */
@@ -66,7 +72,11 @@ function artifactOf(
     artifactId,
     artifactVersionId,
   });
-  return document ? { ...card, document } : card;
+  const decision = state.routeDecisionsByRunId.get(run.runId);
+  const rule = decision ? readAssistantRunPublicRouteRule(own(decision, 'routeRule')) : null;
+  const staysInLibrary = isAssistantRunLibraryRouteRule(rule);
+  if (!document && !staysInLibrary) return card;
+  return { ...card, ...(document && { document }), ...(staysInLibrary && { staysInLibrary }) };
 }
 
 const someOf = <T>(list: readonly T[] | undefined) => (list && list.length > 0 ? list : undefined);

@@ -21,8 +21,8 @@ import { cloudWords } from './cloudWords.ts';
 /** Takes what an answer brought into the project of the chat. */
 export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const t = useWords(cloudWords);
-  const { artifactId, artifactVersionId } = artifact;
-  const project = useAnswer(() => cloudProjectOf(chat), chat);
+  const { artifactId, artifactVersionId, staysInLibrary } = artifact;
+  const project = useAnswer(async () => (staysInLibrary ? null : cloudProjectOf(chat)), chat);
   const projectId = project.answer?.id;
   const placed = useAnswer(async () => {
     if (!projectId) return 'none';
@@ -48,6 +48,7 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
       return true;
     }),
   );
+  if (staysInLibrary) return <small>{t.inLibrary}</small>;
   if (!projectId) return null;
   if (placed.answer === 'in_folder') return <small>{t.inFolder}</small>;
   if (placed.answer === 'cloud_copy_only') return <small>{t.cloudCopyOnly}</small>;

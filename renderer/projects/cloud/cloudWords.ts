@@ -138,6 +138,7 @@ export const cloudWords = {
   cancel: { zh: '取消', en: 'Cancel' },
   adopt: { zh: '放入项目', en: 'Add to the project' },
   adopted: { zh: '已放入项目', en: 'In the project' },
+  inLibrary: { zh: '已保存到成果库', en: 'Saved in your library' },
   inFolder: { zh: '已放入项目的文件夹', en: 'In the project’s folder' },
   cloudCopyOnly: {
     zh: '只在云端有副本，还没有写入项目的文件夹',
