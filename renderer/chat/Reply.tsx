@@ -14,7 +14,7 @@ import { MessageDetails } from './details/MessageDetails.tsx';
 import { Ending } from './Ending.tsx';
 import { authorOf, Origin } from './Origin.tsx';
 import { useAnswerMenu, useReport } from './ReportAnswer.tsx';
-import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
+import { type ChatMessage, questionOf, SEARCH_ROUTE } from './state/chatState.ts';
 import { goesOnBehind, type LiveRun, liveReply } from './state/liveRun.ts';
 import './Reply.css';
 import { StatusLine } from './StatusLine.tsx';
@@ -32,7 +32,7 @@ const isBlank = (text: string | undefined) => !text?.trim();
 
 /** The readers of all that a run can do are many, and the first picture does without them. */
 const runWork = later(() => import('./work/RunWork.tsx'));
-const afterReply = later(() => import('./work/AfterReply.tsx'));
+const afterReply = later(() => import('./AfterReply.tsx'));
 const runPictures = later(() => import('./pictures/RunPictures.tsx'));
 const withComponents = later(() => import('./components/ReplyText.tsx'));
 requestIdleCallback(
@@ -124,10 +124,8 @@ const isComponentStep = ({ stepId }: Readonly<Record<string, unknown>>) =>
   stepId === UI_COMPONENT_STEP_ID || stepId === UI_COMPONENT_REJECTED_STEP_ID;
 
 function askAgain(chatId: string, { runId }: ChatMessage) {
-  const { messages, runs } = chats.of(chatId);
-  const questionId = runs.get(runId ?? '')?.run?.clientMessageId;
-  const question = messages.findLast(one => one.role === 'user' && (one.runId === runId || one.id === questionId));
-  if (question?.content) void sending.say(chatId, question.content);
+  const question = questionOf(chats.of(chatId), runId);
+  if (question) void sending.say(chatId, question);
   // The button goes away, and would take the focus along.
   focusComposer();
 }

@@ -1,4 +1,4 @@
-import { useEffect } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { summarizeAssistantRunGrounding } from '../../../core-adapter/conversation-facts/context/grounding.ts';
 import { readKernelRunProvenanceResponse } from '../../../core-adapter/conversation-facts/context/kernelRunProvenance.ts';
 import type { AssistantMessageProvenance } from '../../../core-adapter/conversation-facts/messages/contentProvenance.ts';
@@ -11,9 +11,16 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
-import type { ChatMessage } from '../state/chatState.ts';
+import { commonWords } from '../../words/common.ts';
+import { useWords } from '../../words/useWords.ts';
+import { type ChatMessage, questionOf } from '../state/chatState.ts';
+import type { Speech, WorkEntry } from '../state/lines.ts';
+import { type LiveRun, newLiveRun } from '../state/liveRun.ts';
 import { chats, modelChoice } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
+import { workEntries } from '../work/entries.ts';
+import { useKernelRecords } from '../work/kernelRecords.ts';
+import { answerWithSteps } from '../work/stepsText.ts';
 import { type FactValue, messageFacts } from './facts.ts';
 import type { MessageDetailsProps } from './MessageDetails.tsx';
 
@@ -29,20 +36,54 @@ export function MessageFacts({ chatId, message }: Omit<MessageDetailsProps, 'onR
   const nameOf = (id: string) => options.find(({ modelId }) => modelId === id)?.displayLabel ?? id;
   const contentProvenance = useKernelProvenance(message, live?.run?.route) ?? message.contentProvenance;
   const drawnOn = useDrawnOn(runId, (live?.run ?? message.durableRun)?.events ?? []);
-  const facts = messageFacts({ ...message, ...(contentProvenance && { contentProvenance }) }, live, speech, nameOf);
+  const steps = useSteps(message, live, speech);
+  const proven = { ...message, ...(contentProvenance && { contentProvenance }) };
+  const facts = messageFacts(proven, live, speech, nameOf, steps);
   if (facts.length === 0) return <p>{speech.t.noDetails}</p>;
   return (
-    <dl>
-      {facts.map(({ label, values }) => (
-        <div key={label}>
-          <dt>{label}</dt>
-          <dd>
-            {values.map(factValue)}
-            {label === speech.t.drawnOn && drawnOn.map((words, at) => factValue(`“${words}”`, values.length + at))}
-          </dd>
-        </div>
-      ))}
-    </dl>
+    <>
+      <dl>
+        {facts.map(({ label, values }) => (
+          <div key={label}>
+            <dt>{label}</dt>
+            <dd>
+              {values.map(factValue)}
+              {label === speech.t.drawnOn && drawnOn.map((words, at) => factValue(`“${words}”`, values.length + at))}
+            </dd>
+          </div>
+        ))}
+      </dl>
+      {steps.length > 0 && <CopySteps {...{ chatId, message, steps }} />}
+    </>
+  );
+}
+
+function useSteps({ content = '', durableRun, runId }: ChatMessage, held: LiveRun | undefined, speech: Speech) {
+  const live = useMemo(
+    () => (held?.run ? held : durableRun && { ...newLiveRun(runId ?? ''), run: durableRun }),
+    [held, durableRun, runId],
+  );
+  const kernel = useKernelRecords(live);
+  return useMemo(() => (live ? workEntries(live, content, speech, kernel) : []), [live, content, speech, kernel]);
+}
+
+interface CopyStepsProps extends Omit<MessageDetailsProps, 'onReport'> {
+  steps: readonly WorkEntry[];
+}
+
+function CopySteps({ chatId, message, steps }: CopyStepsProps) {
+  const { t } = useSpeech();
+  const common = useWords(commonWords);
+  const [isCopied, setCopied] = useState(false);
+  const copy = async () => {
+    const question = questionOf(chats.of(chatId), message.runId);
+    await navigator.clipboard.writeText(answerWithSteps(question, steps, message.content ?? '', t));
+    setCopied(true);
+  };
+  return (
+    <button type="button" className="MessageDetails-act" onClick={() => void copy()}>
+      {isCopied ? common.copied : t.copySteps}
+    </button>
   );
 }
 

@@ -10,8 +10,9 @@ import { ROUTE_DECISION_EVENT } from '../../../core-adapter/run-step-facts/route
 import { own } from '../../../shared/reading/read.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import { duration } from '../state/figures.ts';
-import { type ChatWords, type Speech, siteOf } from '../state/lines.ts';
+import { type ChatWords, type Speech, siteOf, type WorkEntry } from '../state/lines.ts';
 import type { LiveRun } from '../state/liveRun.ts';
+import { stepCounts } from '../work/stepsText.ts';
 import { drawnOnRow, rememberedRow } from './memories.ts';
 import { provenanceOf, unregisteredIn } from './provenance.ts';
 import { sourcesOf } from './sources.ts';
@@ -84,6 +85,7 @@ export function messageFacts(
   live: LiveRun | undefined,
   speech: Speech,
   nameOf: (modelId: string) => string = id => id,
+  steps: readonly WorkEntry[] = [],
 ): Fact[] {
   const { t, language } = speech;
   const run = live?.run ?? message.durableRun;
@@ -94,6 +96,7 @@ export function messageFacts(
   const rows: readonly (readonly [string, readonly FactValue[]])[] = [
     [t.when, message.timestamp > 0 ? [when] : []],
     [t.took, took > 0 ? [duration(took, speech)] : []],
+    [t.steps, stepCounts(steps, t)],
     [t.writtenBy, models(events).map(nameOf)],
     [t.inBrowser, browserRow(runId, events, speech, nameOf)],
     [t.cost, costRow(runId, events, speech)],

@@ -85,6 +85,13 @@ export function composerState(chat: Chat): 'ready' | 'sending' | 'running' | 'as
   return isWaitingForUser(run) ? 'asked' : 'running';
 }
 
+/** What was asked, where its message is held. */
+export function questionOf({ messages, runs }: Chat, runId: string | null | undefined): string {
+  const questionId = runs.get(runId ?? '')?.run?.clientMessageId;
+  const asked = messages.findLast(one => one.role === 'user' && (one.runId === runId || one.id === questionId));
+  return asked?.content ?? '';
+}
+
 /** Runs that ended before their reply was stored: what they had written is to be read from Core. */
 export function unwrittenReplies(messages: readonly ChatMessage[]) {
   const replied = new Set(messages.filter(({ role }) => role === 'assistant').map(({ runId }) => runId));

@@ -107,6 +107,20 @@ export const chatWords = {
   binaryLibraries: { zh: '使用的库', en: 'Libraries that it uses' },
   binaryPlaces: { zh: '查找库的位置', en: 'Where it looks for them' },
   binaryEntitlements: { zh: '申请的权限', en: 'Rights that it asks for' },
+  copySteps: { zh: '连同步骤一起复制', en: 'Copy with its steps' },
+  countSteps: {
+    zh: (count: number) => `${count} 个步骤`,
+    en: (count: number) => `${count} step${count === 1 ? '' : 's'}`,
+  },
+  countCommands: {
+    zh: (count: number) => `${count} 个命令`,
+    en: (count: number) => `${count} command${count === 1 ? '' : 's'}`,
+  },
+  countFiles: {
+    zh: (count: number) => `${count} 个文件`,
+    en: (count: number) => `${count} file${count === 1 ? '' : 's'}`,
+  },
+  countFailed: { zh: (count: number) => `${count} 个失败`, en: (count: number) => `${count} failed` },
   noSteps: { zh: '直接回答，没有其他步骤。', en: 'Answered directly, with no other steps.' },
 
   // How it ended.

@@ -14,6 +14,7 @@ import { createChats } from '../state/chats.ts';
 import { chatWords } from '../state/chatWords.ts';
 import type { Speech, WorkEntry } from '../state/lines.ts';
 import { foldedWork, workEntries } from './entries.ts';
+import { answerWithSteps, stepCounts } from './stepsText.ts';
 
 const speech: Speech = { t: wordsIn(chatWords, 'en'), language: 'en' };
 
@@ -146,6 +147,17 @@ test('the line of an incident stands for the steps that it counts, as it ended',
   const lines = workEntries({ ...live, run: { ...live.run!, events } }, '', speech).map(told);
   assert.ok(lines.includes('· It went well | done'), lines.join('\n'));
   assert.ok(!lines.some(line => /Trouble|one thing a line/.test(line)));
+});
+
+test('the steps of an answer are counted, and can be kept as a text with it', async () => {
+  const { reply, live } = await played('/tools');
+  const steps = workEntries(live, reply.content!, speech);
+  assert.deepEqual(stepCounts(steps, speech.t), ['1 command · 2 files · 1 failed']);
+  const text = answerWithSteps('Mend the sum', steps, 'Done.', speech.t);
+  assert.ok(text.startsWith('**Mend the sum**\n\n- ✓ I read the function and run its tests.\n'), text);
+  assert.match(text, /- ✗ Ran the tests · npm test\n {2}```\n {2}\$ npm test\n/);
+  assert.match(text, /- `src\/sum\.ts` \+\d+ −\d+\n/);
+  assert.ok(text.endsWith('\n---\n\nDone.\n'));
 });
 
 test('the details of a reply name its model, its sources and how long it took', async () => {

@@ -1,20 +1,20 @@
 import { useMemo } from 'react';
-import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
-import { summarizeAssistantRunAgentTask } from '../../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
-import { Button } from '../../design/Button.tsx';
-import { InfoIcon } from '../../design/icons.tsx';
-import { Link } from '../../markdown/Markdown.tsx';
-import { chatOf, openHome } from '../../page/openView.ts';
-import { placeCommand } from '../../terminal/terminals.ts';
-import { provenanceOf, unregisteredIn } from '../details/provenance.ts';
-import { type Source, sourcesOf } from '../details/sources.ts';
-import { type ChatMessage, SEARCH_ROUTE } from '../state/chatState.ts';
-import type { LiveRun } from '../state/liveRun.ts';
-import { useSpeech } from '../state/useSpeech.ts';
+import type { AssistantAgentNextAction } from '../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
+import { summarizeAssistantRunAgentTask } from '../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
+import { Button } from '../design/Button.tsx';
+import { InfoIcon } from '../design/icons.tsx';
+import { Link } from '../markdown/Markdown.tsx';
+import { chatOf, openHome } from '../page/openView.ts';
+import { placeCommand } from '../terminal/terminals.ts';
+import { provenanceOf, unregisteredIn } from './details/provenance.ts';
+import { type Source, sourcesOf } from './details/sources.ts';
+import { type ChatMessage, SEARCH_ROUTE } from './state/chatState.ts';
+import type { LiveRun } from './state/liveRun.ts';
+import { useSpeech } from './state/useSpeech.ts';
 import './AfterReply.css';
-import { siteOf } from '../state/lines.ts';
-import { MadeFiles } from './MadeFiles.tsx';
-import { Disclosure } from './Work.tsx';
+import { siteOf } from './state/lines.ts';
+import { MadeFiles } from './work/MadeFiles.tsx';
+import { Disclosure } from './work/Work.tsx';
 
 export interface AfterReplyProps {
   message: ChatMessage;
