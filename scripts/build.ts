@@ -51,12 +51,7 @@ export async function buildApplication(out: string): Promise<void> {
   });
 
   await Promise.all([
-    build({
-      ...common,
-      define: { VESKBRELL_UPDATES: JSON.stringify(updates) },
-      ssr: { noExternal: true },
-      build: { ...into('main', 'main.js', 'es'), ssr: join(root, 'main', 'main.ts') },
-    }),
+    buildMain(common, into('main', 'main.js', 'es')),
     // What the main process shares with others of Core's contract is a file of its own, loaded at the first use.
     build({
       ...common,
@@ -93,6 +88,22 @@ export async function buildApplication(out: string): Promise<void> {
     buildTerminalView(common, join(out, 'terminal-view')),
   ]);
 }
+
+/** Two scripts: the shell, which starts at once, and the hub, which it loads. */
+const buildMain = (common: InlineConfig, into: NonNullable<InlineConfig['build']>) =>
+  build({
+    ...common,
+    define: { VESKBRELL_UPDATES: JSON.stringify(updates) },
+    ssr: { noExternal: true },
+    build: {
+      ...into,
+      ssr: join(root, 'main', 'main.ts'),
+      rolldownOptions: {
+        external: platform,
+        output: { format: 'es', entryFileNames: 'main.js', chunkFileNames: '[name].js' },
+      },
+    },
+  });
 
 const bridgeEntries = () =>
   readdirSync(join(root, 'window-bridge'))

@@ -20,7 +20,7 @@ test('an application that asks for a new start gets it, with the arguments that 
      if (args.at(-1) === 'second') app.relaunch({ args: [...args.slice(0, -1), 'third'] });
      app.exit(args.at(-1) === 'third' ? 3 : 0);`,
   );
-  const standIn = join(import.meta.dirname, '../stand-ins/electron/run.ts');
+  const standIn = join(import.meta.dirname, '../stand-ins/electron/run.mjs');
   const program = { command: process.execPath, options: [standIn, '--headless', `--user-data-dir=${folder}`] };
   assert.equal(await runUntilEnd(program, [application, 'first'], process.env), 3);
   assert.equal(readFileSync(seen, 'utf8'), 'first;first,second;first,third;');

@@ -4,7 +4,8 @@ import { join, resolve } from 'node:path';
 import { buildApplication } from '../../scripts/build.ts';
 
 const root = resolve(import.meta.dirname, '../..');
-const kept = join(root, 'node_modules', '.cache', 'built-application');
+// Not below `node_modules`, where the project's `package.json` doesn't say what its scripts are: each start would find out.
+const kept = join(root, '.local', 'built-application');
 const KEEP_MS = 3 * 60 * 60_000;
 
 let built: Promise<string> | undefined;

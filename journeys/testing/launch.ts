@@ -49,7 +49,7 @@ export interface LaunchedApplication extends AsyncDisposable {
   close(): Promise<void>;
 }
 
-const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.ts');
+const standIn = resolve(import.meta.dirname, '../../stand-ins/electron/run.mjs');
 const QUIT_WITHIN_MS = 10_000;
 const OUTPUT_WITHIN_MS = 10_000;
 

@@ -50,8 +50,11 @@ export interface Hub extends DeepLinkReceiver {
 }
 
 export interface ApplicationOptions {
-  /** Called once, when the application is ready. */
-  createHub(): Hub;
+  /**
+   * Loads what makes the hub, which is most of the program: not for a start that only hands its arguments on, and while
+   * the platform gets ready. The hub is made once, when the application is ready.
+   */
+  loadHub(): Promise<() => Hub>;
   /** The folder with `main`, `renderer` and `window-bridge`. */
   builtFolder: string;
 }
@@ -64,7 +67,7 @@ const HUB_END_MAX_MS = 2500;
 const PAGE_END_MAX_MS = 500;
 
 /** Runs the application from its first moment to its ordered end. */
-export function runApplication({ createHub, builtFolder }: ApplicationOptions): void {
+export function runApplication({ loadHub, builtFolder }: ApplicationOptions): void {
   setDataFolder(instanceUserDataFolder(process.env, app.getPath('userData'), log));
   registerPrivateSchemes(protocol);
 
@@ -142,7 +145,7 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
   process.on('unhandledRejection', error => log.error('A rejection was not handled.', error));
   links.handleDeepLink(deepLinkAmong(ownArguments));
 
-  function start() {
+  function start(createHub: () => Hub) {
     sessionExit = armSessionExit({ path: join(app.getPath('userData'), SESSION_EXIT_FILE), log });
     const signals = installQuitSignalCapture({ app, log });
     quitSignal = signals.signal;
@@ -231,9 +234,8 @@ export function runApplication({ createHub, builtFolder }: ApplicationOptions): 
     }
   }
 
-  app
-    .whenReady()
-    .then(start)
+  Promise.all([loadHub(), app.whenReady()])
+    .then(([createHub]) => start(createHub))
     .catch(async error => {
       log.error('The application could not start.', error);
       hasFailed = true;

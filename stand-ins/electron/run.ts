@@ -1,14 +1,11 @@
 // Runs an application on the stand-in:
-//   node run.ts [--headless] [--mac-desktop] [--secure-site=HOST=PORT] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
+//   node run.mjs [--headless] [--mac-desktop] [--secure-site=HOST=PORT] [--user-data-dir=…] [browser switch…] [--require SCRIPT] FOLDER_OR_SCRIPT [argument…]
 // From --require on it is the command line of Electron's own program.
 import { existsSync, readFileSync, statSync } from 'node:fs';
-import { createRequire, enableCompileCache, registerHooks } from 'node:module';
+import { createRequire, registerHooks } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { start } from './session/settings.ts';
-
-// Nothing else is loaded yet: half of the start would be translating our own modules.
-enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/compiled'));
 
 const own = process.argv.slice(2);
 const electronAt = own.findIndex(argument => argument === '--require' || !argument.startsWith('--'));
