@@ -1,5 +1,5 @@
 /** What the benchmarks measure with. */
-export function timed(work: () => void): number {
+export function workTime(work: () => void): number {
   const start = performance.now();
   work();
   return performance.now() - start;

@@ -16,5 +16,5 @@ export function timeLeft(clock: Clock, deadline: Deadline | null | undefined): n
 }
 
 /** The one that ends later. */
-export const later = (clock: Clock, a: Deadline | null | undefined, b: Deadline): Deadline =>
+export const laterDeadline = (clock: Clock, a: Deadline | null | undefined, b: Deadline): Deadline =>
   a && timeLeft(clock, a) > timeLeft(clock, b) ? a : b;

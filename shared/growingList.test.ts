@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { GrowingList, summedUp } from './growingList.ts';
+import { GrowingList, listSum } from './growingList.ts';
 
 const numbers = (...items: number[]) => items.reduce((list, item) => list.with(item), new GrowingList<number>());
 
@@ -29,7 +29,7 @@ test('a list that grew shows what it had, also when two grew from one', () => {
 
 test('a longer list is summed up by its new items, and a shorter one as it was', () => {
   const looked: number[] = [];
-  const sumOf = summedUp(
+  const sumOf = listSum(
     () => 0,
     (sum, item: number) => {
       looked.push(item);

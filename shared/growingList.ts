@@ -53,7 +53,7 @@ export class GrowingList<T> implements Iterable<T> {
  * Sums up a list, and a longer one by its new items alone. `step` may change the sum: nobody may keep it for longer than
  * the list is the newest one.
  */
-export function summedUp<T, Sum>(begin: () => Sum, step: (sum: Sum, item: T) => Sum): (list: GrowingList<T>) => Sum {
+export function listSum<T, Sum>(begin: () => Sum, step: (sum: Sum, item: T) => Sum): (list: GrowingList<T>) => Sum {
   const known = new WeakMap<readonly T[], { length: number; sum: Sum }>();
   return list => {
     const newest = known.get(list.items);

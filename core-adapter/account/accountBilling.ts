@@ -10,13 +10,13 @@ import {
   exact,
   type Issue,
   isRecord,
+  issuePlace,
   type JsonRecord,
   list,
   nullable,
   optional,
   orNull,
   own,
-  place,
   present,
   type Read,
   type Reader,
@@ -150,7 +150,7 @@ export type AccountBilling = Read<typeof projection>;
 const LIST_OF_PACKS = /^packs\.(?:lots|catalog)$/;
 const parser = <T>(read: Reader<T>, root: string) =>
   strict(read, (issue: Issue) => {
-    const path = place(issue, root);
+    const path = issuePlace(issue, root);
     // A list that is none, or too long, is a fault of the packs as a whole.
     return new AccountBillingParseError(issue.code === 'invalid' && LIST_OF_PACKS.test(path) ? 'packs' : path);
   });

@@ -27,12 +27,12 @@ import {
   self,
   where,
 } from '../../shared/reading/read.ts';
-import { bool, count, int, is, like, number, oneOf, shown, time } from '../../shared/reading/values.ts';
+import { bool, count, displayText, int, is, like, number, oneOf, time } from '../../shared/reading/values.ts';
 
 export const catalogModelId = like(CATALOG_MODEL_ID);
 export const userModelId = like(USER_MODEL_ID);
 export const modelKind = oneOf(VESKBRELL_MODEL_KINDS);
-export const displayLabel = shown(200);
+export const displayLabel = displayText(200);
 
 /** Those entries of a list that this version knows, each once. */
 const knownOf = <const T extends string>(members: readonly T[]) => readable(oneOf(members), { by: member => member });

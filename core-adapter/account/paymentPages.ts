@@ -2,7 +2,7 @@
 import { BILLING_PORTAL_FLOWS, PAYMENT_PROVIDER } from '../../core-contracts/account/billing.ts';
 import { PLAN_ID } from '../../core-contracts/account/quota.ts';
 import { isRecord, orNull, type Reader, record } from '../../shared/reading/read.ts';
-import { code, like, oneOf, shown } from '../../shared/reading/values.ts';
+import { code, displayText, like, oneOf } from '../../shared/reading/values.ts';
 import { AccountBillingParseError } from './accountBilling.ts';
 
 const ADDRESS_CHARS = 4_096;
@@ -20,7 +20,7 @@ const at =
   value =>
     stripeHostedUrl(value, [host]);
 const reason = orNull(code(120));
-const note = orNull(shown(500));
+const note = orNull(displayText(500));
 
 const checkout = record({
   checkoutUrl: at(PAYMENT_PROVIDER.checkout),

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { type Deadline, deadlineIn, later, timeLeft } from '../../shared/deadline.ts';
+import { type Deadline, deadlineIn, laterDeadline, timeLeft } from '../../shared/deadline.ts';
 
 export const CORE_COOLDOWN_DEFAULT_MS = 15_000;
 export const CORE_COOLDOWN_MAX_MS = 900_000;
@@ -19,7 +19,7 @@ export function createCoreUserCooldown(clock: Clock = systemClock): CoreUserCool
     trip(retryAfterMs) {
       const asked = typeof retryAfterMs === 'number' && Number.isFinite(retryAfterMs) && retryAfterMs >= 0;
       const pause = asked ? Math.min(Math.max(retryAfterMs, MIN_MS), CORE_COOLDOWN_MAX_MS) : CORE_COOLDOWN_DEFAULT_MS;
-      until = later(clock, until, deadlineIn(clock, pause));
+      until = laterDeadline(clock, until, deadlineIn(clock, pause));
       return pause;
     },
     remainingMs: () => timeLeft(clock, until),

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { type Deadline, deadlineIn, later, timeLeft } from '../../shared/deadline.ts';
+import { type Deadline, deadlineIn, laterDeadline, timeLeft } from '../../shared/deadline.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
@@ -100,7 +100,7 @@ export class DeviceHeartbeatThrottle {
 
   #sent(schedule: Schedule) {
     schedule.lastSentAt = this.#clock.now();
-    schedule.next = later(this.#clock, schedule.next, deadlineIn(this.#clock, HEARTBEAT_MIN_INTERVAL_MS));
+    schedule.next = laterDeadline(this.#clock, schedule.next, deadlineIn(this.#clock, HEARTBEAT_MIN_INTERVAL_MS));
   }
 
   #pause(result: HeartbeatResult, wait: number, words: string) {

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { type Deadline, deadlineIn, later, timeLeft } from '../../shared/deadline.ts';
+import { type Deadline, deadlineIn, laterDeadline, timeLeft } from '../../shared/deadline.ts';
 import { parseRetryAfterMs } from '../../shared/retryAfter.ts';
 
 export const RATE_LIMIT_DEFAULT_RETRY_MS = 60_000;
@@ -29,7 +29,11 @@ export class RateLimitCircuit {
     const asked = parseRetryAfterMs(retryAfter, this.#clock.now()) ?? RATE_LIMIT_DEFAULT_RETRY_MS;
     const wasPaused = this.blockedForMs(url) > 0;
     const { key, path } = placeOf(url);
-    const pause = later(this.#clock, this.#pauses.get(key), deadlineIn(this.#clock, Math.max(MIN_PAUSE_MS, asked)));
+    const pause = laterDeadline(
+      this.#clock,
+      this.#pauses.get(key),
+      deadlineIn(this.#clock, Math.max(MIN_PAUSE_MS, asked)),
+    );
     this.#pauses.set(key, pause);
     const left = timeLeft(this.#clock, pause);
     if (!wasPaused) this.#warn(`HTTP 429 from ${path}; pausing requests to it for ${Math.ceil(left / 1000)}s.`);

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { withEntry, withKept, withNewestEntry } from './stateMaps.ts';
+import { withEntry, withKeptValues, withNewestEntry } from './stateMaps.ts';
 
 test('a map is the same to its readers, however long it is and however often one entry changes', () => {
   let map: ReadonlyMap<string, number> = new Map();
@@ -29,10 +29,13 @@ test('a map is the same to its readers, however long it is and however often one
     assert.deepEqual([map.get(key), map.get('key 0'), map.has(key), map.has('none')], [value, 0, true, false]);
   }
   assert.equal(
-    withKept(map, value => value),
+    withKeptValues(map, value => value),
     map,
   );
-  assert.deepEqual([...withKept(map, value => (value > 20 ? value : undefined)).keys()], ['key 3', 'key 19', 'new']);
+  assert.deepEqual(
+    [...withKeptValues(map, value => (value > 20 ? value : undefined)).keys()],
+    ['key 3', 'key 19', 'new'],
+  );
 });
 
 test('of too many previews the newest stay', () => {

@@ -70,7 +70,7 @@ export function withEntry<Key, Value>(
 }
 
 /** The map with its values as `keep` gives them, and without those for which it gives `undefined`. */
-export function withKept<Key, Value>(
+export function withKeptValues<Key, Value>(
   map: ReadonlyMap<Key, Value>,
   keep: (value: Value, key: Key) => Value | undefined,
 ): ReadonlyMap<Key, Value> {

@@ -15,7 +15,7 @@ import {
 import { isRecord, type JsonRecord, list, nullable, own } from '../../shared/reading/read.ts';
 import { bool, canonical, count, object, oneOf } from '../../shared/reading/values.ts';
 import type { ProductContext } from '../core-access/productContext.ts';
-import { contract, distinct, fail, hasExactly, must, recordOf } from './labelled.ts';
+import { contract, distinctList, fail, hasExactly, must, recordOf } from './labelled.ts';
 
 type Context = Pick<ProductContext, 'contextId'> | null;
 const RESPONSE = 'Agent Kernel response';
@@ -41,7 +41,7 @@ const skillOf = (value: unknown) => {
     description: must(word, skill['description'], 'skill description'),
     riskLevel: must(word, skill['riskLevel'], 'skill riskLevel'),
     permissionClass: must(word, skill['permissionClass'], 'skill permissionClass'),
-    requiredTools: distinct(list(word), skill['requiredTools'], 'skill requiredTools'),
+    requiredTools: distinctList(list(word), skill['requiredTools'], 'skill requiredTools'),
     enabled: enabled as boolean,
     pinned: pinned as boolean,
     usageCount: must(count, skill['usageCount'], 'skill usageCount'),
@@ -75,7 +75,7 @@ const endpointOf = (value: unknown) => {
     source: source(endpoint['source']) ?? fail('Agent Kernel MCP source is invalid.'),
     lifecycle: textOr(endpoint['lifecycle'], 'available'),
     availability: textOr(endpoint['availability'], 'available'),
-    exposedTools: distinct(list(word), endpoint['exposedTools'], 'MCP exposedTools'),
+    exposedTools: distinctList(list(word), endpoint['exposedTools'], 'MCP exposedTools'),
   });
 };
 

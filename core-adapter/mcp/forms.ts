@@ -1,7 +1,7 @@
 /** What the readers of Core's connectors share. */
 import { KERNEL_MCP_REGISTRY_LIMITS } from '../../core-contracts/mcp/values.ts';
 import { isRecord, own, type Reader } from '../../shared/reading/read.ts';
-import { code, https, shown } from '../../shared/reading/values.ts';
+import { code, displayText, https } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 
 /** Codes that Core names things with. Their lists grow, so any of them is taken. */
@@ -9,7 +9,7 @@ export const safeCode = code(120);
 
 /** Other people's text, safe to be shown: on one line, without characters that are not seen, cut to its length. */
 export function kernelMcpPlainText(value: unknown, maximum: number): string | null {
-  return typeof value === 'string' ? (shown(maximum)(onOneLine(value)) ?? null) : null;
+  return typeof value === 'string' ? (displayText(maximum)(onOneLine(value)) ?? null) : null;
 }
 export const plainText =
   (maximum: number): Reader<string> =>

@@ -3,7 +3,7 @@ import { toolStoreRoutes } from '../../core-contracts/mcp/capabilityRoutes.ts';
 import { list, nullable, type Read, type Reader, where } from '../../shared/reading/read.ts';
 import { bool, canonical, count, is, like, oneOf, time } from '../../shared/reading/values.ts';
 import type { ProductContext } from '../core-access/productContext.ts';
-import { distinct, fail, hasExactly, must, recordOf } from './labelled.ts';
+import { distinctList, fail, hasExactly, must, recordOf } from './labelled.ts';
 
 type Context = Pick<ProductContext, 'contextId'>;
 
@@ -63,7 +63,7 @@ export function parseVeskBrellToolStoreDirectoryResponse(value: unknown, context
     fail('Standard Tool Store response exposed an advanced Core tool.');
   }
   const contextId = belongs(of, context);
-  const shelves = distinct(list(identifier, 256), of['shelves'], 'Tool Store shelves');
+  const shelves = distinctList(list(identifier, 256), of['shelves'], 'Tool Store shelves');
   return Object.freeze({
     type: 'tool_store.directory.v1',
     contextId,

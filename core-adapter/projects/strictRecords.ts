@@ -1,10 +1,10 @@
 /** Records that are read key by key, and whose refusals say which of their parts is wrong, never what it held. */
 import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
 
-export const invalid = (label: string): Error => new Error(`${label} is invalid.`);
+export const invalidRecord = (label: string): Error => new Error(`${label} is invalid.`);
 
 export function recordOf(value: unknown, label: string): JsonRecord {
-  if (!isRecord(value)) throw invalid(label);
+  if (!isRecord(value)) throw invalidRecord(label);
   return value;
 }
 
@@ -26,7 +26,7 @@ export function membersOf(
 
 export function take<T>(read: Reader<T>, value: unknown, label: string): T {
   const got = read(value);
-  if (got === undefined) throw invalid(label);
+  if (got === undefined) throw invalidRecord(label);
   return got;
 }
 

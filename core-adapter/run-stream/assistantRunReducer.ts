@@ -9,7 +9,7 @@ import {
 } from '../artifacts/runArtifacts.ts';
 import type { AssistantRunTextSegment } from '../conversation-facts/progress/assistantRunTextSegments.ts';
 import type { AssistantRunEvent } from '../fact-forms/observation.ts';
-import { withKept } from '../fact-forms/stateMaps.ts';
+import { withKeptValues } from '../fact-forms/stateMaps.ts';
 import { applyHistoryResponse, applyHydrateResponse } from './conversationPages.ts';
 import { applyDurableEvent, withArtifacts } from './durableEvents.ts';
 import { applyReadTextSegments, applyStreamStart } from './liveFolds.ts';
@@ -17,7 +17,7 @@ import { foldLiveFrame, type LiveFrame } from './liveFrames.ts';
 import { pruneLivePreviews } from './livePrunes.ts';
 import { applyEventsPage, applyRunResponse, type RunResponse } from './runAnswers.ts';
 import type { AssistantRunRecord, AssistantRunState } from './state/runState.ts';
-import { settledBy } from './state/settledFacts.ts';
+import { settledFactsOf } from './state/settledFacts.ts';
 import { pruneWaitingUser } from './state/waitingState.ts';
 
 export { applyDurableEvent } from './durableEvents.ts';
@@ -74,7 +74,7 @@ export function reduceAssistantRunStateOnce(state: AssistantRunState, action: As
 
 /** Whether a reply that was followed live has been committed, or will never be. */
 function isReplyOver({ messages }: AssistantRunState, run: AssistantRunRecord): boolean {
-  if (settledBy(run.events).replied) return true;
+  if (settledFactsOf(run.events).replied) return true;
   // A run can be known to have ended before its last events are here.
   const isWhole = run.replayNeededAfterSeq === null || messages.some(one => one.messageId === run.assistantMessageId);
   return !run.pending && isWhole;
@@ -87,7 +87,7 @@ function pruneReplyText(state: AssistantRunState): AssistantRunState {
   for (const run of state.runs.values()) {
     if (held.has(run.assistantMessageId) && isReplyOver(state, run)) over.add(run.assistantMessageId);
   }
-  const kept = withKept(held, (text, messageId) => (over.has(messageId) ? undefined : text));
+  const kept = withKeptValues(held, (text, messageId) => (over.has(messageId) ? undefined : text));
   return kept === held ? state : { ...state, ephemeralDeltasByMessageId: kept };
 }
 

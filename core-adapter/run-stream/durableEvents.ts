@@ -4,7 +4,7 @@ import {
   ASSISTANT_RUN_WAITING_USER_CLEARED_STEP_ID,
   ASSISTANT_RUN_WAITING_USER_STEP_ID,
 } from '../../core-contracts/conversation-facts/stepIds.ts';
-import { GrowingList, summedUp } from '../../shared/growingList.ts';
+import { GrowingList, listSum } from '../../shared/growingList.ts';
 import { withFields } from '../../shared/json.ts';
 import { type JsonRecord, own } from '../../shared/reading/read.ts';
 import {
@@ -37,7 +37,7 @@ import { withWaitingUserFromEvents } from './state/waitingState.ts';
 const conflict = (message: string) => new AssistantRunStateConflictError(message);
 
 type Events = GrowingList<AssistantRunEvent>;
-const idsOf = summedUp(
+const idsOf = listSum(
   () => new Set<string>(),
   (ids, { eventId }: AssistantRunEvent) => ids.add(eventId),
 );

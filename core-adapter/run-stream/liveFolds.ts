@@ -49,7 +49,7 @@ import {
 } from './frames/assistantRunTextDelta.ts';
 import { type AssistantRunStepProgressFrame, applyAssistantRunStepProgressFrame } from './frames/stepProgress.ts';
 import { type AssistantRunRecord, type AssistantRunState, runEnded } from './state/runState.ts';
-import { settledBy } from './state/settledFacts.ts';
+import { settledFactsOf } from './state/settledFacts.ts';
 
 export { applyAssistantRunDeltaAfterSegments };
 
@@ -60,7 +60,7 @@ const liveRun = (state: AssistantRunState, runId: string): AssistantRunRecord | 
 /** The run while this message of its is being written. */
 function writingRun(state: AssistantRunState, runId: string, messageId: string): AssistantRunRecord | null {
   const run = liveRun(state, runId);
-  return run && run.assistantMessageId === messageId && !settledBy(run.events).replied ? run : null;
+  return run && run.assistantMessageId === messageId && !settledFactsOf(run.events).replied ? run : null;
 }
 
 const NO_SEGMENTS: readonly AssistantRunTextSegment[] = [];
@@ -190,7 +190,7 @@ export function applyCommentaryDeltaFrame(
 ): AssistantRunState {
   const { runId, segmentId } = frame;
   const run = liveRun(state, runId);
-  if (!run || settledBy(run.events).commentaries.has(segmentId)) return state;
+  if (!run || settledFactsOf(run.events).commentaries.has(segmentId)) return state;
   const drafts = state.commentaryDraftsByRunId?.get(runId);
   const held = drafts?.get(segmentId);
   const draft = applyAssistantRunCommentaryDelta(held, frame);
@@ -202,7 +202,7 @@ export function applyCommentaryDeltaFrame(
 export function applyDraftDeltaFrame(state: AssistantRunState, frame: AssistantRunDraftDeltaFrame): AssistantRunState {
   const { runId } = frame;
   const run = liveRun(state, runId);
-  if (!run || settledBy(run.events).published) return state;
+  if (!run || settledFactsOf(run.events).published) return state;
   const held = state.webpageDraftLiveByRunId?.get(runId);
   const live = applyAssistantRunDraftDeltaFrame(held, frame);
   return live === held
@@ -256,7 +256,7 @@ export function applyUiComponentFrame(state: AssistantRunState, frame: UiCompone
   const run = liveRun(state, runId);
   const isForeign =
     frame.type === ASSISTANT_RUN_UI_COMPONENT_OPEN_FRAME_TYPE && run?.assistantMessageId !== frame.messageId;
-  if (!run || isForeign || settledBy(run.events).components.has(componentId)) return state;
+  if (!run || isForeign || settledFactsOf(run.events).components.has(componentId)) return state;
 
   const drafts = state.uiComponentDraftsByRunId?.get(runId) ?? NO_DRAFTS;
   // All drafts of a run are of one attempt: a newer one begins without those of the attempt before.

@@ -4,10 +4,10 @@ import { AGENT_STEP_ID_PREFIX } from '../../core-contracts/run-stream/stepProgre
 import type { GrowingList } from '../../shared/growingList.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { AssistantRunEvent } from '../fact-forms/observation.ts';
-import { withKept } from '../fact-forms/stateMaps.ts';
+import { withKeptValues } from '../fact-forms/stateMaps.ts';
 import { type AssistantRunStepProgress, agentStepKeyOf } from './frames/stepProgress.ts';
 import { type AssistantRunState, runEnded } from './state/runState.ts';
-import { type SettledFacts, settledBy } from './state/settledFacts.ts';
+import { type SettledFacts, settledFactsOf } from './state/settledFacts.ts';
 
 const LIVE_STATUSES: ReadonlySet<unknown> = new Set(['pending', 'queued', 'started', 'running', 'in_progress']);
 const AGENT_FACTS: ReadonlySet<unknown> = new Set(['agent.step.started', 'agent.step.completed', 'agent.step.failed']);
@@ -37,7 +37,8 @@ export function stepProgressSettled(events: GrowingList<AssistantRunEvent>, entr
   return false;
 }
 
-const settledOf = (state: AssistantRunState, runId: string): SettledFacts => settledBy(state.runs.get(runId)!.events);
+const settledOf = (state: AssistantRunState, runId: string): SettledFacts =>
+  settledFactsOf(state.runs.get(runId)!.events);
 
 /** The state with this map in place of its own; the state itself when that is the same map. */
 const withMap = <Key extends keyof AssistantRunState>(
@@ -49,10 +50,10 @@ const withMap = <Key extends keyof AssistantRunState>(
 export function pruneStepProgress(state: AssistantRunState): AssistantRunState {
   const { stepProgressByRunId: held } = state;
   if (!held) return state;
-  const kept = withKept(held, (steps, runId) => {
+  const kept = withKeptValues(held, (steps, runId) => {
     if (runEnded(state, runId)) return undefined;
     const { events } = state.runs.get(runId)!;
-    const live = withKept(steps, step => (stepProgressSettled(events, step) ? undefined : step));
+    const live = withKeptValues(steps, step => (stepProgressSettled(events, step) ? undefined : step));
     return live.size > 0 ? live : undefined;
   });
   return withMap(state, 'stepProgressByRunId', kept);
@@ -61,10 +62,10 @@ export function pruneStepProgress(state: AssistantRunState): AssistantRunState {
 export function pruneCommentaryDrafts(state: AssistantRunState): AssistantRunState {
   const { commentaryDraftsByRunId: held } = state;
   if (!held) return state;
-  const kept = withKept(held, (drafts, runId) => {
+  const kept = withKeptValues(held, (drafts, runId) => {
     if (runEnded(state, runId)) return undefined;
     const { commentaries } = settledOf(state, runId);
-    return withKept(drafts, (draft, segmentId) => (commentaries.has(segmentId) ? undefined : draft));
+    return withKeptValues(drafts, (draft, segmentId) => (commentaries.has(segmentId) ? undefined : draft));
   });
   return withMap(state, 'commentaryDraftsByRunId', kept);
 }
@@ -72,7 +73,7 @@ export function pruneCommentaryDrafts(state: AssistantRunState): AssistantRunSta
 export function pruneDraftLive(state: AssistantRunState): AssistantRunState {
   const { webpageDraftLiveByRunId: held } = state;
   if (!held) return state;
-  const kept = withKept(held, (live, runId) =>
+  const kept = withKeptValues(held, (live, runId) =>
     runEnded(state, runId) || settledOf(state, runId).published ? undefined : live,
   );
   return withMap(state, 'webpageDraftLiveByRunId', kept);
@@ -81,10 +82,10 @@ export function pruneDraftLive(state: AssistantRunState): AssistantRunState {
 export function pruneUiComponentDrafts(state: AssistantRunState): AssistantRunState {
   const { uiComponentDraftsByRunId: held } = state;
   if (!held) return state;
-  const kept = withKept(held, (drafts, runId) => {
+  const kept = withKeptValues(held, (drafts, runId) => {
     if (runEnded(state, runId)) return undefined;
     const { components } = settledOf(state, runId);
-    const live = withKept(drafts, (draft, componentId) => (components.has(componentId) ? undefined : draft));
+    const live = withKeptValues(drafts, (draft, componentId) => (components.has(componentId) ? undefined : draft));
     return live.size > 0 ? live : undefined;
   });
   return withMap(state, 'uiComponentDraftsByRunId', kept);
@@ -93,13 +94,13 @@ export function pruneUiComponentDrafts(state: AssistantRunState): AssistantRunSt
 export function pruneBrowserCursors(state: AssistantRunState): AssistantRunState {
   const { browserCursorByRunId: held, ...rest } = state;
   if (!held) return state;
-  const kept = withKept(held, (cursor, runId) => (runEnded(state, runId) ? undefined : cursor));
+  const kept = withKeptValues(held, (cursor, runId) => (runEnded(state, runId) ? undefined : cursor));
   return kept.size > 0 ? withMap(state, 'browserCursorByRunId', kept) : rest;
 }
 
 export function pruneLiveText(state: AssistantRunState): AssistantRunState {
   const ofLiveRuns = <Value>(map: ReadonlyMap<string, Value>) =>
-    withKept(map, (value, runId) => (runEnded(state, runId) ? undefined : value));
+    withKeptValues(map, (value, runId) => (runEnded(state, runId) ? undefined : value));
   const { liveTextStreamByRunId, textSegmentsByRunId, replySegmentsByRunId } = state;
   let next = state;
   if (liveTextStreamByRunId) next = withMap(next, 'liveTextStreamByRunId', ofLiveRuns(liveTextStreamByRunId));

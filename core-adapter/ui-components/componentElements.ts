@@ -3,7 +3,7 @@ import { UI_COMPONENT_LIMITS, UI_COMPONENT_V11_READ_LIMITS } from '../../core-co
 import { ISO_DATE_OR_MINUTE } from '../../core-contracts/ui-components/values.ts';
 import { exact, list, optional, type Read, to, where } from '../../shared/reading/read.ts';
 import { int, like } from '../../shared/reading/values.ts';
-import { itemId, oneLine, trimmed } from './specs/forms.ts';
+import { itemId, oneLine, trimmedText } from './specs/forms.ts';
 
 const limits = UI_COMPONENT_V11_READ_LIMITS;
 const { evidenceRefs } = UI_COMPONENT_LIMITS;
@@ -17,7 +17,7 @@ export const timelineItem = to(
       day: optional(int(1, 366)),
       slot: optional(oneLine(40)),
       lane: optional(itemId),
-      detail: optional(trimmed(limits.detailChars)),
+      detail: optional(trimmedText(limits.detailChars)),
       evidence: optional(list(int(0, evidenceRefs - 1), evidenceRefs)),
     }),
     ({ at, day, slot }) => at !== undefined || day !== undefined || slot !== undefined,
@@ -34,7 +34,7 @@ export const timelineItem = to(
 );
 export type UiTimelineItem = Read<typeof timelineItem>;
 
-const itemText = trimmed(limits.textChars);
+const itemText = trimmedText(limits.textChars);
 export const checklistItem = to(
   exact({ id: itemId, text: itemText, note: optional(itemText), timeLabel: optional(oneLine(40)) }),
   ({ id, text, note = null, timeLabel = null }) => ({ id, text, note, timeLabel }),

@@ -1,7 +1,7 @@
 /** Decisions of the use policy that come from elsewhere, and the user's answers to what a live session asks. */
 import {
   compact,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   isFilled,
@@ -62,7 +62,7 @@ const received = members({
  * A decision as another place took it, its flags included even where they contradict its kind: whoever acts on it asks
  * for `decision`, never for `allowed`.
  */
-export const normalizeVeskUsePermissionDecision = filled((value): VeskUsePermissionDecision => {
+export const normalizeVeskUsePermissionDecision = filledRecord((value): VeskUsePermissionDecision => {
   const got = received(value);
   const { decision } = got;
   const browserAssistAllowed = got.browserAssistAllowed ?? decision === 'browser_assist_allowed';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { place, type Reader, reasons } from '../../shared/reading/read.ts';
+import { issuePlace, type Reader, reasons } from '../../shared/reading/read.ts';
 import * as kernel from './agentKernel.ts';
 
 const id = (prefix: string) => `${prefix}_${'0'.repeat(32)}`;
@@ -57,7 +57,7 @@ test('records of a kernel run', () => {
     [invoke, { kind: 'tool', name: 'n', endpointId: 'e' }, endpoint],
   ];
   for (const [read, value, expected] of rows) {
-    const told = reasons(read, value).map(issue => `${place(issue)} ${issue.message ?? ''}`.trim());
+    const told = reasons(read, value).map(issue => `${issuePlace(issue)} ${issue.message ?? ''}`.trim());
     assert.deepStrictEqual(told, expected === null ? [] : [expected], JSON.stringify(value).slice(0, 200));
   }
 });

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { place, type Reader, reasons } from '../../shared/reading/read.ts';
+import { issuePlace, type Reader, reasons } from '../../shared/reading/read.ts';
 import {
   COMMAND_BUS_ACTIONS,
   CommandBusActionPlanOperationV1 as operation,
@@ -16,7 +16,7 @@ import {
 const id = (prefix: string) => `${prefix}_${'0'.repeat(32)}`;
 const time = '2026-01-01T00:00:00Z';
 const told = (read: Reader<unknown>, value: unknown) =>
-  reasons(read, value).map(issue => [place(issue), issue.message ?? issue.code].join(': '));
+  reasons(read, value).map(issue => [issuePlace(issue), issue.message ?? issue.code].join(': '));
 
 test('a project names its conversation exactly when the assistant made it', () => {
   const binding = { domain: 'assistant', runId: 'r', conversationId: 'c', artifactId: 'a', artifactVersionId: 'v' };

@@ -1,5 +1,5 @@
 /** What the Runner reports of the folders that are bound to it. It keeps their places on the disk to itself. */
-import { first } from '../../shared/reading/loose.ts';
+import { firstValue } from '../../shared/reading/loose.ts';
 import { type JsonRecord, orNull, own, type Read, record, self } from '../../shared/reading/read.ts';
 import { cut, digest, object, oneOf, text } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
@@ -29,7 +29,7 @@ const binding = record({
   rootId,
   /** Grows by one whenever the folder is bound anew. */
   generation: counted(1),
-  label: self(row => folderLabel(first(row, ['rootLabel', 'label', 'displayName'], text()) ?? '')),
+  label: self(row => folderLabel(firstValue(row, ['rootLabel', 'label', 'displayName'], text()) ?? '')),
   editStrategy: orNull(oneOf(LOCAL_EDIT_STRATEGIES)),
   manifest: sanitizeManifest,
   createdAt: orNull(runnerTime),

@@ -16,7 +16,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import { like } from '../../shared/reading/values.ts';
 import { createOpenQuestions, type QuestionEnd } from '../shared/native/openQuestions.ts';
-import { type PersonAsked, refusedAsAutomated } from '../shared/native/personAsked.ts';
+import { type PersonAsked, refusesAutomation } from '../shared/native/personAsked.ts';
 import { nativeReviewDialogOptions, nativeReviewParamsHtml } from './nativeReviewDialog.ts';
 import type { OpenParamsWindow } from './paramsWindow.ts';
 
@@ -192,7 +192,7 @@ export function createApprovalReviewGate(options: ApprovalReviewGateOptions): Ap
     if (!forceNative && !approvalNeedsNativeReview(review, body)) {
       return shownDigest === undefined ? REFUSALS.digestRequired : { action: 'forward', body };
     }
-    if (refusedAsAutomated(person, 'High-risk Core approval refused')) return REFUSALS.automated;
+    if (refusesAutomation(person, 'High-risk Core approval refused')) return REFUSALS.automated;
     return confirm(review, body, session);
   };
 }

@@ -12,7 +12,7 @@ import {
 import { isRunnerDigest } from '../../core-contracts/runner/forms.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { createOpenQuestions } from '../shared/native/openQuestions.ts';
-import { type PersonAsked, refusedAsAutomated } from '../shared/native/personAsked.ts';
+import { type PersonAsked, refusesAutomation } from '../shared/native/personAsked.ts';
 import {
   type NativeConfirmPrompt,
   nativeConfirmDecisionText,
@@ -73,7 +73,7 @@ export function createNativeApprovalConfirmer({
     subject: NativeConfirmationSubject,
     key: string | null,
   ): Promise<NativeConfirmResult> {
-    if (refusedAsAutomated(person, 'High-risk approval refused')) return refuse('automation_context');
+    if (refusesAutomation(person, 'High-risk approval refused')) return refuse('automation_context');
     if (!isRunnerDigest(key)) return refuse('native_confirmation_unavailable');
     if (nativeConfirmDecisionText(prompt).length > NATIVE_CONFIRM_TEXT_LIMIT) {
       log.warn('Native confirmation refused: the text to approve is too long to show completely in a system dialog.');

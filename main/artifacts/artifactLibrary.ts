@@ -8,10 +8,10 @@ import {
 } from '../../core-contracts/artifacts/library.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
-import { displayPath, numbered } from '../shared/files/fileNames.ts';
+import { displayPath, numberedNames } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { type DeliveredFile, land, writeFailed } from './landing.ts';
+import { type DeliveredFile, landFile, writeFailed } from './landing.ts';
 
 export const LIBRARY_ROOT_KEY = 'artifactLibraryRoot';
 export const LIBRARY_NAME_ATTEMPTS = 999;
@@ -109,8 +109,8 @@ export async function writeIntoLibrary(
   try {
     await fs.mkdir(root, { recursive: true, mode: 0o755 });
     folder = await holdFolder(root, [categoryDir], { create: 0o755 });
-    const names = () => numbered(name, { last: LIBRARY_NAME_ATTEMPTS, maxUnits: LIBRARY_FILE_NAME_MAX });
-    const landed = await land(folder, names, file);
+    const names = () => numberedNames(name, { last: LIBRARY_NAME_ATTEMPTS, maxUnits: LIBRARY_FILE_NAME_MAX });
+    const landed = await landFile(folder, names, file);
     if (landed === null) throw writeFailed('No free file name was left in the library folder.');
     return { path: landed.path, fileName: landed.fileName };
   } catch (error) {

@@ -1,7 +1,7 @@
 /** Names and places for files that Core delivers. What Core or a model calls them may be anything. */
 import { ARTIFACT_LIBRARY_CATEGORY_DIRS, LIBRARY_FILE_NAME_MAX } from '../../core-contracts/artifacts/library.ts';
 import { byteLength } from '../../shared/reading/values.ts';
-import { numbered } from '../shared/files/fileNames.ts';
+import { numberedNames } from '../shared/files/fileNames.ts';
 
 const UNFIT = /[\u0000-\u001f\u007f/\\:*?"<>|]/;
 
@@ -15,7 +15,7 @@ export function safeArtifactFileName(value: unknown, fallback = 'VeskBrell artif
     .trim()
     .replace(/^[.\s]+/, '');
   // An ending tells what opens the file: it stays, however long the name.
-  const [fitted = ''] = numbered(name, { last: 1, maxUnits: LIBRARY_FILE_NAME_MAX });
+  const [fitted = ''] = numberedNames(name, { last: 1, maxUnits: LIBRARY_FILE_NAME_MAX });
   return fitted.trim() || fallback;
 }
 

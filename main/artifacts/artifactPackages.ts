@@ -3,10 +3,10 @@ import { createHash } from 'node:crypto';
 import fs from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
-import { numbered } from '../shared/files/fileNames.ts';
+import { numberedNames } from '../shared/files/fileNames.ts';
 import { type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { nativePackageRelativePath } from './artifactNames.ts';
-import { type DeliveredFile, land, writeFailed } from './landing.ts';
+import { type DeliveredFile, landFile, writeFailed } from './landing.ts';
 import { type ChosenFile, type SaveDestinations, writeChosenFile } from './saveDestinations.ts';
 import { type ZipEntry, zipPieces } from './zipWriter.ts';
 
@@ -66,7 +66,7 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
     const parent = await pickFolder({ title: 'Choose where to save all files', defaultPath: downloadsDir });
     if (!parent) throw cancelled('folder');
     try {
-      for (const name of numbered(title, { last: FOLDER_NAMES })) {
+      for (const name of numberedNames(title, { last: FOLDER_NAMES })) {
         const path = join(resolve(parent), name);
         const isNew = await fs.mkdir(path, 0o755).then(
           () => true,
@@ -99,13 +99,13 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
   }
 
   async function writeIntoFolder(folder: HeldFolder, path: string, file: DeliveredFile) {
-    const names = path.split('/').map(name => [...numbered(name, { last: 1 })][0]!);
+    const names = path.split('/').map(name => [...numberedNames(name, { last: 1 })][0]!);
     const last = names.pop()!;
     try {
       const inner = await holdFolder(await whereNow(folder), names, { create: 0o755 });
       try {
         // Some disks hold names for the same that differ in the case of a letter: both files stay.
-        if (await land(inner, () => numbered(last), file)) return;
+        if (await landFile(inner, () => numberedNames(last), file)) return;
       } finally {
         await inner.close();
       }
@@ -131,7 +131,7 @@ export function createArtifactPackages(options: ArtifactPackagesOptions) {
     }
     const taken = new Set(of.zipEntries.map(({ name }) => name));
     const [folder, name] = [path.slice(0, path.lastIndexOf('/') + 1), basename(path)];
-    const free = [...numbered(name, { last: of.total + 1 })].find(one => !taken.has(folder + one));
+    const free = [...numberedNames(name, { last: of.total + 1 })].find(one => !taken.has(folder + one));
     of.zipEntries.push({ name: folder + free, bytes: pieces.length === 1 ? pieces[0]! : Buffer.concat(pieces) });
   }
 

@@ -13,7 +13,7 @@ import { digest, like } from '../../shared/reading/values.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { nativePackageRelativePath } from './artifactNames.ts';
-import { neverSaved, requireUnchanged, type SavedCopy } from './savedCopy.ts';
+import { missingCopy, requireUnchanged, type SavedCopy } from './savedCopy.ts';
 
 export const PENDING_GRANTS_KEY = 'artifactPendingGrants';
 export const PERSISTED_KEY = 'artifactPersistedCopies';
@@ -162,7 +162,7 @@ export function createLandedCopies({
     /** Shows a copy in its folder for a task of Core, with the proof of what was shown. */
     async reveal(taskId: string, revealTaskId: string) {
       const copy = savedCopy(revealTaskId);
-      if (!copy) throw neverSaved();
+      if (!copy) throw missingCopy();
       await requireUnchanged(copy);
       showItemInFolder(copy.path);
       const { digest: outputDigest } = copy;

@@ -6,7 +6,7 @@ import type { SaveTrouble } from '../../window-contract/requests/artifactNative.
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import { streamSha256 } from '../shared/files/fileDigest.ts';
 import type { HeldFolder } from '../shared/files/heldFolder.ts';
-import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
+import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
 
 export type FileContent = Uint8Array | AsyncIterable<Uint8Array>;
 
@@ -74,7 +74,7 @@ async function landedBefore(folder: HeldFolder, names: Iterable<string>, digest:
  * Gives the file the first free name of `names`. With `over` it takes the place of the file which the person chose to
  * replace, as long as that is still the one they saw. Answers null when no name was free; on any failure nothing stays.
  */
-export async function land(
+export async function landFile(
   folder: HeldFolder,
   names: () => Iterable<string>,
   file: DeliveredFile,
@@ -93,20 +93,20 @@ export async function land(
     let fileName = file.isRepeated ? await landedBefore(folder, names(), sha256) : null;
     const isThere = fileName !== null;
     file.beforeLanding?.();
-    if (isThere) await discard(folder, staged);
+    if (isThere) await discardStaged(folder, staged);
     else if (over && isSame(await markOf(await folder.at(over.name)), over.mark)) {
-      await replace(folder, staged, over.name);
+      await replaceFile(folder, staged, over.name);
       fileName = over.name;
     } else fileName = await claim(folder, staged, names());
     if (fileName === null) {
-      await discard(folder, staged);
+      await discardStaged(folder, staged);
       return null;
     }
     // The folder may have got another name meanwhile, and the file went along.
     const path = await fs.realpath(await folder.at(fileName)).catch(() => join(folder.path, fileName));
     return { path, fileName, byteLength };
   } catch (error) {
-    await discard(folder, staged);
+    await discardStaged(folder, staged);
     throw error;
   }
 }

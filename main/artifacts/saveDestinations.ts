@@ -3,10 +3,10 @@ import { randomBytes } from 'node:crypto';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
-import { numbered } from '../shared/files/fileNames.ts';
+import { numberedNames } from '../shared/files/fileNames.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
 import { safeArtifactFileName } from './artifactNames.ts';
-import { type DeliveredFile, type FileMark, land, markOf, writeFailed } from './landing.ts';
+import { type DeliveredFile, type FileMark, landFile, markOf, writeFailed } from './landing.ts';
 
 export const CHOSEN_DESTINATION_TTL_MS = 600_000;
 
@@ -74,7 +74,7 @@ export async function writeChosenFile({ path, replaces }: ChosenFile, file: Deli
     const folder = await holdFolder(dirname(path));
     try {
       const name = basename(path);
-      const landed = await land(folder, () => numbered(name), file, replaces && { name, mark: replaces });
+      const landed = await landFile(folder, () => numberedNames(name), file, replaces && { name, mark: replaces });
       if (landed) return landed;
     } finally {
       await folder.close();

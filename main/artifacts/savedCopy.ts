@@ -9,7 +9,7 @@ export interface SavedCopy {
 }
 
 const missing = (message: string) => new NativeArtifactError('native_artifact_saved_copy_missing', message);
-export const neverSaved = () => missing('The saved copy is not on this Mac.');
+export const missingCopy = () => missing('The saved copy is not on this Mac.');
 export const copyGone = () => missing('The saved copy was moved or deleted.');
 
 /** Throws unless it is there, as it was written. */

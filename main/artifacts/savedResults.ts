@@ -7,7 +7,7 @@ import { digest, int, oneOf, text } from '../../shared/reading/values.ts';
 import type { SavedResult } from '../../window-contract/requests/artifactNative.ts';
 import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
-import { copyGone, neverSaved, requireUnchanged } from './savedCopy.ts';
+import { copyGone, missingCopy, requireUnchanged } from './savedCopy.ts';
 
 export const SAVED_RESULTS_KEY = 'artifactSavedResults';
 const MAX_KEPT = 500;
@@ -65,7 +65,7 @@ export function createSavedResults(options: SavedResultsOptions) {
   function find(resultId: string) {
     const found = read(resultId, own(all(), resultId));
     if (found) return found;
-    throw neverSaved();
+    throw missingCopy();
   }
 
   return {

@@ -37,7 +37,7 @@ import { createRunCancel } from './runCancel.ts';
 import { createRunReads } from './runReads.ts';
 import { createRunStarts } from './runStarts.ts';
 import { createRunStreamRelay } from './runStreamRelay.ts';
-import { createUnsent } from './unsent.ts';
+import { createUnsentMessages } from './unsent.ts';
 import { createWindowBridges } from './windowBridges.ts';
 
 export interface ChatOptions {
@@ -105,7 +105,7 @@ export function openChat(options: ChatOptions) {
   /** A message that was sent before the context was known is the same user's. */
   const ownerKeys = () => [...new Set([currentAssistantRunOwnerKey(), assistantRunOwnerKey(session.user(), null)])];
 
-  const unsent = createUnsent({
+  const unsent = createUnsentMessages({
     store: options.store,
     account: () => (userToken() === '' ? '' : accountIdOf(session.user()) || 'unknown'),
     clock,

@@ -43,7 +43,7 @@ import {
 } from './runCreateBody.ts';
 import type { Started } from './runStarts.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
-import { failed, stoppedAnswer, UNREACHABLE, unclearAnswer } from './sendAnswers.ts';
+import { failedAnswer, stoppedAnswer, UNREACHABLE, unclearAnswer } from './sendAnswers.ts';
 import type { Unsent, UnsentMessage } from './unsent.ts';
 
 export interface ChatSendOptions {
@@ -246,7 +246,7 @@ export function createChatSend(options: ChatSendOptions) {
     left?: UnsentMessage,
   ): Promise<ChatSendAnswer> {
     const token = userToken();
-    if (token === '') return failed('auth_required', 'Sign in before sending a message.');
+    if (token === '') return failedAnswer('auth_required', 'Sign in before sending a message.');
     const conversation = held.of(sessionId);
     const chosen = isRecord(choices) ? choices : {};
     const text = String(message ?? '');
@@ -327,7 +327,7 @@ export function createChatSend(options: ChatSendOptions) {
         logChatSendFailure('attachments', { ...sent, chunks: chunks(), code, error }, sendFailures);
       }
       return {
-        ...failed(typeof code === 'string' ? code : 'attachment_failed', messageOf(error)),
+        ...failedAnswer(typeof code === 'string' ? code : 'attachment_failed', messageOf(error)),
         ...registration.refusal,
         ...(Array.isArray(issues) && { issues }),
       };

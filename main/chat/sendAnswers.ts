@@ -5,22 +5,27 @@ import { RunCreateHttpError } from './runCreateBody.ts';
 
 export const UNREACHABLE = 'core_unreachable';
 
-export const failed = (errorCode: string, error: string): ChatSendAnswer => ({ success: false, errorCode, error });
+export const failedAnswer = (errorCode: string, error: string): ChatSendAnswer => ({
+  success: false,
+  errorCode,
+  error,
+});
 
 const STOPPED: Readonly<Record<string, ChatSendAnswer>> = {
-  replaced: failed('replaced', 'A newer message was sent before this one was on its way.'),
-  stopped: failed('stopped', 'The message was stopped before it was sent.'),
-  destroy: failed('destroy', 'VeskBrell is closing.'),
+  replaced: failedAnswer('replaced', 'A newer message was sent before this one was on its way.'),
+  stopped: failedAnswer('stopped', 'The message was stopped before it was sent.'),
+  destroy: failedAnswer('destroy', 'VeskBrell is closing.'),
 };
 
 /** It was given up before Core had it. */
 export const stoppedAnswer = ({ reason }: AbortSignal): ChatSendAnswer =>
-  STOPPED[String(reason)] ?? failed('conversation_ended', reason instanceof Error ? reason.message : String(reason));
+  STOPPED[String(reason)] ??
+  failedAnswer('conversation_ended', reason instanceof Error ? reason.message : String(reason));
 
 /** Core may have taken it. */
 export function unclearAnswer(error: unknown): ChatSendAnswer {
-  if (error instanceof RunCreateHttpError) return failed(error.code ?? `http_${error.status}`, error.message);
+  if (error instanceof RunCreateHttpError) return failedAnswer(error.code ?? `http_${error.status}`, error.message);
   return isAssistantRunContractFailure(error)
-    ? failed('assistant_run_unreadable', 'The answer of VeskBrell could not be read.')
-    : failed(UNREACHABLE, 'VeskBrell could not be reached.');
+    ? failedAnswer('assistant_run_unreadable', 'The answer of VeskBrell could not be read.')
+    : failedAnswer(UNREACHABLE, 'VeskBrell could not be reached.');
 }

@@ -5,7 +5,7 @@ import { TestClock } from '../../shared/testClock.ts';
 import { createLocalCore } from '../../stand-ins/core/localCore.ts';
 import { openTestStore } from '../account/testing/openTestStore.ts';
 import { startTestChat } from './testing/testChat.ts';
-import { createUnsent } from './unsent.ts';
+import { createUnsentMessages } from './unsent.ts';
 
 test('a message that was on its way when the process was killed is sent by the next one, and arrives once', async t => {
   const core = await createLocalCore();
@@ -39,7 +39,7 @@ test('a message that was on its way when the process was killed is sent by the n
 test('a draft is on the disk a second after it was written, and belongs to its account', async t => {
   const { store, open } = openTestStore(t);
   const clock = new TestClock();
-  const start = (of = store) => createUnsent({ store: of, account: () => 'lena', clock });
+  const start = (of = store) => createUnsentMessages({ store: of, account: () => 'lena', clock });
   const draft = (text: string, sessionId = 'a') => ({ sessionId, text, onTheWay: [] });
   const unsent = start();
   unsent.keepDraft('lena', draft('Hel'));

@@ -39,9 +39,9 @@ export interface UnsentOptions {
   clock: Clock;
 }
 
-export type Unsent = ReturnType<typeof createUnsent>;
+export type Unsent = ReturnType<typeof createUnsentMessages>;
 
-export function createUnsent({ store, account, clock }: UnsentOptions) {
+export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
   const drafts = new Map<string, Map<string, Draft>>();
   const unwritten = new Set<string>();
   let cancelWriting: Cancel | null = null;

@@ -18,7 +18,7 @@ import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import { bindLease } from './leasedTask.ts';
 import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './polling/devicePollOutcome.ts';
 import { coreIdleHintMs } from './polling/idlePollPolicy.ts';
-import { reprobe } from './polling/reprobe.ts';
+import { createReprobe } from './polling/reprobe.ts';
 
 /** A long poll has this much longer than Core's wait. */
 export const DESKTOP_CLAIM_LONG_POLL_MARGIN_MS = 10_000;
@@ -58,7 +58,7 @@ export function createDeviceTaskClaims(
   const { executeHandler } = createDeviceTaskRun(node, request);
   const handlers = new Map<string, DeviceTaskHandler>();
   const running = new Set<Promise<void>>();
-  const longPoll = reprobe(clock, DESKTOP_CLAIM_LONG_POLL_REPROBE_MS);
+  const longPoll = createReprobe(clock, DESKTOP_CLAIM_LONG_POLL_REPROBE_MS);
   const lanes: ClaimLane[] = [];
   let controlWorker: ControlWorker | null = null;
   let commands: ConfirmedCommands | null = null;

@@ -10,7 +10,7 @@ import { streamSha256 } from '../shared/files/fileDigest.ts';
 import { isInside } from '../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { readRegular } from '../shared/files/readRegular.ts';
-import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
+import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
 import { decodeNote, normalizeVaultRelativePath, textHash, VaultSyncError } from './vaultPaths.ts';
 
 interface Item {
@@ -141,10 +141,10 @@ export async function atomicWriteNote(
     if ((await vaultDiskHash(await folder.at(name))) !== expectedHash) return 'conflict';
     // Nobody has looked at a note that appears only now.
     if (expectedHash === null) return (await claim(folder, staged, [name])) === null ? 'conflict' : 'written';
-    await replace(folder, staged, name);
+    await replaceFile(folder, staged, name);
     return 'written';
   } finally {
-    await discard(folder, staged);
+    await discardStaged(folder, staged);
   }
 }
 

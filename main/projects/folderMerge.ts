@@ -2,10 +2,10 @@
 import fs from 'node:fs/promises';
 import { join } from 'node:path';
 import { hostError } from '../runner/connection/hostError.ts';
-import { numbered } from '../shared/files/fileNames.ts';
+import { numberedNames } from '../shared/files/fileNames.ts';
 import { type HeldFolder, holdFolder } from '../shared/files/heldFolder.ts';
 import { openRegular, sameContent } from '../shared/files/readRegular.ts';
-import { claim, discard, type StagedFile, stage } from '../shared/files/stagedFiles.ts';
+import { claim, discardStaged, type StagedFile, stage } from '../shared/files/stagedFiles.ts';
 
 export interface MergeCounts {
   movedFiles: number;
@@ -75,7 +75,7 @@ async function isNew(file: string, path: string, seen: Merge['seen']): Promise<b
 const exhausted = () => hostError('migrate_name_exhausted');
 
 async function freeFolderName(folder: HeldFolder, name: string): Promise<string> {
-  for (const candidate of numbered(name)) {
+  for (const candidate of numberedNames(name)) {
     const found = await isFolder(await folder.at(candidate));
     // A numbered one that is there is the person's own.
     if (found === null || (found && candidate === name)) return candidate;
@@ -87,7 +87,7 @@ async function freeFolderName(folder: HeldFolder, name: string): Promise<string>
 async function copyFile(source: string, folder: HeldFolder, name: string, { counts, copies }: Merge): Promise<void> {
   let staged: StagedFile | null = null;
   try {
-    for (const candidate of numbered(name)) {
+    for (const candidate of numberedNames(name)) {
       const target = await folder.at(candidate);
       if ((await isFolder(target)) === null) {
         staged ??= await stageCopy(source, folder);
@@ -107,7 +107,7 @@ async function copyFile(source: string, folder: HeldFolder, name: string, { coun
     }
     throw exhausted();
   } finally {
-    if (staged) await discard(folder, staged);
+    if (staged) await discardStaged(folder, staged);
   }
 }
 

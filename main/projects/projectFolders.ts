@@ -19,7 +19,7 @@ import type { FolderBinding } from '../runner/folders/folderBinding.ts';
 import type { FolderRecords } from '../runner/folders/folderRecords.ts';
 import type { FolderAutoCreate, ProjectFolderCreator } from '../runner/folders/projectFolderSync.ts';
 import { displayPath } from '../shared/files/fileNames.ts';
-import { flush } from '../shared/files/stagedFiles.ts';
+import { flushFiles } from '../shared/files/stagedFiles.ts';
 import { type Merge, type MergeCounts, mergeFolder } from './folderMerge.ts';
 
 interface AutoCreated {
@@ -148,7 +148,7 @@ export function createProjectFolders(options: ProjectFoldersOptions): ProjectFol
     try {
       await fs.rename(source, aside);
       await mergeFolder(aside, target, merge);
-      await flush(merge.copies);
+      await flushFiles(merge.copies);
       await fs.rm(aside, { recursive: true });
       return true;
     } catch (error) {

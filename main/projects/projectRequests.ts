@@ -17,7 +17,7 @@ import { durableRunError } from '../shared/core-requests/chatRequests.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../shared/core-requests/fetchJson.ts';
 import { bridgedAnswer } from '../shared/core-requests/relayedAnswer.ts';
 import { holdFolder } from '../shared/files/heldFolder.ts';
-import { claim, discard, replace, stage } from '../shared/files/stagedFiles.ts';
+import { claim, discardStaged, replaceFile, stage } from '../shared/files/stagedFiles.ts';
 import { canonicalProjectFileEntries, canonicalProjectSummary, type LocalFolderFor } from './projectProjection.ts';
 
 export interface ProjectRequestsOptions {
@@ -107,11 +107,11 @@ export function createProjectRequests(options: ProjectRequestsOptions) {
     try {
       const staged = await stage(folder, bytes);
       try {
-        if (wasThere) await replace(folder, staged, basename(path));
+        if (wasThere) await replaceFile(folder, staged, basename(path));
         else if ((await claim(folder, staged, [basename(path)])) === null)
           throw new Error('project_workspace_download_name_taken');
       } catch (error) {
-        await discard(folder, staged);
+        await discardStaged(folder, staged);
         throw error;
       }
     } finally {

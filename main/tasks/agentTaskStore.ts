@@ -41,7 +41,7 @@ import {
   agentTaskErrorFields,
   confirmationAnswer,
   confirmationBody,
-  nested,
+  nestedMember,
   refusedConfirmation,
   type TaskRequest,
 } from './taskAnswers.ts';
@@ -143,18 +143,18 @@ export function createAgentTaskStoreCore({ request, runFacts, publish, log }: Ag
       const answer = await request(runRoutes.events.path({ runId, afterSeq }), {
         headers: RUN_THINKING_SUMMARY_REQUEST_HEADERS,
       });
-      const read = nested(answer.payload, 'events');
+      const read = nestedMember(answer.payload, 'events');
       if (!answer.ok || !Array.isArray(read)) return null;
       events.push(...read);
-      const lastSeq = Number(nested(read.at(-1), 'seq')) || 0;
+      const lastSeq = Number(nestedMember(read.at(-1), 'seq')) || 0;
       // A long task has more than one page of them.
-      if (lastSeq > afterSeq && lastSeq < (Number(nested(answer.payload, 'run', 'lastSeq')) || 0)) {
+      if (lastSeq > afterSeq && lastSeq < (Number(nestedMember(answer.payload, 'run', 'lastSeq')) || 0)) {
         afterSeq = lastSeq;
         continue;
       }
-      if (by === generation && ENDED.has(nested(answer.payload, 'run', 'status'))) {
+      if (by === generation && ENDED.has(nestedMember(answer.payload, 'run', 'status'))) {
         timelines.set(runId, events);
-        const summaries = nested(answer.payload, 'run', 'thinkingSummaries');
+        const summaries = nestedMember(answer.payload, 'run', 'thinkingSummaries');
         if (Array.isArray(summaries)) thinkingSummaries.set(runId, summaries);
       }
       break;

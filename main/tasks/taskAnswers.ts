@@ -18,18 +18,18 @@ export interface TaskAnswer {
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value !== '' ? value : undefined);
 /** A member of a member; undefined where there is none. */
-export const nested = (value: unknown, ...keys: string[]): unknown =>
+export const nestedMember = (value: unknown, ...keys: string[]): unknown =>
   keys.reduce<unknown>((held, key) => (isRecord(held) ? own(held, key) : undefined), value);
 
 export function agentTaskErrorFields({ payload, status }: TaskAnswer, fallback: string): AgentTaskFailure {
-  const error = text(nested(payload, 'message')) ?? text(nested(payload, 'error', 'message'));
+  const error = text(nestedMember(payload, 'message')) ?? text(nestedMember(payload, 'error', 'message'));
   const least =
-    nested(payload, 'details', 'minimumExtensionCredits') ??
-    nested(payload, 'error', 'details', 'minimumExtensionCredits');
+    nestedMember(payload, 'details', 'minimumExtensionCredits') ??
+    nestedMember(payload, 'error', 'details', 'minimumExtensionCredits');
   const minimumExtensionCredits = int(1)(least);
   return {
     ...{ success: false, status },
-    code: text(nested(payload, 'code')) ?? text(nested(payload, 'error', 'code')) ?? fallback,
+    code: text(nestedMember(payload, 'code')) ?? text(nestedMember(payload, 'error', 'code')) ?? fallback,
     ...(error !== undefined && { error }),
     ...(minimumExtensionCredits !== undefined && { minimumExtensionCredits }),
   };

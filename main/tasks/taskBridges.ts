@@ -14,7 +14,7 @@ import { idleRefreshIntervalMs, type WindowActivity } from '../device-node/polli
 import type { UserRequests } from '../shared/core-requests/userRequests.ts';
 import { type AgentTaskStoreOptions, createAgentTaskStoreCore } from './agentTaskStore.ts';
 import { createTaskNotificationCenter, TASK_NOTIFICATION_STARTUP_DELAY_MS } from './reminders.ts';
-import { nested, refusedConfirmation, type TaskRequest } from './taskAnswers.ts';
+import { nestedMember, refusedConfirmation, type TaskRequest } from './taskAnswers.ts';
 
 type Events = Pick<EventPayloads, 'chat:agentTask' | 'notifications:updated' | 'notifications:activate'>;
 
@@ -120,7 +120,7 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     const { sendGatedApproval } = options;
     if (!sendGatedApproval || key === undefined) return refusedConfirmation(503, 'native_review_unavailable');
     const outcome = await sendGatedApproval({ kind, id: key }, body, transmit, ({ status, payload }) => {
-      const code = nested(payload, 'error', 'code') ?? nested(payload, 'code');
+      const code = nestedMember(payload, 'error', 'code') ?? nestedMember(payload, 'code');
       return { status, code: typeof code === 'string' ? code : null };
     });
     if (outcome.action === 'sent') return outcome.result;
@@ -164,7 +164,8 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     observeRunEvent(sessionId: string, event: unknown): void {
       if (!isRecord(event)) return;
       const isOfTask = agentTasks.observe(sessionId, event);
-      const isAgentStep = own(event, 'type') === 'run_progress_step' && nested(event, 'payload', 'phase') === 'agent';
+      const isAgentStep =
+        own(event, 'type') === 'run_progress_step' && nestedMember(event, 'payload', 'phase') === 'agent';
       if (isOfTask || !isAgentStep) notifications.observeRunEvent(sessionId, event);
     },
     startPolling: () => scheduler.start(),

@@ -2,7 +2,7 @@ import { Popover } from '@base-ui/react/popover';
 import type { ReactNode } from 'react';
 import type { ProjectTreeEntry } from '../../window-contract/requests/attachments.ts';
 import { Button } from '../design/Button.tsx';
-import { covering } from '../design/covers.ts';
+import { coverRef } from '../design/covers.ts';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask } from '../state/bridge.ts';
@@ -44,7 +44,7 @@ function Details({ name, words, path, title, children }: DetailsProps) {
       <Popover.Trigger className="FolderDetails-more">{words}</Popover.Trigger>
       <Popover.Portal>
         <Popover.Positioner className="FolderDetails-place" side="top" align="start" sideOffset={6}>
-          <Popover.Popup ref={covering} className="FolderDetails" aria-label={name}>
+          <Popover.Popup ref={coverRef} className="FolderDetails" aria-label={name}>
             <header>
               <h3>{title}</h3>
               <Button size="small" onClick={() => void ask(api.attachment.reveal({ path }))}>

@@ -74,7 +74,7 @@ export const attachmentWords = {
   uploadedFile: { zh: '已上传的文件', en: 'Uploaded file' },
 } as const;
 
-export const waitsFor = {
+export const waitingWords = {
   video: { zh: '视频上传后发送', en: 'Sends once the video is uploaded' },
   one: { zh: '文件上传后发送', en: 'Sends once the file is uploaded' },
   several: { zh: '文件上传后发送', en: 'Sends once the files are uploaded' },

@@ -5,7 +5,7 @@ import { FileIcon, FolderIcon, ImageIcon, PlayIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { closeMedia } from '../viewers/shownMedia.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
-import { attachmentWords, waitsFor } from './attachmentWords.ts';
+import { attachmentWords, waitingWords } from './attachmentWords.ts';
 import { HandlingNote } from './DocumentChips.tsx';
 import { FileChips } from './FileChips.tsx';
 import { givenFiles } from './givenFiles.ts';
@@ -120,10 +120,10 @@ export const offers: Offers = {
       waits(chat) {
         const going = chosenFiles.going(chat);
         if (going.length === 0) return null;
-        if (going.length > 1) return waitsFor.several;
-        return going[0]!.isVideo ? waitsFor.video : waitsFor.one;
+        if (going.length > 1) return waitingWords.several;
+        return going[0]!.isVideo ? waitingWords.video : waitingWords.one;
       },
-      stops: chat => (chosenFiles.unsettled(chat).length > 0 ? waitsFor.settle : null),
+      stops: chat => (chosenFiles.unsettled(chat).length > 0 ? waitingWords.settle : null),
       move: chosenFiles.move,
       shown: chosenFiles.shown,
       leave: chosenFiles.take,

@@ -37,12 +37,12 @@ session.onIdentity(() => {
 });
 
 const NOTHING: readonly GivenPage[] = [];
-export const givenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
+export const pagesGivenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
 const change = (chat: string, pages: readonly GivenPage[]) => givenPages.set(held => new Map(held).set(chat, pages));
 export const dropPage = (chat: string, id: string) =>
   change(
     chat,
-    givenTo(chat).filter(page => page.id !== id),
+    pagesGivenTo(chat).filter(page => page.id !== id),
   );
 const isGoing = (chat: string) => (givings.get().get(chat)?.going ?? 0) > 0;
 function giving(chat: string, step: 1 | -1, hasFailed = false) {
@@ -54,26 +54,26 @@ export const isAnyGiven = () =>
 
 /** What the message field does with them. */
 export const givenWithMessages = {
-  count: (chat: string) => givenTo(chat).length,
+  count: (chat: string) => pagesGivenTo(chat).length,
   waits: (chat: string) => (isGoing(chat) ? browserWords.sendsOnceRead : null),
   /** The new chat has got its conversation. */
   move(from: string, to: string) {
-    change(to, [...givenTo(to), ...givenTo(from)]);
+    change(to, [...pagesGivenTo(to), ...pagesGivenTo(from)]);
     change(from, NOTHING);
   },
   shown: (chat: string) =>
-    givenTo(chat).flatMap(({ files }) =>
+    pagesGivenTo(chat).flatMap(({ files }) =>
       files.map(({ id, type, name, mimeType, size }) => ({ id, type, name, mimeType, size, base64: '' })),
     ),
   async leave(chat: string, messageId: string) {
-    const pages = givenTo(chat);
+    const pages = pagesGivenTo(chat);
     onTheWay.set(messageId, pages);
     change(chat, NOTHING);
     return pages.flatMap(({ files }) => files);
   },
   sent: (_chat: string, messageId: string) => void onTheWay.delete(messageId),
   giveBack(chat: string, messageId: string) {
-    change(chat, [...(onTheWay.get(messageId) ?? NOTHING), ...givenTo(chat)]);
+    change(chat, [...(onTheWay.get(messageId) ?? NOTHING), ...pagesGivenTo(chat)]);
     onTheWay.delete(messageId);
   },
   /** None of them outlives this page. */
@@ -123,5 +123,5 @@ export async function giveToChat(of: { tabId: string } | { groupId: string }, ch
       : []),
   ];
   const isTextOnly = given.kind === 'tab' && picture === null;
-  change(to, [...givenTo(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
+  change(to, [...pagesGivenTo(to), { id: crypto.randomUUID(), title, isTextOnly, files }]);
 }

@@ -6,7 +6,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Markdown } from '../markdown/Markdown.tsx';
 import { ReadAloud } from '../speech/ReadAloud.tsx';
 import { useStore } from '../state/createStore.ts';
-import { later, useLater } from '../state/later.ts';
+import { laterModule, useLaterModule } from '../state/later.ts';
 import { AnswerParts } from './AnswerParts.tsx';
 import { ArtifactCard } from './ArtifactCard.tsx';
 import { focusComposer } from './composer/focusComposer.ts';
@@ -31,10 +31,10 @@ export interface ReplyProps {
 const isBlank = (text: string | undefined) => !text?.trim();
 
 /** The readers of all that a run can do are many, and the first picture does without them. */
-const runWork = later(() => import('./work/RunWork.tsx'));
-const afterReply = later(() => import('./AfterReply.tsx'));
-const runPictures = later(() => import('./pictures/RunPictures.tsx'));
-const withComponents = later(() => import('./components/ReplyText.tsx'));
+const runWork = laterModule(() => import('./work/RunWork.tsx'));
+const afterReply = laterModule(() => import('./AfterReply.tsx'));
+const runPictures = laterModule(() => import('./pictures/RunPictures.tsx'));
+const withComponents = laterModule(() => import('./components/ReplyText.tsx'));
 requestIdleCallback(
   () => void Promise.all([runWork.load(), afterReply.load(), runPictures.load(), withComponents.load()]),
 );
@@ -58,11 +58,11 @@ export const Reply = memo(({ chatId, message, isLast }: ReplyProps) => {
 
   // One that was stopped keeps the form that it had while it grew.
   const text = isBlank(content) && held ? liveReply(held) : content;
-  const work = useLater(runWork);
-  const pictures = useLater(runPictures);
+  const work = useLaterModule(runWork);
+  const pictures = useLaterModule(runPictures);
   const hasComponents = useHasComponents(message, held);
-  const parts = useLater(withComponents, hasComponents);
-  const after = useLater(afterReply, isOver);
+  const parts = useLaterModule(withComponents, hasComponents);
+  const after = useLaterModule(afterReply, isOver);
   const { report, dialog } = useReport(message);
   const offerMenu = useAnswerMenu(text, report);
   return (

@@ -1,15 +1,15 @@
 import { type MouseEvent, useState } from 'react';
 import { api, ask } from '../state/bridge.ts';
-import { later, useLater } from '../state/later.ts';
+import { laterModule, useLaterModule } from '../state/later.ts';
 import type { ChatMessage } from './state/chatState.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
-const reportDialog = later(() => import('../account/reports/ReportDialog.tsx'));
+const reportDialog = laterModule(() => import('../account/reports/ReportDialog.tsx'));
 
 /** Reports an answer that should not be there. `dialog` belongs somewhere on the page. */
 export function useReport({ runId, messageId = '' }: Pick<ChatMessage, 'runId' | 'messageId'>) {
   const [isOpen, setOpen] = useState(false);
-  const loaded = useLater(reportDialog, isOpen);
+  const loaded = useLaterModule(reportDialog, isOpen);
   const target = runId ? ({ targetKind: 'run', targetId: runId } as const) : null;
   const dialog = isOpen && loaded && (
     <loaded.default

@@ -2,7 +2,7 @@ import { Dialog as Base } from '@base-ui/react/dialog';
 import type { ReactNode } from 'react';
 import { commonWords } from '../words/common.ts';
 import { useWords } from '../words/useWords.ts';
-import { covering } from './covers.ts';
+import { coverRef } from './covers.ts';
 import './Dialog.css';
 import { IconButton } from './IconButton.tsx';
 import { CloseIcon } from './icons.tsx';
@@ -25,7 +25,7 @@ export function Dialog({ open, onClose, title, about, children, actions, width =
   return (
     <Base.Root open={open} onOpenChange={next => !next && onClose()}>
       <Base.Portal>
-        <Base.Backdrop ref={covering} className="Dialog-scrim" />
+        <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
         <Base.Popup className="Dialog" style={{ width }}>
           <Base.Title className="Dialog-title">{title}</Base.Title>
           {about && <Base.Description className="Dialog-about">{about}</Base.Description>}

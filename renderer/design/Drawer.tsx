@@ -1,6 +1,6 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import type { ReactNode } from 'react';
-import { covering } from './covers.ts';
+import { coverRef } from './covers.ts';
 import './Dialog.css';
 import './Drawer.css';
 
@@ -16,7 +16,7 @@ export interface DrawerProps {
 export const Drawer = ({ open, onClose, label, width, children }: DrawerProps) => (
   <Base.Root open={open} onOpenChange={next => !next && onClose()}>
     <Base.Portal>
-      <Base.Backdrop ref={covering} className="Dialog-scrim" />
+      <Base.Backdrop ref={coverRef} className="Dialog-scrim" />
       <Base.Popup className="Drawer" style={{ width }} aria-label={label}>
         {children}
       </Base.Popup>

@@ -1,6 +1,6 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import type { ReactElement, ReactNode } from 'react';
-import { covering } from './covers.ts';
+import { coverRef } from './covers.ts';
 import type { Icon } from './icons.tsx';
 import { Kbd } from './Kbd.tsx';
 import './Menu.css';
@@ -20,7 +20,7 @@ export const Menu = ({ trigger, children, side = 'bottom', align = 'start', clas
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
-        <Base.Popup ref={covering} className={`Menu ${className}`}>
+        <Base.Popup ref={coverRef} className={`Menu ${className}`}>
           {children}
         </Base.Popup>
       </Base.Positioner>

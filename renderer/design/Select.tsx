@@ -1,5 +1,5 @@
 import { Select as Base } from '@base-ui/react/select';
-import { covering } from './covers.ts';
+import { coverRef } from './covers.ts';
 import { CheckIcon, ChevronUpDownIcon } from './icons.tsx';
 import './Menu.css';
 import './Select.css';
@@ -35,7 +35,7 @@ export const Select = <V extends string>({ label, value, options, onValue, disab
     </Base.Trigger>
     <Base.Portal>
       <Base.Positioner className="Menu-place" sideOffset={4} alignItemWithTrigger={false} align="end">
-        <Base.Popup ref={covering} className="Menu Select-list">
+        <Base.Popup ref={coverRef} className="Menu Select-list">
           {options.map(option => (
             <Base.Item
               key={option.value}

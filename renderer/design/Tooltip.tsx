@@ -1,6 +1,6 @@
 import { Tooltip as Base } from '@base-ui/react/tooltip';
 import type { ReactElement, ReactNode } from 'react';
-import { covering } from './covers.ts';
+import { coverRef } from './covers.ts';
 import './Tooltip.css';
 
 export interface TooltipProps {
@@ -19,7 +19,7 @@ export const Tooltip = ({ text, side = 'bottom', children }: TooltipProps) => (
     <Base.Trigger render={children} />
     <Base.Portal>
       <Base.Positioner side={side} sideOffset={6} className="Tooltip-place">
-        <Base.Popup ref={covering} className="Tooltip">
+        <Base.Popup ref={coverRef} className="Tooltip">
           {text}
         </Base.Popup>
       </Base.Positioner>

@@ -5,7 +5,7 @@ const open = new Set<Element>();
 const changes = createListeners();
 
 /** For the outermost element of each dialog, menu and tooltip: `<Popup ref={covering}>`. */
-export function covering(element: Element | null) {
+export function coverRef(element: Element | null) {
   if (!element) return;
   open.add(element);
   changes.tell();

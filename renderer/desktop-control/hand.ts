@@ -1,6 +1,6 @@
 /** Who has the desktop in hand, on the message field of every chat: the person can take it over from wherever they are. */
 import { type DesktopOverlayState, IDLE_OVERLAY } from '../../window-contract/requests/desktopControl.ts';
-import { now } from '../page/asks.ts';
+import { ongoingWork } from '../page/asks.ts';
 import type { Hand } from '../page/slots.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { session } from '../state/stores.ts';
@@ -34,8 +34,8 @@ function handOf({ takenOver, app, action }: DesktopOverlayState): Hand {
 }
 
 function show() {
-  if (state.active) now.put({ id: HAND, chat: null, words: desktopWords.title, hand: handOf(state) });
-  else now.drop(HAND);
+  if (state.active) ongoingWork.put({ id: HAND, chat: null, words: desktopWords.title, hand: handOf(state) });
+  else ongoingWork.drop(HAND);
 }
 
 /** Its run is over: nothing more follows, so nobody has to wait for the next step. */

@@ -1,12 +1,12 @@
 import { useLayoutEffect, useRef } from 'react';
-import { later, useLater } from '../state/later.ts';
+import { laterModule, useLaterModule } from '../state/later.ts';
 import { CopyButton } from './CopyButton.tsx';
 import './CodeBlock.css';
 import { Groups } from './Groups.tsx';
 import type { CodeLine, CodePart } from './highlight.ts';
 
 /** The colours come a moment later, and only with the first piece of code that needs them. */
-const highlighter = later(() => import('./highlight.ts'));
+const highlighter = laterModule(() => import('./highlight.ts'));
 
 // An empty line would have no height, and be lost when the code is selected and copied.
 const codeLine = ({ parts }: CodeLine, at: number) => (
@@ -43,7 +43,7 @@ function Mark({ line }: { line: number }) {
 }
 
 export function CodeBlock({ code, language, line = null }: CodeBlockProps) {
-  const loaded = useLater(highlighter, language !== '');
+  const loaded = useLaterModule(highlighter, language !== '');
   const rules = loaded?.languageOf(language) ?? null;
   const before = useRef<readonly CodeLine[]>([]);
   const lines = code.split('\n');

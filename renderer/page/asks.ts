@@ -26,12 +26,12 @@ function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => r
 }
 
 export const asks = createPile<Ask>(list => list.toSorted((a, b) => a.since - b.since));
-export const now = createPile<Now>(list => list);
+export const ongoingWork = createPile<Now>(list => list);
 
 // What one person was asked is never shown to the next.
 session.onIdentity(() => {
   asks.clear();
-  now.clear();
+  ongoingWork.clear();
 });
 
 const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;

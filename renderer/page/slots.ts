@@ -144,7 +144,7 @@ export interface AnswerPartProps {
   run: PresentedAssistantRun;
 }
 
-/** Something that an answer draws besides its text. What is typed or ticked in it lies in `useTyped`. */
+/** Something that an answer draws besides its text. What is typed or ticked in it lies in `useTypedValue`. */
 export interface AnswerPart {
   id: string;
   /** Whether the run has facts for it. It is asked again with each event, so it only looks; the part reads them. */

@@ -3,12 +3,12 @@ import test from 'node:test';
 import { TestClock } from '../../shared/testClock.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { fakeDrafts } from '../testing/fakeDrafts.ts';
-import { createTyped } from './typed.ts';
+import { createTypedValues } from './typed.ts';
 
 test('what was typed in a form is at the main process within a second, for its account alone', async () => {
   const { api } = createFakeApi(fakeDrafts({ sessionId: 'a', text: 'A draft', onTheWay: [] }));
   const clock = new TestClock();
-  const typed = createTyped({ api, clock });
+  const typed = createTypedValues({ api, clock });
   await typed.enter('lena');
   assert.equal(typed.get().size, 0, 'drafts of messages are others');
   typed.set('run name', { first: 'Lena' });
@@ -16,7 +16,7 @@ test('what was typed in a form is at the main process within a second, for its a
   typed.set('run gone', undefined);
   await clock.advance(1_000);
 
-  const after = createTyped({ api, clock });
+  const after = createTypedValues({ api, clock });
   const entered = after.enter('lena');
   after.set('run new', 1);
   await entered;

@@ -17,7 +17,7 @@ export interface TypedOptions {
   clock: Clock;
 }
 
-export function createTyped({ api, clock }: TypedOptions) {
+export function createTypedValues({ api, clock }: TypedOptions) {
   const store = createStore<ReadonlyMap<string, unknown>>(new Map());
   const changed = new Set<string>();
   let place: string | null = null;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { Reader } from '../../shared/reading/read.ts';
-import { useTyped } from './useTyped.ts';
+import { useTypedValue } from './useTyped.ts';
 
 /**
  * What a person fills into a dialog. It outlives the application until `forget`, which belongs to cancelling and to having
@@ -8,7 +8,7 @@ import { useTyped } from './useTyped.ts';
  */
 export function useFields<T extends object>(form: string, of: string | undefined, read: Reader<T>, first: () => T) {
   const [begun] = useState(first);
-  const [typed, setTyped] = useTyped<T | undefined>(`${form}-dialog`, of ?? 'new', read, undefined);
+  const [typed, setTyped] = useTypedValue<T | undefined>(`${form}-dialog`, of ?? 'new', read, undefined);
   const fields = typed ?? begun;
   return {
     fields,

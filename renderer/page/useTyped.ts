@@ -5,23 +5,28 @@ import type { Reader } from '../../shared/reading/read.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { accountName, session } from '../state/stores.ts';
-import { createTyped } from './typed.ts';
+import { createTypedValues } from './typed.ts';
 
-const typed = createTyped({ api, clock: systemClock });
-const enter = () => void typed.enter(accountName(session.get()));
+const typedValues = createTypedValues({ api, clock: systemClock });
+const enter = () => void typedValues.enter(accountName(session.get()));
 enter();
 session.onIdentity(enter);
-for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typed.flush);
+for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typedValues.flush);
 
 /**
  * Like `useState`, for one component of a run, and kept over a restart: plain data, and never a secret. `read` refuses what
  * an older version has kept otherwise.
  */
-export function useTyped<T>(runId: string, component: string, read: Reader<T>, initial: T): [T, (next: T) => void] {
+export function useTypedValue<T>(
+  runId: string,
+  component: string,
+  read: Reader<T>,
+  initial: T,
+): [T, (next: T) => void] {
   const key = `${runId} ${component}`;
-  const held = useStore(typed, all => all.get(key));
+  const held = useStore(typedValues, all => all.get(key));
   const [first] = useState(initial);
-  const set = useCallback((next: T) => typed.set(key, next), [key]);
+  const set = useCallback((next: T) => typedValues.set(key, next), [key]);
   // The same object for as long as it is: what is worked out from it is not worked out anew.
   const known = useMemo(() => (held === undefined ? undefined : read(held)), [held, read]);
   return [known ?? first, set];

@@ -4,7 +4,7 @@ import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { PointBar } from './PointBar.tsx';
 import { endStandIn, standIn } from './pagesBeingWritten.ts';
-import { scrolledTo } from './pointed.ts';
+import { scrolledPlace } from './pointed.ts';
 import { SecurePreview } from './SecurePreview.tsx';
 import { finishedPage, type PreviewView, writtenPage } from './shownPreview.ts';
 
@@ -45,7 +45,7 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
         isIts={state => state.artifactId === artifactId && state.artifactVersionId === artifactVersionId}
         isBefore={state => state.artifactId === artifactId && state.artifactVersionId !== artifactVersionId}
         launch={() => {
-          const restoreScroll = scrolledTo(artifactId);
+          const restoreScroll = scrolledPlace(artifactId);
           const version = { artifactId, artifactVersionId };
           return api.preview.desktopLaunch({ ...version, seamless: true, ...(restoreScroll && { restoreScroll }) });
         }}

@@ -38,14 +38,14 @@ export const pointing = createPointing({
 
 let scrolled: { artifactId: string | null; to: { x: number; y: number } } | null = null;
 /** Where the person is in the page, so that its next version begins there. */
-export const scrolledTo = (artifactId: string | null) => (scrolled?.artifactId === artifactId ? scrolled.to : null);
+export const scrolledPlace = (artifactId: string | null) => (scrolled?.artifactId === artifactId ? scrolled.to : null);
 /** Out of sight a page is a pixel wide and lies elsewhere. It may not find back by itself. */
 let wasAway = false;
 
 function hearScroll(to: { x: number; y: number }) {
   if (!finishedPage.lies.get().at) return;
   const artifactId = finishedPage.shown.get().now?.artifactId ?? null;
-  const before = wasAway ? scrolledTo(artifactId) : null;
+  const before = wasAway ? scrolledPlace(artifactId) : null;
   wasAway = false;
   if (before && Math.abs(before.x - to.x) + Math.abs(before.y - to.y) > 0.01) {
     return void ask(preview.desktopRestoreScroll(before));

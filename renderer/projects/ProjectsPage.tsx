@@ -10,7 +10,7 @@ import { PlacePage } from '../page/PlacePage.tsx';
 import { AddFolder } from '../runner/folders/AddFolder.tsx';
 import { isReady, isTroubled } from '../runner/folders/FolderState.tsx';
 import { presetWords } from '../runner/folders/folderWords.ts';
-import { outdated } from '../runner/folders/outdated.ts';
+import { outdatedFolders } from '../runner/folders/outdated.ts';
 import { useFolders } from '../runner/folders/useFolders.ts';
 import { useStore } from '../state/createStore.ts';
 import { route } from '../state/stores.ts';
@@ -27,7 +27,7 @@ import './ProjectsPage.css';
 import { projectsWords } from './parts/projectsWords.ts';
 import { localRuns } from './programs/programs.ts';
 import { RunnerTrouble } from './RunnerTrouble.tsx';
-import { nameOf, worksIn } from './source/source.ts';
+import { isRunIn, nameOf } from './source/source.ts';
 
 /** The folders in which the assistant works, or one of them with all that belongs to it. */
 export default function ProjectsPage({ at }: { at: string | null }) {
@@ -108,9 +108,9 @@ export default function ProjectsPage({ at }: { at: string | null }) {
 function Row({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
   const presets = useWords(presetWords);
-  const isWorking = useStore(localRuns, ({ runs }) => runs.some(worksIn(folder)));
+  const isWorking = useStore(localRuns, ({ runs }) => runs.some(isRunIn(folder)));
   const { rootId, displayPath, policy } = folder;
-  const isOutdated = useStore(outdated, ({ rootIds }) => rootIds.includes(rootId));
+  const isOutdated = useStore(outdatedFolders, ({ rootIds }) => rootIds.includes(rootId));
   const notReady = isTroubled(folder) ? t.notReady : t.registering;
   const trouble = isReady(folder) ? (isOutdated ? t.outdated : null) : notReady;
   return (

@@ -3,7 +3,7 @@ import { projectFolderFactsOf } from '../../core-adapter/projects/projectFolderC
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
-import { outdated } from '../runner/folders/outdated.ts';
+import { outdatedFolders } from '../runner/folders/outdated.ts';
 import { cloudWords } from './cloud/cloudWords.ts';
 import { filesWords } from './files/filesWords.ts';
 import { showInViewer } from './files/inViewer.ts';
@@ -24,8 +24,8 @@ export const offers: Offers = {
       id: 'projects',
       icon: FolderIcon,
       words: projectsWords.projects,
-      badge: () => outdated.get().rootIds.length,
-      watch: outdated.subscribe,
+      badge: () => outdatedFolders.get().rootIds.length,
+      watch: outdatedFolders.subscribe,
       Page: lazy(() => import('./ProjectsPage.tsx')),
     },
   ],

@@ -7,7 +7,7 @@ export interface Later<Module> {
   load(): Promise<Module>;
 }
 
-export const later = <Module>(load: () => Promise<Module>): Later<Module> => ({
+export const laterModule = <Module>(load: () => Promise<Module>): Later<Module> => ({
   loaded: null,
   async load() {
     this.loaded ??= await load();
@@ -16,7 +16,7 @@ export const later = <Module>(load: () => Promise<Module>): Later<Module> => ({
 });
 
 /** The module, which comes once it is needed. Nobody waits for one that is there already, not even for one picture. */
-export function useLater<Module>(module: Later<Module>, isNeeded = true): Module | null {
+export function useLaterModule<Module>(module: Later<Module>, isNeeded = true): Module | null {
   const [loaded, setLoaded] = useState(module.loaded);
   useEffect(() => {
     if (!isNeeded || loaded) return;

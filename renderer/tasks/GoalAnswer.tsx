@@ -5,7 +5,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
-import { useTyped } from '../page/useTyped.ts';
+import { useTypedValue } from '../page/useTyped.ts';
 import { useWords } from '../words/useWords.ts';
 import './TaskView.css';
 import { goals } from './goalStores.ts';
@@ -22,7 +22,7 @@ export default function GoalAnswer({ ask }: { ask: Ask }) {
 
 export function SayToGoal({ taskId, label, verb }: { taskId: string; label: string; verb: string }) {
   const t = useWords(goalWords);
-  const [said, setSaid] = useTyped(taskId, 'said', text(8_000, 0), '');
+  const [said, setSaid] = useTypedValue(taskId, 'said', text(8_000, 0), '');
   const saying = useAction(async () => (await goals.say(taskId, said)) ?? true);
   return (
     <form

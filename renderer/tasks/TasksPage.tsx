@@ -4,7 +4,7 @@ import { ChatIcon, ShieldIcon } from '../design/icons.tsx';
 import { Answered } from '../page/Answered.tsx';
 import { AskChoices } from '../page/AskChoices.tsx';
 import { useAction } from '../page/answers.ts';
-import { asks, now, withoutEchoes } from '../page/asks.ts';
+import { asks, ongoingWork, withoutEchoes } from '../page/asks.ts';
 import { openView } from '../page/openView.ts';
 import { PlacePage } from '../page/PlacePage.tsx';
 import type { Ask } from '../page/slots.ts';
@@ -25,7 +25,7 @@ export default function TasksPage() {
   const say = useText();
   const titleOf = useTitleOf();
   const waiting = withoutEchoes(useStore(asks, held => held.list));
-  const beside = useStore(now, held => held.list);
+  const beside = useStore(ongoingWork, held => held.list);
   const list = useStore(conversations, held => held.list) ?? [];
   const running = useStore(conversations, held => held.running);
   const titleOfChat = (id: string | null) => {

@@ -4,7 +4,7 @@ import { systemClock } from '../../shared/clock.ts';
 import { readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { drafts } from '../chat/state/stores.ts';
-import { now } from '../page/asks.ts';
+import { ongoingWork } from '../page/asks.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { keptValues } from '../state/kept.ts';
@@ -42,7 +42,7 @@ function follow(chat: string, id: string, label: string) {
   const line = `dispatch:${id}`;
   const works = { zh: `${label} 正在处理`, en: `${label} is working on it` };
   const waits = { zh: `${label} 在浏览器里等你`, en: `${label} waits for you in the browser` };
-  now.put({ id: line, chat, words: works });
+  ongoingWork.put({ id: line, chat, words: works });
   const look = () =>
     systemClock.after(LOOK_EVERY_MS, async () => {
       if (identity !== session.get().identity) return;
@@ -51,10 +51,10 @@ function follow(chat: string, id: string, label: string) {
       // The network may be away for a while; a dispatch that Core does not know is over.
       if (isRefusal(answer) ? answer.status !== 404 : !OVER.has(answer.dispatch.status)) {
         if (!isRefusal(answer))
-          now.put({ id: line, chat, words: answer.dispatch.status === 'waiting' ? waits : works });
+          ongoingWork.put({ id: line, chat, words: answer.dispatch.status === 'waiting' ? waits : works });
         return void look();
       }
-      now.drop(line);
+      ongoingWork.drop(line);
       const left = (followed.of(chat) ?? []).filter(one => one.id !== id);
       followed.set(chat, left.length > 0 ? left : undefined);
       const isDone = !isRefusal(answer) && answer.dispatch.status === 'completed';

@@ -1,6 +1,6 @@
 /** What comes from elsewhere, bound to the window's own stores. */
 import { chats, sending } from '../chat/state/stores.ts';
-import { asks, now } from '../page/asks.ts';
+import { asks, ongoingWork } from '../page/asks.ts';
 import { api, ask } from '../state/bridge.ts';
 import { route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
@@ -13,7 +13,7 @@ import { createTaskList } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 
 const messages = createPhoneMessages({
-  ...{ api, asks, now },
+  ...{ api, asks, now: ongoingWork },
   show: sending.resume,
   reload: id => void (chats.get().has(id) && chats.load(id)),
 });
@@ -75,7 +75,7 @@ api.on('notifications:activate', ({ id, conversationId }) => {
 });
 
 export const subtasks = createSubtasks({
-  ...{ api, now },
+  ...{ api, now: ongoingWork },
   notStopped: (chat, { taskId, title }) => say(chat, `not-stopped:${taskId}`, tasksWords.notStopped, title),
   goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),
 });

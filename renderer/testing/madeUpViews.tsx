@@ -3,11 +3,11 @@ import { useState } from 'react';
 import { count } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { BookIcon, BrowserIcon, FileIcon } from '../design/icons.tsx';
-import { asks, now } from '../page/asks.ts';
+import { asks, ongoingWork } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
 import type { AnswerPart, AnswerPartProps, AttachmentKind, ChatAction, View, ViewProps } from '../page/slots.ts';
-import { useTyped } from '../page/useTyped.ts';
+import { useTypedValue } from '../page/useTyped.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { session } from '../state/stores.ts';
 
@@ -53,7 +53,7 @@ const site: View = {
 /** Under each answer of the scene “parts”: one that is made anew when it comes back, and one that lives on. */
 const scene = new URLSearchParams(location.search).get('scene');
 const Guests = ({ runId }: AnswerPartProps) => {
-  const [guests, setGuests] = useTyped(runId, 'guests', count, 4);
+  const [guests, setGuests] = useTypedValue(runId, 'guests', count, 4);
   return (
     <button type="button" data-guests={runId} onClick={() => setGuests(guests + 1)}>
       {guests} guests
@@ -137,7 +137,12 @@ function fillDock() {
       choices: [{ verb: { zh: '保留文件', en: 'Keep the files' }, run: decide('folder', 'kept') }],
     });
   }
-  now.put({ id: 'report', chat, words: { zh: '撰写年度报告', en: 'Writing the yearly report' }, progress: [4, 7] });
+  ongoingWork.put({
+    id: 'report',
+    chat,
+    words: { zh: '撰写年度报告', en: 'Writing the yearly report' },
+    progress: [4, 7],
+  });
 }
 
 if (scene === 'dock' || scene === 'tasks') session.onIdentity(() => setTimeout(fillDock));

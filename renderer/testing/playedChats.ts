@@ -17,20 +17,32 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { componentsWith } from '../../stand-ins/core/components/componentScript.ts';
 import { desktop } from '../../stand-ins/core/desktop-control/desktopScript.ts';
 import { commentary, login, question, segments, tools, website } from '../../stand-ins/core/runs/agentScripts.ts';
-import { long, plain } from '../../stand-ins/core/runs/answerScripts.ts';
+import { longScript, plainScript } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
 import { kernel } from '../../stand-ins/core/runs/kernelScript.ts';
 import { memory } from '../../stand-ins/core/runs/memoryScript.ts';
 import { project, search } from '../../stand-ins/core/runs/routeScripts.ts';
 import type { Answer, Script, Steps } from '../../stand-ins/core/runs/script.ts';
 import { research, task } from '../../stand-ins/core/runs/taskScripts.ts';
-import { update } from '../../stand-ins/core/runs/updateScript.ts';
+import { updateScript } from '../../stand-ins/core/runs/updateScript.ts';
 import type { Language } from '../state/settings.ts';
 import type { FakeAnswers, FakeApi } from './fakeApi.ts';
 
 const SCRIPTS: Readonly<Record<string, Script>> = {
-  ...{ commentary, login, question, segments, tools, long, plain, failure, desktop, project, search },
-  ...{ kernel, update, memory, research, task, website, components: componentsWith({}) },
+  ...{
+    commentary,
+    login,
+    question,
+    segments,
+    tools,
+    long: longScript,
+    plain: plainScript,
+    failure,
+    desktop,
+    project,
+    search,
+  },
+  ...{ kernel, update: updateScript, memory, research, task, website, components: componentsWith({}) },
 };
 const PAGE = 50;
 const DAY = 86_400_000;
@@ -176,7 +188,7 @@ export function playedChats({
     stops.set(chat.sessionId, () => end('run_cancelled', { source: 'user_stop' }));
 
     const [, name = 'plain'] = /^\/(\w+)/.exec(text) ?? [];
-    const steps: Steps = (SCRIPTS[name] ?? plain)({
+    const steps: Steps = (SCRIPTS[name] ?? plainScript)({
       ...{
         runId,
         conversationId: chat.sessionId,

@@ -2,7 +2,7 @@
 import type { Language, Theme } from '../state/settings.ts';
 import { createFakeApi, type FakeApi } from './fakeApi.ts';
 import { madeUpSettings, madeUpState } from './madeUp.ts';
-import { everyday, scenes } from './scenes.ts';
+import { everydayAnswers, scenes } from './scenes.ts';
 
 declare global {
   /** The page's main process: `fake.emit('app:menuCommand', {command: 'toggleSidebar'})`. */
@@ -19,7 +19,7 @@ for (const [name, value] of Object.entries(scene.kept ?? {})) {
   localStorage.setItem(`veskbrell.${name}`, JSON.stringify(value));
 }
 
-globalThis.fake = createFakeApi({ ...everyday(language), ...scene.answers?.(language) });
+globalThis.fake = createFakeApi({ ...everydayAnswers(language), ...scene.answers?.(language) });
 const settings = { ...madeUpSettings, language, theme };
 const state = madeUpState(scene.isSignedIn !== false, settings);
 fake.answers['app:getState'] ??= () => state;

@@ -41,7 +41,7 @@ export interface Scene {
   steps?: Step[];
 }
 
-export const everyday = (language: Language): FakeAnswers => ({
+export const everydayAnswers = (language: Language): FakeAnswers => ({
   'auth:getUser': () => ({ ...madeUpSignIn(language === 'zh' ? '林晓雨' : 'Lena Hofer', 'lena'), token: '' }),
   'auth:logout': () => ({ success: true }),
   'auth:loginOptions': () => ({ thirdPartySignIn: 'available' }),

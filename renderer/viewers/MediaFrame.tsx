@@ -4,7 +4,7 @@ import { api } from '../state/bridge.ts';
 import { mediaProblems, mediaWords } from './mediaWords.ts';
 import './PictureFrame.css';
 import { players } from './shownMedia.ts';
-import { useOpened, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
+import { useOpenedSource, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
 
 interface MediaFrameProps extends ViewerProps<IsolatedMediaSource> {
   /** Tools above the player, which has its own for all else. */
@@ -13,7 +13,9 @@ interface MediaFrameProps extends ViewerProps<IsolatedMediaSource> {
 
 /** Sound or a film beside the chat, in a view of its own with the engine's own controls. */
 export function MediaFrame({ viewId, title, source, children }: MediaFrameProps) {
-  const of = useOpened(players, { viewId, source }, named => api.isolatedMedia.open({ viewId, source: named, title }));
+  const of = useOpenedSource(players, { viewId, source }, named =>
+    api.isolatedMedia.open({ viewId, source: named, title }),
+  );
   return (
     <div className="PictureFrame">
       {children && (

@@ -8,7 +8,7 @@ import { useWords } from '../words/useWords.ts';
 import './PictureFrame.css';
 import { pictureProblems, pictureWords } from './pictureWords.ts';
 import { pictures } from './shownPicture.ts';
-import { useOpened, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
+import { useOpenedSource, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
 
 export interface PictureFrameProps extends ViewerProps<IsolatedImageSource> {
   /** What else can be done with it, at the end of its tools. */
@@ -18,7 +18,7 @@ export interface PictureFrameProps extends ViewerProps<IsolatedImageSource> {
 /** A picture of others beside the chat. It is decoded in a view of its own, which lies over its place. */
 export function PictureFrame({ viewId, title, source, children }: PictureFrameProps) {
   const t = useWords(pictureWords);
-  const of = useOpened(pictures, { viewId, source }, named =>
+  const of = useOpenedSource(pictures, { viewId, source }, named =>
     api.isolatedImage.open({ viewId, source: named, title, brokenText: t.broken }),
   );
   const { shown, isOpen } = of;

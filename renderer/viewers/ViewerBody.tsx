@@ -20,7 +20,7 @@ export interface ViewerProps<Source> {
 }
 
 /** What the viewer shows of this, opened as soon as it is known where that lies. */
-export function useOpened<State extends ViewerState, Source extends object>(
+export function useOpenedSource<State extends ViewerState, Source extends object>(
   viewer: ShownViewer<State>,
   { viewId, source }: Pick<ViewerProps<Source>, 'viewId' | 'source'>,
   open: (source: Source) => Promise<unknown>,

@@ -2,7 +2,7 @@
 import { createAgentTaskStoreCore } from '../../main/tasks/agentTaskStore.ts';
 import { silentLog } from '../../shared/log.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const FACTS = 50;
 const ROUNDS = 61;
@@ -37,7 +37,7 @@ function storeOf(tasks: number) {
   return () => {
     const facts = Array.from({ length: MEASURED }, (_, at) => factOf(at % 10, order + 1 + Math.floor(at / 10)));
     order += MEASURED / 10;
-    return timed(() => {
+    return workTime(() => {
       for (const fact of facts) store.observe('c', fact);
     });
   };

@@ -8,7 +8,7 @@ import { normalizeSharedAuditEvent } from '../../core-contracts/domains/policy/s
 import { normalizeRequestRoutingDecision } from '../../core-contracts/domains/runtime/requestRouting.ts';
 import { normalizeToolResultSummary } from '../../core-contracts/domains/runtime/toolResults.ts';
 import { AgentKernelEventV1 } from '../../core-contracts/mcp/agentKernel.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const RECORDS = 10_000;
 const ROUNDS = 15;
@@ -137,7 +137,7 @@ export async function run(): Promise<{ name: string; ratio: number; aim: number 
   };
   const ratios: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const [parsing, reading] = [timed(parseAll), timed(readAll)];
+    const [parsing, reading] = [workTime(parseAll), workTime(readAll)];
     if (round >= 0) ratios.push(reading / parsing);
   }
   return [{ name: 'read 10,000 mixed records of Core, against parsing their text', ratio: median(ratios), aim: 3 }];

@@ -13,7 +13,7 @@ import { createFakeApi } from '../../renderer/testing/fakeApi.ts';
 import { systemClock } from '../../shared/clock.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const EVENTS = 1_000;
 const ROUNDS = 41;
@@ -87,8 +87,8 @@ function readPage(): BenchResult {
   const body: unknown = JSON.parse(json);
   const ratios: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const parsing = timed(() => JSON.parse(json));
-    const reading = timed(() => {
+    const parsing = workTime(() => JSON.parse(json));
+    const reading = workTime(() => {
       const page = parseEventsWithHeartbeatCompat(AssistantRunEventsPageV1, body, null, 'events');
       if (page.events.length !== EVENTS) throw new Error('An event was lost.');
     });
@@ -128,8 +128,8 @@ async function followRun(sent: readonly string[]) {
       conversation.updates.run(runId);
       conversation.updates.flush();
     };
-    times.main.push(timed(take));
-    times.page.push(timed(() => fake.emit('runtime:run', told!)));
+    times.main.push(workTime(take));
+    times.page.push(workTime(() => fake.emit('runtime:run', told!)));
   }
   const known = chats.of(conversationId).runs.get(runId)?.run?.events.length;
   if (known !== sent.length) throw new Error(`The page knows ${known} of ${sent.length} events.`);

@@ -1,7 +1,7 @@
 /** What it costs to cut a stream of bytes into lines, against splitting its text in one go. */
 import { LineFramer } from '../../shared/lineFramer.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const MIB = 1024 * 1024;
 const TOTAL = 100 * MIB;
@@ -25,11 +25,11 @@ function measure(name: string, bytes: Buffer, aim: number): BenchResult {
   const ratios: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
     let expected = 0;
-    const splitting = timed(() => {
+    const splitting = workTime(() => {
       expected = bytes.toString('utf8').split('\n').length - 1;
     });
     let found = 0;
-    const framing = timed(() => {
+    const framing = workTime(() => {
       const framer = new LineFramer();
       for (let at = 0; at < bytes.length; at += PIECE) found += framer.push(bytes.subarray(at, at + PIECE)).length;
     });

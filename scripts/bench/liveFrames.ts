@@ -7,7 +7,7 @@ import {
   emptyRun,
 } from '../../core-adapter/run-stream/state/runState.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const FRAMES = 20_000;
 const TENTH = FRAMES / 10;
@@ -111,15 +111,15 @@ function measure(name: string, frames: readonly string[]): BenchResult[] {
   const whole: number[] = [];
   const growth: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const parsing = timed(() => parseAll(frames));
-    const folding = timed(() => {
+    const parsing = workTime(() => parseAll(frames));
+    const folding = workTime(() => {
       const reply = foldAll(frames, newState()).ephemeralDeltasByMessageId.get(messageId) ?? '';
       // Whoever reads the reply joins its parts: that belongs to the price.
       if (reply.includes('\0')) throw new Error('Not the reply.');
     });
     const beforeLast = foldAll(frames.slice(0, -TENTH), newState());
-    const firstTenth = timed(() => foldAll(first, newState()));
-    const lastTenth = timed(() => foldAll(last, beforeLast));
+    const firstTenth = workTime(() => foldAll(first, newState()));
+    const lastTenth = workTime(() => foldAll(last, beforeLast));
     if (round < 0) continue;
     whole.push(folding / parsing);
     growth.push(lastTenth / firstTenth);

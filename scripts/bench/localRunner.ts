@@ -17,7 +17,7 @@ import { boundDesk } from '../../main/runner/testing/boundDesk.ts';
 import { silentLog } from '../../shared/log.ts';
 import { listFiles } from '../../stand-ins/runner/folders/folders.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const MIB = 1024 * 1024;
 /** As much as a socket gives at once. */
@@ -64,8 +64,8 @@ async function oneLine(): Promise<BenchResult> {
     const text = longAnswer(round + WARM_UP + 1);
     const bytes = Buffer.from(`${text}\n`);
     const answer = client.request('files.list');
-    parsings.push(timed(() => void JSON.parse(text)));
-    readings.push(timed(() => feed(bytes)));
+    parsings.push(workTime(() => void JSON.parse(text)));
+    readings.push(workTime(() => feed(bytes)));
     await answer;
   }
   const ratio = fastest(readings) / fastest(parsings);
@@ -93,10 +93,10 @@ async function ledger(): Promise<BenchResult> {
     const cursor = { ledgerId: 'runner_ledger_0123abcd', fromCursor: 0, headSeq: 10_000 };
     feed(Buffer.from(`${JSON.stringify({ id: 1, result: { mode: 'cursor', cursor } })}\n`));
     await subscribed;
-    const parsing = timed(() => {
+    const parsing = workTime(() => {
       for (const line of lines) JSON.parse(line);
     });
-    const taking = timed(() => feed(bytes));
+    const taking = workTime(() => feed(bytes));
     if (taken !== 5_000) throw new Error('A row was lost.');
     intake.detach();
     client.close();
@@ -159,7 +159,7 @@ async function binding(): Promise<BenchResult> {
     desk.person.picks = folder;
     const ratios: number[] = [];
     for (let round = -WARM_UP; round < ROUNDS; round++) {
-      const listing = timed(() => void listFiles(folder));
+      const listing = workTime(() => void listFiles(folder));
       const start = performance.now();
       const bound = await desk.handlers['localRunner:bindFolder'](null, null);
       if (round >= 0) ratios.push((performance.now() - start) / listing);

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { builtApplication } from '../../journeys/testing/builtApplication.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const ROUNDS = 21;
 const WARM_UP = 3;
@@ -40,7 +40,7 @@ export async function run(): Promise<BenchResult[]> {
   writeFileSync(join(folder, 'empty.mjs'), '');
 
   const start = (script: string) =>
-    timed(() => void execFileSync(process.execPath, ['--import', './hooks.mjs', script], { cwd: folder }));
+    workTime(() => void execFileSync(process.execPath, ['--import', './hooks.mjs', script], { cwd: folder }));
   const ratios: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
     const alone = start('empty.mjs');

@@ -8,7 +8,7 @@ import { drawScreenshotGrid } from '../../main/shared/pictures/grid.ts';
 import { createPictureCodec } from '../../main/shared/pictures/pictureCodec.ts';
 import { nativeImage } from '../../stand-ins/electron/surfaces/nativeImage.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const [width, height] = [2560, 1600];
 const ROUNDS = 9;
@@ -33,16 +33,16 @@ export async function run(): Promise<BenchResult[]> {
   const screen = { getPrimaryDisplay: () => ({ bounds: { x: 0, y: 0, width, height } }), getAllDisplays: () => [] };
   const filter = createDesktopScreenshotFilter(createScreenshotMaskDeps({ nativeImage, screen }, () => regions));
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const masking = timed(() => {
+    const masking = workTime(() => {
       if (fillScreenshotRects(bitmap, regions) !== regions.length) throw new Error('A region was missed.');
       drawScreenshotGrid(bitmap, { pointsWide: width, pointsHigh: height });
     });
-    const encoding = timed(() => nativeImage.createFromBitmap(data, { width, height }).toJPEG(75));
-    const coding = timed(() => codec.encode(codec.decode(taken.bytes)!, 'image/jpeg'));
+    const encoding = workTime(() => nativeImage.createFromBitmap(data, { width, height }).toJPEG(75));
+    const coding = workTime(() => codec.encode(codec.decode(taken.bytes)!, 'image/jpeg'));
     const startedAt = performance.now();
     await filter({ ...taken, width, height, scale: 1 });
     const whole = performance.now() - startedAt;
-    const painting = timed(() => fillScreenshotRects(bitmap, regions));
+    const painting = workTime(() => fillScreenshotRects(bitmap, regions));
     if (round < 0) continue;
     ratios.push(masking / encoding);
     wholes.push(whole / coding);

@@ -1,6 +1,6 @@
 /** Whether merging a long chat stays in step with its length. */
 import { mergeStableChatMessages } from '../../core-adapter/conversation-facts/messages/messageStability.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const ROUNDS = 15;
 const WARM_UP = 3;
@@ -34,7 +34,7 @@ export async function run(): Promise<{ name: string; ratio: number; aim: number 
   });
   const ratios: number[] = [];
   for (let round = -WARM_UP; round < ROUNDS; round++) {
-    const [half = 0, whole = 0] = chats.map(timed);
+    const [half = 0, whole = 0] = chats.map(workTime);
     if (round >= 0) ratios.push(whole / half);
   }
   return [{ name: 'merge 10,000 messages, against 5,000', ratio: median(ratios), aim: 2.5 }];

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { setUpDesk } from '../../journeys/testing/desk.ts';
 import { openShell, signIn } from '../../journeys/testing/person.ts';
 import type { BenchResult } from '../bench.ts';
-import { median, timed } from '../timing.ts';
+import { median, workTime } from '../timing.ts';
 
 const MB = 1_000_000;
 const ROUNDS = 9;
@@ -45,7 +45,7 @@ done
 
   const ratios: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
-    const alone = timed(() =>
+    const alone = workTime(() =>
       spawnSync('script', ['-q', '-c', 'cat big', '/dev/null'], { cwd: folder, stdio: ['ignore', 'ignore', 'ignore'] }),
     );
     await view.type(`clear; cat big; echo drawn$((${round}))`);

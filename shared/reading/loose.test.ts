@@ -6,7 +6,7 @@ import {
   amountOf,
   anySet,
   compact,
-  filled,
+  filledRecord,
   firstGiven,
   firstTerm,
   firstUsable,
@@ -107,5 +107,5 @@ test('a table of members, those of a fixed value among them', () => {
     raw: sent,
   });
   assert.deepStrictEqual(read('text'), { type: 'a.sheet', rows: [], metadata: { open: false }, free: {}, raw: {} });
-  assert.deepStrictEqual([filled(read)({}), filled(read)([1])], [undefined, undefined]);
+  assert.deepStrictEqual([filledRecord(read)({}), filledRecord(read)([1])], [undefined, undefined]);
 });

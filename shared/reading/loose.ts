@@ -91,7 +91,7 @@ export const firstTerm = <V extends Plain>(names: Keys, term: Sure<V>): Member<V
   );
 
 /** `firstUsable` for a single look. */
-export const first = <T>(record: JsonRecord, names: Keys, read: Reader<T>): T | undefined =>
+export const firstValue = <T>(record: JsonRecord, names: Keys, read: Reader<T>): T | undefined =>
   firstUsable(names, read)(record);
 
 /** `firstGiven` takes the first value that is neither absent nor null, even when nothing can be read from it. */
@@ -118,7 +118,7 @@ export type Compact<T> = Flat<
   }
 >;
 /** The reader for what holds something; absent for an empty record and for what is none. */
-export const filled =
+export const filledRecord =
   <T>(read: (value: unknown) => T) =>
   (value: unknown): T | undefined =>
     isFilled(value) ? read(value) : undefined;

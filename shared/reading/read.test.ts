@@ -66,7 +66,7 @@ test('reasons name every place and no value', () => {
   };
   const issues = r.reasons(shape, value);
   assert.deepEqual(
-    issues.map(issue => `${issue.code} ${r.place(issue, 'it')}`),
+    issues.map(issue => `${issue.code} ${r.issuePlace(issue, 'it')}`),
     [
       'invalid it.lots[0].at',
       'invalid it.lots[1].source',
@@ -77,7 +77,10 @@ test('reasons name every place and no value', () => {
     ],
   );
   assert.ok(!JSON.stringify(issues).includes('secret'));
-  assert.throws(() => r.strict(shape, issue => new RangeError(r.place(issue)))(value), /^RangeError: lots\[0\]\.at$/);
+  assert.throws(
+    () => r.strict(shape, issue => new RangeError(r.issuePlace(issue)))(value),
+    /^RangeError: lots\[0\]\.at$/,
+  );
 });
 
 test('a broken rule does not silence the rules around it', () => {

@@ -377,7 +377,7 @@ export const strict =
   };
 
 /** Where an issue lies, such as `packs.lots[3].source`. */
-export function place({ path, keys }: Issue, root = ''): string {
+export function issuePlace({ path, keys }: Issue, root = ''): string {
   let text = root;
   for (const step of keys ? [...path, keys[0] as string] : path) {
     if (typeof step === 'number') text += `[${step}]`;

@@ -98,7 +98,7 @@ export const https = (max = 2048): Reader<string> =>
   });
 
 /** Text of others made fit to be shown: control characters blanked, ends trimmed, cut between characters. */
-export const shown =
+export const displayText =
   (max: number): Reader<string> =>
   (value, issues) => {
     if (typeof value !== 'string') return refuse(issues);

@@ -2,7 +2,7 @@
 import { INSTALLED } from './desktop/apps.ts';
 import type { PlayedDesktop } from './desktop/desktop.ts';
 import { BANNER } from './desktop/desktop.ts';
-import { placed } from './desktop/parts.ts';
+import { placedRect } from './desktop/parts.ts';
 
 export interface ToolAnswer {
   code: number;
@@ -39,7 +39,7 @@ export const MAC_TOOLS: Readonly<Record<string, (desktop: PlayedDesktop, args: r
     if (!args.some(text => text.includes('AXSecureTextField'))) return { code: 1, stdout: '' };
     if (!desktop.permissions.accessibility) return { code: 1, stdout: '' };
     const secure = (desktop.front?.windows ?? []).flatMap(window =>
-      window.elements.filter(({ role }) => role === 'AXSecureTextField').map(one => placed(window, one)),
+      window.elements.filter(({ role }) => role === 'AXSecureTextField').map(one => placedRect(window, one)),
     );
     const listed = (rects: { x: number; y: number; width: number; height: number }[]) =>
       rects.map(({ x, y, width, height }) => [x, y, width, height]);

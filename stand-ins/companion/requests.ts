@@ -4,7 +4,7 @@ import { isRecord, type JsonRecord } from '../../shared/reading/read.ts';
 import { encodePng } from '../electron/surfaces/image/codec.ts';
 import { BANNER, type PlayedDesktop } from './desktop/desktop.ts';
 import { drawOneWindow } from './desktop/draw.ts';
-import { type App, type Element, isText, placed, type Rect, type Window } from './desktop/parts.ts';
+import { type App, type Element, isText, placedRect, type Rect, type Window } from './desktop/parts.ts';
 import { namedKey } from './keys.ts';
 
 /** Each with the feature that a helper announces for it; null for those that every helper has. */
@@ -168,7 +168,7 @@ export async function answerRequest(
           role: element.role,
           title: element.title,
           ...(element.role === 'AXSecureTextField' ? { redacted: true } : { value: element.value ?? '' }),
-          frame: whole(placed(frontWindow, element)),
+          frame: whole(placedRect(frontWindow, element)),
           depth: 1,
           press: element.role === 'AXButton' || element.role === 'AXCheckBox',
           settable: isText(element),

@@ -20,7 +20,7 @@ import type {
   UserInsightsProfile,
 } from './accountPages.ts';
 import { event, type PlainGroup } from './group.ts';
-import { type IpcAnswer, rejecting, request, unread } from './request.ts';
+import { type IpcAnswer, rejectingRequest, request, unread } from './request.ts';
 
 export type SignedInUser = UserRecord;
 
@@ -136,9 +136,9 @@ export const accountRequests = {
     PaymentAnswer & { openedPortal?: true }
   >()(or(oneOf(['manage', 'subscription_update']), 'manage')),
 
-  'veskllm:getInfo': rejecting(request<[], ModelRouteInfo>()()),
-  'veskllm:test': rejecting(request<[], ModelRouteInfo>()()),
-  'modelSelection:getOptions': rejecting(request<[], ModelSelectionOptions>()()),
+  'veskllm:getInfo': rejectingRequest(request<[], ModelRouteInfo>()()),
+  'veskllm:test': rejectingRequest(request<[], ModelRouteInfo>()()),
+  'modelSelection:getOptions': rejectingRequest(request<[], ModelSelectionOptions>()()),
   'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
   'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(orNull(list(any))),
   /** The payload is Core's, to be read with the functions of `userModels`. */

@@ -12,7 +12,7 @@ import type {
   InAppBrowserSnapshot,
 } from '../browser/inAppBrowserContracts.ts';
 import { type Bounds, boundsOf, choiceOf, event, NOTHING, type PlainGroup, textOf } from './group.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 
 const id = text(300, 0);
 const record = or(object, {});
@@ -26,38 +26,44 @@ export type BrowserCommand = 'back' | 'forward' | 'reload' | 'stop';
 export type NoticeAction = 'allow' | 'download' | 'dismiss';
 
 export const browserRequests = {
-  'inAppBrowser:snapshot': guarded(request<[], InAppBrowserSnapshot>()()),
-  'inAppBrowser:openTab': guarded(
+  'inAppBrowser:snapshot': guardedRequest(request<[], InAppBrowserSnapshot>()()),
+  'inAppBrowser:openTab': guardedRequest(
     request<[input?: { url?: string; background?: boolean }], InAppBrowserOpenResult>()(record),
   ),
-  'inAppBrowser:closeTab': guarded(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:activateTab': guarded(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:moveTab': guarded(request<[tabId: string, toIndex: number], boolean>()(id, unread)),
-  'inAppBrowser:reopenClosedTab': guarded(request<[], InAppBrowserOpenResult>()()),
-  'inAppBrowser:navigate': guarded(request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, unread)),
-  'inAppBrowser:command': guarded(request<[tabId: string, command: BrowserCommand], boolean>()(id, text(20))),
+  'inAppBrowser:closeTab': guardedRequest(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:activateTab': guardedRequest(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, unread)),
+  'inAppBrowser:reopenClosedTab': guardedRequest(request<[], InAppBrowserOpenResult>()()),
+  'inAppBrowser:navigate': guardedRequest(
+    request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, unread),
+  ),
+  'inAppBrowser:command': guardedRequest(request<[tabId: string, command: BrowserCommand], boolean>()(id, text(20))),
   /** Where the page is to lie in the window; null takes it out. */
-  'inAppBrowser:setBounds': guarded(request<[bounds: Bounds | null], boolean>()(unread)),
+  'inAppBrowser:setBounds': guardedRequest(request<[bounds: Bounds | null], boolean>()(unread)),
   /** Something of the application lies over the page. */
-  'inAppBrowser:setObscured': guarded(request<[obscured: boolean], boolean>()(or(bool, false))),
+  'inAppBrowser:setObscured': guardedRequest(request<[obscured: boolean], boolean>()(or(bool, false))),
   /** The keyboard's focus is within the pane of the browser. */
-  'inAppBrowser:setKeyboardScope': guarded(request<[focused: boolean], boolean>()(or(bool, false))),
-  'inAppBrowser:resolveNotice': guarded(
+  'inAppBrowser:setKeyboardScope': guardedRequest(request<[focused: boolean], boolean>()(or(bool, false))),
+  'inAppBrowser:resolveNotice': guardedRequest(
     request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(id, id, text(20)),
   ),
-  'inAppBrowser:group': guarded(
+  'inAppBrowser:group': guardedRequest(
     request<[groupId: string, operation: InAppBrowserGroupOperation], boolean>()(unread, unread),
   ),
-  'inAppBrowser:removeFromGroup': guarded(request<[tabId: string], boolean>()(id)),
+  'inAppBrowser:removeFromGroup': guardedRequest(request<[tabId: string], boolean>()(id)),
   /** Groups are called as their chats are. */
-  'inAppBrowser:noteConversation': guarded(request<[noted: NotedConversation], boolean>()(record)),
-  'inAppBrowser:handoff': guarded(
+  'inAppBrowser:noteConversation': guardedRequest(request<[noted: NotedConversation], boolean>()(record)),
+  'inAppBrowser:handoff': guardedRequest(
     request<[of: { tabId: string } | { groupId: string }], InAppBrowserHandoffResult>()(record),
   ),
-  'inAppBrowser:getSettings': guarded(request<[], InAppBrowserSettings>()()),
-  'inAppBrowser:setSettings': guarded(request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(record)),
-  'inAppBrowser:clearData': guarded(request<[], boolean>()()),
-  'inAppBrowser:control': guarded(request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(record)),
+  'inAppBrowser:getSettings': guardedRequest(request<[], InAppBrowserSettings>()()),
+  'inAppBrowser:setSettings': guardedRequest(
+    request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(record),
+  ),
+  'inAppBrowser:clearData': guardedRequest(request<[], boolean>()()),
+  'inAppBrowser:control': guardedRequest(
+    request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(record),
+  ),
 };
 
 export const browserEvents = { 'inAppBrowser:event': event<InAppBrowserEvent>() };

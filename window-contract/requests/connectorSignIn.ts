@@ -2,7 +2,7 @@
 import type { McpOAuthStartReason } from '../../core-contracts/mcp/forms.ts';
 import { event, NOTHING } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 import { id, word } from './runnerArguments.ts';
 
 /** One sign-in that was begun since the start of the application. */
@@ -68,13 +68,13 @@ export interface ImportedCredential {
 
 export const connectorSignInRequests = {
   /** Begins a sign-in in the browser, and does not wait for its end. */
-  'localRunner:mcpOAuthAuthorize': guarded(
+  'localRunner:mcpOAuthAuthorize': guardedRequest(
     request<[serverId: string, reason?: string], { ok: true; flow: McpOAuthDeviceFlow } | Refused>()(id, word(32)),
   ),
-  'localRunner:mcpOAuthCancel': guarded(
+  'localRunner:mcpOAuthCancel': guardedRequest(
     request<[serverId: string], { ok: true; flow: McpOAuthDeviceFlow } | Refused>()(id),
   ),
-  'localRunner:mcpOAuthRevoke': guarded(
+  'localRunner:mcpOAuthRevoke': guardedRequest(
     request<
       [credentialRef: string],
       { ok: true; revoked: boolean; remoteRevocation: 'revoked' | 'failed' | 'unsupported' } | Refused
@@ -83,10 +83,10 @@ export const connectorSignInRequests = {
   'localRunner:deviceMcpOAuthStatus': request<[], OperationResult<DeviceMcpOAuthStatus>>()(),
 
   /** A connector of this computer was turned on: the Runner gets the credentials that it names. */
-  'localRunner:enableDeviceMcpCredentials': guarded(request<[config: unknown], ServerEnabled>()(unread)),
-  'localRunner:forgetDeviceMcpCredentials': guarded(request<[serverId: string], { ok: true }>()(id)),
+  'localRunner:enableDeviceMcpCredentials': guardedRequest(request<[config: unknown], ServerEnabled>()(unread)),
+  'localRunner:forgetDeviceMcpCredentials': guardedRequest(request<[serverId: string], { ok: true }>()(id)),
   /** At most 64 tasks; further ones get no result. */
-  'localRunner:storeMcpImportCredentials': guarded(
+  'localRunner:storeMcpImportCredentials': guardedRequest(
     request<[tasks: unknown], OperationResult<{ results: ImportedCredential[] }>>()(unread),
   ),
 

@@ -1,7 +1,7 @@
 /** Whether the assistant may use this computer, and who has it in hand. */
 import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
 import { event } from './group.ts';
-import { guarded, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type Refusal, request, unread } from './request.ts';
 
 export interface ControlGrantStatus {
   /** `off` where Core does not offer it to this account; `unknown` until Core has answered. */
@@ -47,15 +47,17 @@ export const DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL = 'desktopControlOverlay:stat
 
 export const desktopControlRequests = {
   'desktopControlGrant:status': request<[refresh?: boolean], ControlGrantStatus | Refusal>()(unread),
-  'desktopControlGrant:update': guarded(request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(unread)),
+  'desktopControlGrant:update': guardedRequest(
+    request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(unread),
+  ),
   /** Asked, and answered “not now”. */
   'desktopControlGrant:dismiss': request<[], ControlGrantStatus | Refusal>()(),
 
-  'desktopControlOverlay:getState': guarded(request<[], DesktopOverlayState | Refusal>()()),
-  'desktopControlOverlay:takeover': guarded(request<[], { takenOver: boolean } | Refusal>()()),
-  'desktopControlOverlay:resume': guarded(request<[], { resumed: boolean } | Refusal>()()),
+  'desktopControlOverlay:getState': guardedRequest(request<[], DesktopOverlayState | Refusal>()()),
+  'desktopControlOverlay:takeover': guardedRequest(request<[], { takenOver: boolean } | Refusal>()()),
+  'desktopControlOverlay:resume': guardedRequest(request<[], { resumed: boolean } | Refusal>()()),
   /** The run's card in the chat was folded. */
-  'desktopControlOverlay:release': guarded(request<[], { released: boolean } | Refusal>()()),
+  'desktopControlOverlay:release': guardedRequest(request<[], { released: boolean } | Refusal>()()),
 };
 
 export const desktopControlEvents = {

@@ -1,8 +1,8 @@
 /** MCP servers that run on this computer. */
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guarded, request } from './request.ts';
-import { id, whole, word } from './runnerArguments.ts';
+import { guardedRequest, request } from './request.ts';
+import { id, wholeText, word } from './runnerArguments.ts';
 
 export interface McpImportScan {
   nodeId: string | null;
@@ -16,16 +16,16 @@ export interface McpImportScan {
 }
 
 export const deviceMcpRequests = {
-  'localRunner:mcpImportScan': guarded(request<[], OperationResult<McpImportScan>>()()),
+  'localRunner:mcpImportScan': guardedRequest(request<[], OperationResult<McpImportScan>>()()),
   /** For a credential that the import did not find here. */
-  'localRunner:storeMcpKeychainValue': guarded(
-    request<[ref: string, value: string], OperationResult<{ stored: true }>>()(word(256), whole),
+  'localRunner:storeMcpKeychainValue': guardedRequest(
+    request<[ref: string, value: string], OperationResult<{ stored: true }>>()(word(256), wholeText),
   ),
   /** With the connector that it was for. */
-  'localRunner:removeMcpKeychainValue': guarded(
+  'localRunner:removeMcpKeychainValue': guardedRequest(
     request<[ref: string], OperationResult<{ removed: true }>>()(word(256)),
   ),
-  'localRunner:mcpSessionsReset': guarded(
+  'localRunner:mcpSessionsReset': guardedRequest(
     request<[serverId: string], OperationResult<{ serverId: string; reset: number }>>()(id),
   ),
 };

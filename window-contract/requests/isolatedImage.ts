@@ -8,23 +8,23 @@ import type {
   IsolatedImageZoomRequest,
 } from '../viewers/isolatedImage.ts';
 import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedImageRequests = {
   /** Replaces what was shown. How it ends is told by the state. */
-  'isolatedImage:open': guarded(
+  'isolatedImage:open': guardedRequest(
     request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(unread, unread),
   ),
-  'isolatedImage:setBounds': guarded(request<[bounds: ViewBounds], boolean>()(unread)),
-  'isolatedImage:close': guarded(request<[], IsolatedImageViewState>()()),
+  'isolatedImage:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedImage:close': guardedRequest(request<[], IsolatedImageViewState>()()),
   /** Takes the view out of the window while a dialog of the page lies over it. */
-  'isolatedImage:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedImage:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
   /** Gives the keys to the view. Escape gives them back. */
-  'isolatedImage:focus': guarded(request<[], boolean>()()),
-  'isolatedImage:state': guarded(request<[], IsolatedImageViewState>()()),
-  'isolatedImage:inlinePolicy': guarded(request<[], CardInlineImagePolicy>()()),
-  'isolatedImage:zoom': guarded(
+  'isolatedImage:focus': guardedRequest(request<[], boolean>()()),
+  'isolatedImage:state': guardedRequest(request<[], IsolatedImageViewState>()()),
+  'isolatedImage:inlinePolicy': guardedRequest(request<[], CardInlineImagePolicy>()()),
+  'isolatedImage:zoom': guardedRequest(
     request<[zoom: IsolatedImageZoomRequest], { zoom: IsolatedImageZoom | null; code?: string }>()(unread),
   ),
 };

@@ -2,21 +2,21 @@
 import { isRecord } from '../../shared/reading/read.ts';
 import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../viewers/isolatedMedia.ts';
 import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedMediaRequests = {
   /** Ends what was played. How it ends is told by the state. */
-  'isolatedMedia:open': guarded(
+  'isolatedMedia:open': guardedRequest(
     request<[open: IsolatedMediaOpenRequest, bounds?: ViewBounds | null], IsolatedMediaViewState>()(unread, unread),
   ),
-  'isolatedMedia:setBounds': guarded(request<[bounds: ViewBounds], boolean>()(unread)),
-  'isolatedMedia:close': guarded(request<[], IsolatedMediaViewState>()()),
+  'isolatedMedia:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedMedia:close': guardedRequest(request<[], IsolatedMediaViewState>()()),
   /** Takes the player out of the window while a dialog of the page lies over it. It plays on. */
-  'isolatedMedia:setObscured': guarded(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedMedia:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
   /** Gives the keys to the view. Escape gives them back. */
-  'isolatedMedia:focus': guarded(request<[], boolean>()()),
-  'isolatedMedia:state': guarded(request<[], IsolatedMediaViewState>()()),
+  'isolatedMedia:focus': guardedRequest(request<[], boolean>()()),
+  'isolatedMedia:state': guardedRequest(request<[], IsolatedMediaViewState>()()),
 };
 
 export const isolatedMediaEvents = { 'isolatedMedia:viewState': event<IsolatedMediaViewState>() };

@@ -1,6 +1,6 @@
 /** Folders that the application makes for projects, and where it makes them. */
 import type { OperationResult } from './operation.ts';
-import { guarded, request } from './request.ts';
+import { guardedRequest, request } from './request.ts';
 import type { LocalRunnerBindingSummary } from './runner.ts';
 import { id, rootId } from './runnerArguments.ts';
 
@@ -27,16 +27,16 @@ type Asked<Value> = OperationResult<Value>;
 export const projectFolderRequests = {
   'projectFolders:getRoot': request<[], ProjectsRoot>()(),
   /** Null when the person closed the box. */
-  'projectFolders:chooseRoot': guarded(request<[], Asked<ProjectsRoot | null>>()()),
-  'projectFolders:resetRoot': guarded(request<[], Asked<ProjectsRoot>>()()),
+  'projectFolders:chooseRoot': guardedRequest(request<[], Asked<ProjectsRoot | null>>()()),
+  'projectFolders:resetRoot': guardedRequest(request<[], Asked<ProjectsRoot>>()()),
   /** Opens the system's box: for a project without a folder, or with one that was made for it. */
-  'projectFolders:choose': guarded(
+  'projectFolders:choose': guardedRequest(
     request<
       [projectId: string],
       Asked<{ binding: LocalRunnerBindingSummary; migrated: ProjectFolderMigration | null }>
     >()(id),
   ),
-  'projectFolders:migrate': guarded(request<[rootId: string], Asked<ProjectFolderMigration>>()(rootId)),
+  'projectFolders:migrate': guardedRequest(request<[rootId: string], Asked<ProjectFolderMigration>>()(rootId)),
   /** When the chat says that a project gets a folder: it is made now, and not after the next poll. */
   'projectFolders:make': request<[], void>()(),
 };

@@ -2,7 +2,7 @@
 import { orNull } from '../../shared/reading/read.ts';
 import { object, text } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
-import { guarded, type IpcAnswer, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 export interface ProjectSummary {
   id: string;
@@ -126,9 +126,9 @@ export const projectRequests = {
     { success: true; path: string } | Cancelled | Refusal
   >()(unread, unread),
   /** Opens the system's box for a folder: that choice is the permission to read it. */
-  'project:createFromFolder': guarded(request<[], Imported | Cancelled | Refusal>()()),
-  'project:resyncLocalFolder': guarded(request<[projectId?: string], Imported | Refusal>()(unread)),
-  'project:forgetLocalFolder': guarded(request<[projectId: string], { success: boolean }>()(unread)),
+  'project:createFromFolder': guardedRequest(request<[], Imported | Cancelled | Refusal>()()),
+  'project:resyncLocalFolder': guardedRequest(request<[projectId?: string], Imported | Refusal>()(unread)),
+  'project:forgetLocalFolder': guardedRequest(request<[projectId: string], { success: boolean }>()(unread)),
   'projectRules:request': request<[operation: unknown], IpcAnswer>()(unread),
   'assistantArtifact:projectPlacement': request<[asked: unknown], IpcAnswer>()(unread),
   'assistantArtifact:conversion': request<[asked: unknown], IpcAnswer>()(unread),

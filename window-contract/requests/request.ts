@@ -54,13 +54,16 @@ export const request =
   });
 
 /** For the few requests whose answer has no room for a failure. */
-export const rejecting = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
+export const rejectingRequest = <Row extends object>(row: Row): Row & { readonly rejects: true } => ({
   ...row,
   rejects: true,
 });
 
 /** For requests that alter what may run or be written on this computer: without their guard nobody is admitted. */
-export const guarded = <Row extends object>(row: Row): Row & { readonly guarded: true } => ({ ...row, guarded: true });
+export const guardedRequest = <Row extends object>(row: Row): Row & { readonly guarded: true } => ({
+  ...row,
+  guarded: true,
+});
 
 /** What a request answers that reaches Core, or that can fail. It never throws across the bridge. */
 export interface IpcAnswer<Payload = unknown> {

@@ -48,8 +48,8 @@ import { list, or } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guarded, request, unread } from './request.ts';
-import { id, options, path, rootId, whole, word } from './runnerArguments.ts';
+import { guardedRequest, request, unread } from './request.ts';
+import { id, options, path, rootId, wholeText, word } from './runnerArguments.ts';
 
 export interface CoreRegistration {
   /** "registered" also names in its code why the Runner did not attach the folder. */
@@ -199,7 +199,7 @@ export const runnerRequests = {
     Asked<{ rootId: string; coreRevoked: boolean; coreCode: string | null }>
   >()(rootId),
   'localRunner:listCoreBindings': request<[], Asked<CoreBindingView[]>>()(),
-  'localRunner:revealFile': guarded(
+  'localRunner:revealFile': guardedRequest(
     request<[rootId: string, path: string, mode: 'reveal' | 'open'], Asked<{ shown: 'reveal' | 'open' }>>()(
       rootId,
       path,
@@ -208,27 +208,29 @@ export const runnerRequests = {
   ),
 
   'localRunner:getPolicy': request<[rootId: string], Asked<FolderPolicyAnswer>>()(rootId),
-  'localRunner:setPolicy': guarded(
+  'localRunner:setPolicy': guardedRequest(
     request<[rootId: string, policy: PermissionPolicyV2], Asked<PolicyChangeAnswer>>()(rootId, options),
   ),
   'localRunner:setPreset': request<[rootId: string, preset: LocalPermissionPreset], Asked<LocalRunnerBindingSummary>>()(
     rootId,
     word(64),
   ),
-  'localRunner:setFolderPackageRegistries': guarded(
+  'localRunner:setFolderPackageRegistries': guardedRequest(
     request<[rootId: string, allow: boolean], Asked<PolicyChangeAnswer>>()(rootId, or(bool, false)),
   ),
   /** Null from a Runner that keeps none. */
   'localRunner:getPolicyInventory': request<[], PolicyInventory | null>()(),
 
   'localRunner:listApprovals': request<[], LocalApprovalRequest[]>()(),
-  'localRunner:decideApproval': guarded(
+  'localRunner:decideApproval': guardedRequest(
     request<[approvalId: string, decision: ApprovalDecisionAsked], Asked<ApprovalDecided>>()(id, options),
   ),
-  'localRunner:rememberPackageRegistries': guarded(request<[approvalId: string], Asked<PolicyChangeAnswer>>()(id)),
+  'localRunner:rememberPackageRegistries': guardedRequest(
+    request<[approvalId: string], Asked<PolicyChangeAnswer>>()(id),
+  ),
   /** Older Runners ask so to leave the sandbox; from here it can only be refused. */
   'localRunner:listUnsandboxed': request<[], UnsandboxedRequest[]>()(),
-  'localRunner:decideUnsandboxed': guarded(
+  'localRunner:decideUnsandboxed': guardedRequest(
     request<[approvalId: string, decision: { approve: false }], Asked<{ approvalId: string; decision: 'deny' }>>()(
       id,
       options,
@@ -241,33 +243,33 @@ export const runnerRequests = {
   >()(id),
   'localRunner:fullAccessStatus': request<[rootId: string, runId?: string], Asked<FullAccessStatus>>()(rootId, id),
 
-  'localRunner:requestTaskScope': guarded(
+  'localRunner:requestTaskScope': guardedRequest(
     request<
       [runId: string, rootId: string, offer: TaskScopeOfferV1],
       Asked<{ approvalId: string } & TaskScopeOfferV1>
     >()(id, rootId, options),
   ),
   'localRunner:listTaskScopes': request<[runId?: string, rootId?: string], Asked<TaskScopeGrant[]>>()(id, rootId),
-  'localRunner:endTaskScope': guarded(
+  'localRunner:endTaskScope': guardedRequest(
     request<[of: { grantId: string } | { runId: string }], Asked<{ ended: number }>>()(options),
   ),
   'localRunner:suggestedRules': request<[runId: string], Asked<SuggestedRule[]>>()(id),
-  'localRunner:rememberRuleBatch': guarded(
+  'localRunner:rememberRuleBatch': guardedRequest(
     request<[runId: string, rootId: string, rules: PermissionRule[]], Asked<{ remembered: number }>>()(
       id,
       rootId,
       or(list(object), null),
     ),
   ),
-  'localRunner:hostTaskEnded': guarded(
+  'localRunner:hostTaskEnded': guardedRequest(
     request<[taskRunId: string, reason: string], { reported: boolean; expired: number }>()(id, word(64)),
   ),
 
   'localRunner:listFileBatches': request<[rootId: string], Asked<FileBatchSummary[]>>()(rootId),
   'localRunner:getFileBatch': request<[batchId: string], Asked<FileBatchDetail>>()(id),
-  'localRunner:confirmFileBatch': guarded(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
-  'localRunner:discardFileBatch': guarded(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
-  'localRunner:cancelPreparing': guarded(
+  'localRunner:confirmFileBatch': guardedRequest(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
+  'localRunner:discardFileBatch': guardedRequest(request<[batchId: string], Asked<FileBatchDecision>>()(id)),
+  'localRunner:cancelPreparing': guardedRequest(
     request<[runId: string, commandId?: string], Asked<{ cancelled: boolean; via: 'command' | 'run' }>>()(id, id),
   ),
 
@@ -276,13 +278,13 @@ export const runnerRequests = {
     [rootId: string, path: string, options?: FileReadOptions],
     Asked<LocalFileContent>
   >()(rootId, path, options),
-  'localRunner:filesWrite': guarded(
+  'localRunner:filesWrite': guardedRequest(
     request<
       [rootId: string, path: string, content: string, options?: FileWriteOptions],
       Asked<LocalFileWriteReceipt>
-    >()(rootId, path, whole, options),
+    >()(rootId, path, wholeText, options),
   ),
-  'localRunner:filesDelete': guarded(
+  'localRunner:filesDelete': guardedRequest(
     request<[rootId: string, path: string, options?: { expectedRevision: string }], Asked<LocalFileDeleteReceipt>>()(
       rootId,
       path,
@@ -303,33 +305,33 @@ export const runnerRequests = {
     path,
   ),
   /** Null undoes all that the run changed. */
-  'localRunner:revert': guarded(
+  'localRunner:revert': guardedRequest(
     request<[rootId: string, runId: string, paths: string[] | null], Asked<LocalRevertResult>>()(rootId, id, unread),
   ),
 
   'localRunner:listHeldDeletions': request<[rootId: string], Asked<HeldDeletionBatch[]>>()(rootId),
-  'localRunner:confirmHeldDeletions': guarded(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
-  'localRunner:discardHeldDeletions': guarded(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
+  'localRunner:confirmHeldDeletions': guardedRequest(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
+  'localRunner:discardHeldDeletions': guardedRequest(request<[batchId: string], Asked<HeldDeletionDecision>>()(id)),
   'localRunner:listProposals': request<[rootId: string], Asked<ProtectedProposal[]>>()(rootId),
   'localRunner:getProposal': request<[proposalId: string], Asked<ProtectedProposalDetail>>()(id),
-  'localRunner:applyProposal': guarded(
+  'localRunner:applyProposal': guardedRequest(
     request<[proposalId: string], Asked<{ proposalId: string; decision: 'applied'; path: string | null }>>()(id),
   ),
-  'localRunner:discardProposal': guarded(
+  'localRunner:discardProposal': guardedRequest(
     request<[proposalId: string], Asked<{ proposalId: string; decision: 'discarded' }>>()(id),
   ),
   'localRunner:listOutputs': request<[rootId: string], Asked<OutputFolders>>()(rootId),
-  'localRunner:registerOutput': guarded(
+  'localRunner:registerOutput': guardedRequest(
     request<[rootId: string, path: string], Asked<{ path: string; added: boolean }>>()(rootId, path),
   ),
-  'localRunner:unregisterOutput': guarded(
+  'localRunner:unregisterOutput': guardedRequest(
     request<[rootId: string, path: string], Asked<{ path: string; removed: boolean }>>()(rootId, path),
   ),
-  'localRunner:purgeRevertData': guarded(request<[rootId: string], Asked<RevertDataPurge>>()(rootId)),
+  'localRunner:purgeRevertData': guardedRequest(request<[rootId: string], Asked<RevertDataPurge>>()(rootId)),
 
   /** What may be done to this computer through Core. Core answers the last four only when they were set. */
   'localRunner:getRemoteSettings': request<[], Asked<RunnerNodeSettings>>()(),
-  'localRunner:setRemoteSettings': guarded(
+  'localRunner:setRemoteSettings': guardedRequest(
     request<[patch: Partial<RunnerNodeSwitches>], Asked<RunnerNodeSettings>>()(options),
   ),
 };

@@ -14,5 +14,5 @@ export const rootId = word(128);
 /** One more than a path may have, so that a long one is refused and never becomes another. */
 export const path = word(1_025);
 export const id = word(160);
-export const whole = or(text(undefined, 0), null);
+export const wholeText = or(text(undefined, 0), null);
 export const options = or(object, null);

@@ -10,7 +10,7 @@ import { optional, or, record } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 
 export type LocalRunnerLifecycleName =
   | 'stopped'
@@ -89,11 +89,17 @@ export const runnerHostRequests = {
   'localRunner:resumeAgent': request<[], OperationResult<{ resumed: boolean }>>()(),
 
   /** What was typed for a sign-in. It is handed on once, and kept nowhere. */
-  'localRunner:provideSshSecret': guarded(request<[approvalId: string, secret: string], HandedOver>()(unread, unread)),
-  'localRunner:provideVpnSecret': guarded(request<[approvalId: string, secret: string], HandedOver>()(unread, unread)),
+  'localRunner:provideSshSecret': guardedRequest(
+    request<[approvalId: string, secret: string], HandedOver>()(unread, unread),
+  ),
+  'localRunner:provideVpnSecret': guardedRequest(
+    request<[approvalId: string, secret: string], HandedOver>()(unread, unread),
+  ),
   /** Opens the system's box; `accepted` is false when the person closed it. */
-  'localRunner:pickVpnProfile': guarded(request<[approvalId: string], HandedOver>()(unread)),
-  'localRunner:openVpnSignIn': guarded(request<[approvalId: string], OperationResult<{ opened: boolean }>>()(unread)),
+  'localRunner:pickVpnProfile': guardedRequest(request<[approvalId: string], HandedOver>()(unread)),
+  'localRunner:openVpnSignIn': guardedRequest(
+    request<[approvalId: string], OperationResult<{ opened: boolean }>>()(unread),
+  ),
 
   'localRunner:getDocumentSettings': request<
     [options?: { refresh?: boolean }],
@@ -102,11 +108,11 @@ export const runnerHostRequests = {
   'localRunner:setDocumentOcr': request<[enabled: boolean], OperationResult<OcrSetting & Restartable>>()(unread),
   /** `active` is what the running Runner started with. */
   'localRunner:getNetworkSettings': request<[], OperationResult<{ defaultOutbound: boolean; active: boolean }>>()(),
-  'localRunner:setNetworkDefaultOutbound': guarded(
+  'localRunner:setNetworkDefaultOutbound': guardedRequest(
     request<[enabled: boolean], OperationResult<{ defaultOutbound: boolean } & Restartable>>()(unread),
   ),
   'localRunner:getMcpChannelSettings': request<[], OperationResult<{ localChannel: boolean; active: boolean }>>()(),
-  'localRunner:setMcpLocalChannel': guarded(
+  'localRunner:setMcpLocalChannel': guardedRequest(
     request<[enabled: boolean], OperationResult<{ localChannel: boolean } & Restartable>>()(unread),
   ),
   'localRunner:getLocalModel': request<[], OperationResult<LocalModelConfig | null>>()(),

@@ -17,7 +17,7 @@ import type { AgentReflection } from '../../core-contracts/runner/runs/reflectio
 import { oneOf } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guarded, request, unread } from './request.ts';
+import { guardedRequest, request, unread } from './request.ts';
 import { id, options, path, rootId, word } from './runnerArguments.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {
@@ -118,11 +118,11 @@ export const runnerRunRequests = {
     id,
     path,
   ),
-  'localRunner:startDevServerPreview': guarded(
+  'localRunner:startDevServerPreview': guardedRequest(
     request<[runId: string, argv: string[], cwd?: string], Asked<LocalPreviewAnswer>>()(id, unread, path),
   ),
   'localRunner:stopPreview': request<[previewId: string], Asked<{ stopped: boolean }>>()(id),
-  'localRunner:restartPreview': guarded(
+  'localRunner:restartPreview': guardedRequest(
     request<[previewId: string], Asked<{ restarted: boolean; port: number | null }>>()(id),
   ),
 
@@ -136,10 +136,10 @@ export const runnerRunRequests = {
   /** Nothing stays of the page: cookies, storage and cache go with it. */
   'localRunner:closePreview': request<[], LocalRunnerPreviewState>()(),
   /** `opened` is false for the files of a folder: they are shown only here. */
-  'localRunner:openPreviewInBrowser': guarded(request<[previewId: string], Asked<{ opened: boolean }>>()(id)),
+  'localRunner:openPreviewInBrowser': guardedRequest(request<[previewId: string], Asked<{ opened: boolean }>>()(id)),
   /** Of a clicked link: what `openPreview` shows then. */
-  'localRunner:openLinkPreview': guarded(request<[url: string], Asked<LocalPreviewFact>>()(word(2_049))),
-  'localRunner:openLinkInBrowser': guarded(
+  'localRunner:openLinkPreview': guardedRequest(request<[url: string], Asked<LocalPreviewFact>>()(word(2_049))),
+  'localRunner:openLinkInBrowser': guardedRequest(
     request<[url: string, reason?: 'override' | 'embed_failed'], Asked<{ opened: boolean }>>()(word(2_049), word(16)),
   ),
 
@@ -154,10 +154,10 @@ export const runnerRunRequests = {
     id,
     word(16),
   ),
-  'localRunner:clearEvidence': guarded(
+  'localRunner:clearEvidence': guardedRequest(
     request<[scope: { all: true } | { runId: string }], Asked<{ cleared: number }>>()(options),
   ),
-  'localRunner:clearEvidenceRefs': guarded(
+  'localRunner:clearEvidenceRefs': guardedRequest(
     request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(unread),
   ),
 };

@@ -9,7 +9,7 @@ import {
   type TerminalSize,
 } from '../terminal/localTerminalContracts.ts';
 import { type Bounds, boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guarded, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type Refusal, request, unread } from './request.ts';
 
 /** Which page may write is proven by a token that the bridge keeps to itself. */
 interface WithToken {
@@ -31,28 +31,28 @@ export interface TerminalCommand {
 }
 
 export const terminalRequests = {
-  'localTerminal:open': guarded(
+  'localTerminal:open': guardedRequest(
     request<[asked: { projectId: string } & Partial<TerminalSize>], TerminalOpened | Refusal>()(unread),
   ),
-  'localTerminal:write': guarded(
+  'localTerminal:write': guardedRequest(
     request<[sessionId: string, data: string, token: string], { ok: boolean; code?: string }>()(unread, unread, unread),
   ),
-  'localTerminal:resize': guarded(request<[sessionId: string, size: TerminalSize], boolean>()(unread, unread)),
-  'localTerminal:close': guarded(request<[sessionId: string], boolean>()(unread)),
-  'localTerminal:list': guarded(request<[projectId: string], LocalTerminalSessionView[]>()(unread)),
-  'localTerminal:replay': guarded(request<[sessionId: string], TerminalOpened | Refusal>()(unread)),
-  'localTerminal:revealFolder': guarded(
+  'localTerminal:resize': guardedRequest(request<[sessionId: string, size: TerminalSize], boolean>()(unread, unread)),
+  'localTerminal:close': guardedRequest(request<[sessionId: string], boolean>()(unread)),
+  'localTerminal:list': guardedRequest(request<[projectId: string], LocalTerminalSessionView[]>()(unread)),
+  'localTerminal:replay': guardedRequest(request<[sessionId: string], TerminalOpened | Refusal>()(unread)),
+  'localTerminal:revealFolder': guardedRequest(
     request<[projectId: string], { success: true; revealed: true } | Refusal>()(unread),
   ),
-  'localTerminal:runCommand': guarded(
+  'localTerminal:runCommand': guardedRequest(
     request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(unread),
   ),
-  'localTerminal:viewShow': guarded(
+  'localTerminal:viewShow': guardedRequest(
     request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(unread),
   ),
-  'localTerminal:viewBounds': guarded(request<[bounds: Bounds], boolean>()(unread)),
-  'localTerminal:viewHide': guarded(request<[], boolean>()()),
-  'localTerminal:viewObscured': guarded(request<[isObscured: boolean], boolean>()(unread)),
+  'localTerminal:viewBounds': guardedRequest(request<[bounds: Bounds], boolean>()(unread)),
+  'localTerminal:viewHide': guardedRequest(request<[], boolean>()()),
+  'localTerminal:viewObscured': guardedRequest(request<[isObscured: boolean], boolean>()(unread)),
 };
 
 export const terminalEvents = {

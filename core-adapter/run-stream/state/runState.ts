@@ -23,7 +23,7 @@ import type { AssistantRunReplySegment } from '../frames/assistantRunReplySegmen
 import type { LiveTextStream } from '../frames/assistantRunTextDelta.ts';
 import type { AssistantRunStepProgress } from '../frames/stepProgress.ts';
 import type { AssistantRunDeviceSummaryAfterStop, AssistantRunRelation } from './assistantRunRelation.ts';
-import { settledBy } from './settledFacts.ts';
+import { settledFactsOf } from './settledFacts.ts';
 
 export { isTerminalEvent };
 
@@ -144,7 +144,7 @@ export function runEnded(state: AssistantRunState, runId: string): boolean {
     !run?.pending ||
     isAssistantRunTerminalStatusV1(run.status) ||
     run.terminalEventType !== null ||
-    settledBy(run.events).ended
+    settledFactsOf(run.events).ended
   );
 }
 

@@ -1,5 +1,5 @@
 /** What the durable events of a run have put an end to: their live previews change nothing any more. */
-import { type GrowingList, summedUp } from '../../../shared/growingList.ts';
+import { type GrowingList, listSum } from '../../../shared/growingList.ts';
 import { committedSegmentId } from '../../conversation-facts/progress/assistantRunCommentary.ts';
 import { isTerminalEvent } from '../../fact-forms/assistantRunStatus.ts';
 import type { AssistantRunEvent } from '../../fact-forms/observation.ts';
@@ -34,4 +34,4 @@ function withFactsOf(facts: Settled, event: AssistantRunEvent): Settled {
   return facts;
 }
 
-export const settledBy: (events: GrowingList<AssistantRunEvent>) => SettledFacts = summedUp(begin, withFactsOf);
+export const settledFactsOf: (events: GrowingList<AssistantRunEvent>) => SettledFacts = listSum(begin, withFactsOf);

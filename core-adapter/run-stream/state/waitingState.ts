@@ -6,7 +6,7 @@ import {
   readAssistantRunWaitingUserPayload,
   sameAssistantRunWaitingUser,
 } from '../../conversation-facts/progress/waitingUser.ts';
-import { withEntry, withKept } from '../../fact-forms/stateMaps.ts';
+import { withEntry, withKeptValues } from '../../fact-forms/stateMaps.ts';
 import { type AssistantRunState, runEnded } from './runState.ts';
 
 /** Null says that the run does not wait. */
@@ -35,6 +35,6 @@ export function withWaitingUserFromEvents(state: AssistantRunState, runId: strin
 export function pruneWaitingUser(state: AssistantRunState): AssistantRunState {
   const { waitingUserByRunId: held } = state;
   if (!held) return state;
-  const kept = withKept(held, (wait, runId) => (runEnded(state, runId) ? undefined : wait));
+  const kept = withKeptValues(held, (wait, runId) => (runEnded(state, runId) ? undefined : wait));
   return kept === held ? state : { ...state, waitingUserByRunId: kept };
 }

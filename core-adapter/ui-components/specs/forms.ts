@@ -13,7 +13,7 @@ import { bool, byteLength, canonical, is, like, number, oneOf, text } from '../.
 const LINE_BREAK = /[\r\n\u2028\u2029]/;
 export const oneLine = (max: number): Reader<string> => where(text(max), value => !LINE_BREAK.test(value));
 /** Without white space at its ends; line breaks inside are allowed. */
-export const trimmed = canonical;
+export const trimmedText = canonical;
 export const primitive = (maxChars?: number): Reader<string | number | boolean | null> =>
   either(is(null), bool, number(), text(maxChars, 0));
 
@@ -21,7 +21,7 @@ export const componentId = like(COMPONENT_ID);
 export const componentName = like(COMPONENT_NAME);
 export const componentTier = oneOf(UI_COMPONENT_TIERS);
 export const itemId = like(UI_ITEM_ID);
-export const fallbackText = trimmed(UI_COMPONENT_LIMITS.fallbackChars);
+export const fallbackText = trimmedText(UI_COMPONENT_LIMITS.fallbackChars);
 
 export const allDiffer = (ids: readonly unknown[]): boolean => new Set(ids).size === ids.length;
 

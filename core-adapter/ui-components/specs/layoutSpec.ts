@@ -8,12 +8,12 @@ import { oneLine } from './forms.ts';
 const { layoutItems, layoutColumnsMin, layoutColumnsMax, layoutBodyChars } = UI_COMPONENT_G1_LIMITS;
 
 /** Markdown that holds no tags. */
-export const tagless = (words: string): boolean => !RAW_HTML.test(words);
+export const isTagless = (words: string): boolean => !RAW_HTML.test(words);
 
 const item = to(
   record({
     title: optional(oneLine(80)),
-    body: where(text(layoutBodyChars), tagless),
+    body: where(text(layoutBodyChars), isTagless),
     tone: optional(oneOf(UI_STYLE_TOKENS)),
     badge: optional(oneLine(24)),
   }),

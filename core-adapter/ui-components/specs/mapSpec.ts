@@ -18,7 +18,7 @@ import {
   where,
 } from '../../../shared/reading/read.ts';
 import { int, is, like, number, oneOf, text } from '../../../shared/reading/values.ts';
-import { jsonWithin, oneLine, primitive, trimmed } from './forms.ts';
+import { jsonWithin, oneLine, primitive, trimmedText } from './forms.ts';
 
 const limits = UI_COMPONENT_LIMITS;
 const GEOJSON_DEPTH = 12;
@@ -76,7 +76,7 @@ const annotation = record({
   lngLat: orNull(lngLat),
   index: orNull(int(1, 99)),
   title: oneLine(limits.titleChars),
-  detail: orNull(trimmed(UI_COMPONENT_V11_READ_LIMITS.detailChars)),
+  detail: orNull(trimmedText(UI_COMPONENT_V11_READ_LIMITS.detailChars)),
   segment: orNull(oneLine(80)),
 });
 export type UiMapAnnotation = Read<typeof annotation>;

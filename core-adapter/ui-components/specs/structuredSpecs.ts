@@ -23,8 +23,8 @@ import {
 import { any, bool, int, is, like, oneOf } from '../../../shared/reading/values.ts';
 import { readCalcSpec, type UiCalcSpec } from './calcSpec.ts';
 import { chartData, readChartSpec, type UiChartSpec } from './chartSpec.ts';
-import { allDiffer, fallbackText, itemId, oneLine, primitive, trimmed } from './forms.ts';
-import { tagless } from './layoutSpec.ts';
+import { allDiffer, fallbackText, itemId, oneLine, primitive, trimmedText } from './forms.ts';
+import { isTagless } from './layoutSpec.ts';
 import { readMapSpec, type UiMapSpec } from './mapSpec.ts';
 import { readTableSpec, type UiTableSpec } from './tableSpec.ts';
 
@@ -45,8 +45,8 @@ const checklist = where(
         items: list(
           record({
             id: itemId,
-            text: trimmed(limits.textChars),
-            note: maybe(trimmed(limits.textChars)),
+            text: trimmedText(limits.textChars),
+            note: maybe(trimmedText(limits.textChars)),
             timeLabel: maybe(oneLine(40)),
           }),
           limits.checklistItemsPerGroup,
@@ -91,7 +91,7 @@ const timeline = where(
           slot: maybe(oneLine(40)),
           lane: maybe(itemId),
           title: oneLine(120),
-          detail: maybe(trimmed(limits.detailChars)),
+          detail: maybe(trimmedText(limits.detailChars)),
           evidence: defaulted(list(int(0, evidenceRefs - 1), evidenceRefs), () => []),
         }),
         ({ at, day, slot }) => at !== null || day !== null || slot !== null,
@@ -150,7 +150,7 @@ export interface UiStepsSpec {
 const stepFields = record({
   id: itemId,
   title: oneLine(120),
-  body: where(trimmed(limits.stepBodyChars), tagless),
+  body: where(trimmedText(limits.stepBodyChars), isTagless),
   embed: optional(any),
 });
 const step: Reader<UiStepsSpec['items'][number]> = to(stepFields, ({ embed: sent, ...rest }) => {

@@ -2,7 +2,7 @@
 import {
   allTexts,
   amountOf,
-  filled,
+  filledRecord,
   firstGiven,
   firstTerm,
   firstUsable,
@@ -29,7 +29,7 @@ import {
   normalizeBetaSupportLevel,
 } from './vocabulary.ts';
 
-export const normalizeBetaCohortDescriptor = filled(
+export const normalizeBetaCohortDescriptor = filledRecord(
   members({
     type: always('beta_operations.cohort'),
     cohortId: 'cohortId id',
@@ -46,7 +46,7 @@ export const normalizeBetaCohortDescriptor = filled(
   }),
 );
 
-export const normalizeBetaCohortEntitlementDescriptor = filled(
+export const normalizeBetaCohortEntitlementDescriptor = filledRecord(
   members(
     {
       type: always('beta_operations.entitlement'),
@@ -61,7 +61,7 @@ export const normalizeBetaCohortEntitlementDescriptor = filled(
       source: 'source',
       snapshot: firstGiven(
         'snapshot entitlementSnapshot',
-        filled(value => normalizeEntitlementSnapshot(value)),
+        filledRecord(value => normalizeEntitlementSnapshot(value)),
       ),
       manualOnly: firstUsable('manualOnly', betaTruth, false),
       generatedAt: 'generatedAt updatedAt',
@@ -78,7 +78,7 @@ export const normalizeBetaCohortEntitlementDescriptor = filled(
   ),
 );
 
-export const normalizeBetaCohortFeatureFlag = filled(
+export const normalizeBetaCohortFeatureFlag = filledRecord(
   members(
     {
       type: always('beta_operations.feature_flag'),
@@ -100,7 +100,7 @@ export const normalizeBetaCohortFeatureFlag = filled(
   ),
 );
 
-export const normalizeBetaCohortQuotaEnvelope = filled(
+export const normalizeBetaCohortQuotaEnvelope = filledRecord(
   members({
     type: always('beta_operations.quota_envelope'),
     quotaId: 'quotaId id',
@@ -120,7 +120,7 @@ export const normalizeBetaCohortQuotaEnvelope = filled(
   }),
 );
 
-export const normalizeBetaCohortSupportPolicy = filled(
+export const normalizeBetaCohortSupportPolicy = filledRecord(
   members({
     type: always('beta_operations.support_level'),
     supportLevel: firstTerm('supportLevel level', normalizeBetaSupportLevel),
@@ -133,7 +133,7 @@ export const normalizeBetaCohortSupportPolicy = filled(
   }),
 );
 
-export const normalizeBetaCohortDataRetentionPolicy = filled(
+export const normalizeBetaCohortDataRetentionPolicy = filledRecord(
   members({
     type: always('beta_operations.data_retention'),
     dataRetentionClass: firstTerm('dataRetentionClass class', normalizeBetaDataRetentionClass),
@@ -149,7 +149,7 @@ export const normalizeBetaCohortDataRetentionPolicy = filled(
   }),
 );
 
-export const normalizeBetaCohortEnrollmentSnapshot = filled(
+export const normalizeBetaCohortEnrollmentSnapshot = filledRecord(
   members({
     type: always('beta_operations.cohort_enrollment'),
     enrollmentId: 'enrollmentId id',
@@ -176,7 +176,7 @@ export const normalizeBetaCohortEnrollmentSnapshot = filled(
 );
 
 /** What stood in the way of the browser extension. */
-export const normalizeBetaBrowserBlockerSignal = filled(
+export const normalizeBetaBrowserBlockerSignal = filledRecord(
   members({
     type: always('beta_operations.browser_blocker'),
     blockerKind: firstGiven('blockerKind kind reason', normalizeVeskLiveSourceBlockerKind),

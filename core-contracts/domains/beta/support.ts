@@ -1,5 +1,13 @@
 /** Feedback of a beta user, and the facts that support needs to understand it. No content ever travels with them. */
-import { anySet, filled, firstGiven, firstTerm, listOf, type Member, recordOf } from '../../../shared/reading/loose.ts';
+import {
+  anySet,
+  filledRecord,
+  firstGiven,
+  firstTerm,
+  listOf,
+  type Member,
+  recordOf,
+} from '../../../shared/reading/loose.ts';
 import { always, members, metadata, pinnedMetadata } from '../../../shared/reading/members.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { normalizeArtifactPreviewStatusSnapshot } from '../../artifacts/artifactStatus.ts';
@@ -59,7 +67,7 @@ const cited = firstGiven(
 );
 const artifactStatus = (value: unknown) => normalizeArtifactPreviewStatusSnapshot(value);
 
-export const normalizeRedactedSupportBundle = filled(
+export const normalizeRedactedSupportBundle = filledRecord(
   members({
     type: always('beta_operations.support_bundle'),
     bundleId: 'bundleId id',
@@ -112,7 +120,7 @@ const withoutBundle = (record: JsonRecord): JsonRecord =>
     ]),
   );
 
-export const normalizeBetaFeedbackEvent = filled(
+export const normalizeBetaFeedbackEvent = filledRecord(
   members(
     {
       type: always('beta_operations.feedback_event'),

@@ -2,7 +2,15 @@
  * How far the machinery that changes memory is switched on at Core. These records only describe it: every switch that
  * would allow a write, a commit or a start stays closed here, whatever a record says.
  */
-import { amountOf, anySet, filled, firstGiven, firstUsable, listOf, words } from '../../../shared/reading/loose.ts';
+import {
+  amountOf,
+  anySet,
+  filledRecord,
+  firstGiven,
+  firstUsable,
+  listOf,
+  words,
+} from '../../../shared/reading/loose.ts';
 import { always, members, metadata, pinnedMetadata, raw } from '../../../shared/reading/members.ts';
 import { memoryTruth } from '../../truths.ts';
 import { relationshipCandidates, rollback, writeIntents } from './proposals.ts';
@@ -50,7 +58,7 @@ const requiredConditions = firstGiven(
   listOf(normalizeBrainMemoryGraphWriterGateCondition),
 );
 
-export const normalizeBrainMemoryGraphWriterGateContract = filled(
+export const normalizeBrainMemoryGraphWriterGateContract = filledRecord(
   members(
     {
       type: always('brain_memory.graph_writer_gate'),
@@ -78,7 +86,7 @@ export const normalizeBrainMemoryGraphWriterGateContract = filled(
 
 const changes = { typedLinks, relationshipCandidates, writeIntents };
 
-export const normalizeBrainMemoryGraphWriterDryRunResult = filled(
+export const normalizeBrainMemoryGraphWriterDryRunResult = filledRecord(
   members(
     {
       type: always('brain_memory.graph_writer_dry_run'),
@@ -126,7 +134,7 @@ export const normalizeBrainMemoryGraphWriterCommitGate = members({
   raw,
 });
 
-export const normalizeBrainMemoryGraphWriterOperationPlan = filled(
+export const normalizeBrainMemoryGraphWriterOperationPlan = filledRecord(
   members(
     {
       type: always('brain_memory.graph_writer_operation_plan'),
@@ -151,7 +159,7 @@ export const normalizeBrainMemoryGraphWriterOperationPlan = filled(
   ),
 );
 
-export const normalizeBrainMemoryMaintenanceWorkerGateContract = filled(
+export const normalizeBrainMemoryMaintenanceWorkerGateContract = filledRecord(
   members({
     type: always('brain_memory.maintenance_worker_gate'),
     status: firstGiven('status', normalizeBrainMemoryMaintenanceWorkerGateStatus),
@@ -192,7 +200,7 @@ export const normalizeBrainMemoryVectorBackendCapability = members({
   metadata,
 });
 
-export const normalizeBrainMemoryVectorHealthProbe = filled(
+export const normalizeBrainMemoryVectorHealthProbe = filledRecord(
   members({
     backendId: firstUsable('backendId id', words, 'unknown'),
     status: firstGiven('status', normalizeBrainMemoryVectorProbeStatus),
@@ -216,7 +224,7 @@ export const normalizeBrainMemoryTenantIsolationRequirement = members({
   metadata,
 });
 
-export const normalizeBrainMemoryVectorMigrationPlan = filled(
+export const normalizeBrainMemoryVectorMigrationPlan = filledRecord(
   members({
     migrationId: 'migrationId id',
     requiredEnv,
@@ -231,7 +239,7 @@ export const normalizeBrainMemoryVectorMigrationPlan = filled(
 const healthProbe = firstGiven('healthProbe', normalizeBrainMemoryVectorHealthProbe);
 const migration = firstGiven('migration', normalizeBrainMemoryVectorMigrationPlan);
 
-export const normalizeBrainMemoryEmbeddingRefreshPlan = filled(
+export const normalizeBrainMemoryEmbeddingRefreshPlan = filledRecord(
   members({
     type: always('brain_memory.embedding_refresh_plan'),
     refreshId: 'refreshId id',
@@ -258,7 +266,7 @@ export const normalizeBrainMemoryEmbeddingRefreshPlan = filled(
 
 const capability = firstGiven('capability backend');
 
-export const normalizeBrainMemoryVectorBackendContract = filled(
+export const normalizeBrainMemoryVectorBackendContract = filledRecord(
   members({
     capability: record => normalizeBrainMemoryVectorBackendCapability(capability(record) ?? record),
     healthProbe,

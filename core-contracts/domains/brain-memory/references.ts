@@ -2,7 +2,7 @@
 import {
   amountOf,
   compact,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   listOf,
@@ -224,7 +224,7 @@ export function normalizeBrainMemoryPersonalContextCard(value: unknown) {
   });
 }
 
-export const normalizeRetrievalDedupSummary = filled(
+export const normalizeRetrievalDedupSummary = filledRecord(
   members({
     strategy: 'strategy method',
     before: amountOf('before input candidates'),
@@ -234,7 +234,7 @@ export const normalizeRetrievalDedupSummary = filled(
   }),
 );
 
-export const normalizeRetrievalBoostSummary = filled(
+export const normalizeRetrievalBoostSummary = filledRecord(
   members({
     compiledTruth: amountOf('compiledTruth'),
     backlink: amountOf('backlink backlinks'),

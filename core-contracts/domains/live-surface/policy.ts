@@ -2,7 +2,7 @@
 import {
   allTexts,
   amountOf,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   fold,
@@ -126,7 +126,7 @@ export const normalizeLiveSurfaceVisibilitySchema = or(
   'unknown',
 );
 
-const lifecycleEvent = filled(
+const lifecycleEvent = filledRecord(
   members({
     eventId: 'eventId id',
     kind: firstGiven('kind eventKind type event', normalizeLiveSurfaceEventKind),

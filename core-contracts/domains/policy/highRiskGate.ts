@@ -1,7 +1,7 @@
 /** The permissions that an action needs, what was decided of them, and the gate that guards risky automation. */
 import {
   allTexts,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   ifAnySet,
@@ -125,7 +125,7 @@ const KIND_KEYS = ['actionKind', 'action_kind', 'kind'];
 const sentKind = firstGiven(KIND_KEYS);
 
 /** Whatever the record says, a gate stays shut until the user and the policy open it. */
-export const normalizeSharedHighRiskAutomationGateContract = filled(
+export const normalizeSharedHighRiskAutomationGateContract = filledRecord(
   members({
     type: always('shared.high_risk_automation_gate'),
     gateId: 'gateId id',

@@ -2,7 +2,7 @@
 import {
   allTexts,
   amountOf,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   ifAnySet,
@@ -199,4 +199,4 @@ const auditEvent = members(
 const userOf = firstUsable('userId', words);
 
 /** Null for an empty record. */
-export const normalizeSharedAuditEvent = (value: unknown) => filled(auditEvent)(value) ?? null;
+export const normalizeSharedAuditEvent = (value: unknown) => filledRecord(auditEvent)(value) ?? null;

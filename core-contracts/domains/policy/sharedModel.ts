@@ -2,7 +2,7 @@
 import {
   allTexts,
   amountOf,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   listOf,
@@ -59,7 +59,7 @@ const diffFormat = or(
   'unknown',
 );
 
-export const normalizeSharedModelUsageSnapshot = filled(
+export const normalizeSharedModelUsageSnapshot = filledRecord(
   members({
     inputTokens: amountOf('inputTokens promptTokens'),
     outputTokens: amountOf('outputTokens completionTokens'),
@@ -71,7 +71,7 @@ export const normalizeSharedModelUsageSnapshot = filled(
 );
 
 /** In the unit that the currency names. */
-export const normalizeSharedModelCostSnapshot = filled(
+export const normalizeSharedModelCostSnapshot = filledRecord(
   members({
     currency: 'currency',
     inputCost: amountOf('inputCost'),
@@ -84,7 +84,7 @@ export const normalizeSharedModelCostSnapshot = filled(
 
 const effort = firstGiven('effort reasoningEffort', value => normalizeSharedModelEffortLevel(value));
 
-export const normalizeSharedModelExecutionSummary = filled(
+export const normalizeSharedModelExecutionSummary = filledRecord(
   members({
     provider: 'provider vendor',
     model: 'model modelId',
@@ -98,7 +98,7 @@ export const normalizeSharedModelExecutionSummary = filled(
 
 /** No preference ever lets a model run beside the gateway. */
 const THROUGH_GATEWAY = { allowLocalFallback: false, requireGateway: true } as const;
-export const normalizeSharedModelPreference = filled(
+export const normalizeSharedModelPreference = filledRecord(
   members({
     type: always('shared.model_preference'),
     provider: 'provider vendor',
@@ -168,7 +168,7 @@ export const normalizeSharedDiffFileChange = members(
   ({ path }) => (path === undefined ? null : { path }),
 );
 
-export const normalizeSharedDiffResult = filled(
+export const normalizeSharedDiffResult = filledRecord(
   members({
     diffId: 'diffId id',
     format: firstGiven('format', diffFormat),

@@ -5,7 +5,7 @@ export type JsonSchema = Readonly<Record<string, unknown>>;
 
 export const filledText = Object.freeze({ type: 'string', minLength: 1 });
 export const anyObject = Object.freeze({ type: 'object', additionalProperties: true });
-export const described = (schema: JsonSchema, description: string): JsonSchema =>
+export const describedSchema = (schema: JsonSchema, description: string): JsonSchema =>
   Object.freeze({ ...schema, description });
 export const listOfObjects = (description?: string): JsonSchema =>
   Object.freeze({ type: 'array', items: anyObject, ...(description !== undefined && { description }) });
@@ -39,7 +39,7 @@ export const coreToolInputSchema = (domain: string): JsonSchema =>
     targetId: filledText,
     uri: filledText,
     path: filledText,
-    content: described({}, 'Structured or binary-safe payload represented by the caller.'),
+    content: describedSchema({}, 'Structured or binary-safe payload represented by the caller.'),
     format: filledText,
     query: filledText,
     selector: filledText,

@@ -1,5 +1,5 @@
 /** Composed actions: what they are given, and what they answer. */
-import { anyObject, closedSchema, described, filledText, type JsonSchema, listOfObjects } from './schemas.ts';
+import { anyObject, closedSchema, describedSchema, filledText, type JsonSchema, listOfObjects } from './schemas.ts';
 
 /** Core names its skills itself; this build knows none of them. */
 export const SKILL_IDS: readonly string[] = Object.freeze([]);
@@ -8,15 +8,15 @@ export const SKILL_INPUT_SCHEMA: JsonSchema = closedSchema(
   'Vesk Core skill invocation input',
   ['requestId', 'actorId', 'operationId'],
   {
-    requestId: described(filledText, 'Caller-generated idempotency and trace correlation id.'),
-    actorId: described(filledText, 'Authenticated Vesk actor requesting the skill.'),
-    tenantId: described(filledText, 'Optional tenant/account scope for enterprise calls.'),
-    operationId: described(filledText, 'Canonical Vesk operation id the skill claims to solve.'),
-    prompt: described(filledText, 'User or planner instruction to execute.'),
+    requestId: describedSchema(filledText, 'Caller-generated idempotency and trace correlation id.'),
+    actorId: describedSchema(filledText, 'Authenticated Vesk actor requesting the skill.'),
+    tenantId: describedSchema(filledText, 'Optional tenant/account scope for enterprise calls.'),
+    operationId: describedSchema(filledText, 'Canonical Vesk operation id the skill claims to solve.'),
+    prompt: describedSchema(filledText, 'User or planner instruction to execute.'),
     contextArtifacts: listOfObjects('Artifact receipts or handles available to the skill.'),
     toolReceipts: listOfObjects('Prior tool receipts used as context.'),
-    limits: described(anyObject, 'Budget, time, token, or risk limits supplied by planner.'),
-    consentReceiptId: described(filledText, 'Permission/consent receipt for risky composed actions.'),
+    limits: describedSchema(anyObject, 'Budget, time, token, or risk limits supplied by planner.'),
+    consentReceiptId: describedSchema(filledText, 'Permission/consent receipt for risky composed actions.'),
   },
 );
 
@@ -37,6 +37,6 @@ export const SKILL_OUTPUT_SCHEMA: JsonSchema = closedSchema(
       required: ['code', 'message'],
       properties: { code: filledText, message: filledText, retryable: { type: 'boolean' } },
     },
-    audit: described(anyObject, 'Audit recorder payload or trace linkage.'),
+    audit: describedSchema(anyObject, 'Audit recorder payload or trace linkage.'),
   },
 );

@@ -2,7 +2,7 @@
 import {
   amountOf,
   compact,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   type Member,
@@ -65,7 +65,7 @@ function wireForm(it: CompressionFacts) {
   });
 }
 
-export const normalizeContextCompressionMetadata = filled(
+export const normalizeContextCompressionMetadata = filledRecord(
   members(
     {
       summary: 'summary',
@@ -109,7 +109,7 @@ const compressionOf = firstGiven([
   'contextCompressionMetadata',
 ]);
 
-export const normalizeContextBudgetEnvelope = filled(
+export const normalizeContextBudgetEnvelope = filledRecord(
   members(
     {
       budgetId: 'budgetId id',

@@ -1,5 +1,5 @@
 /** Where the time of a request went. */
-import { amountOf, filled, firstGiven, listOf, vocabulary } from '../../../shared/reading/loose.ts';
+import { amountOf, filledRecord, firstGiven, listOf, vocabulary } from '../../../shared/reading/loose.ts';
 import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { or } from '../../../shared/reading/read.ts';
 import { normalizeRequestRoutingTarget } from './routingTargets.ts';
@@ -36,7 +36,7 @@ export const normalizeRuntimeLatencySpan = members(
   ({ name }) => (name === undefined ? null : { name }),
 );
 
-export const normalizeRuntimeLatencyTrace = filled(
+export const normalizeRuntimeLatencyTrace = filledRecord(
   members({
     traceId: 'traceId id',
     route,

@@ -1,5 +1,5 @@
 /** Which way Core chose for a request, and why. */
-import { allTexts, filled, firstGiven, firstUsable, share } from '../../../shared/reading/loose.ts';
+import { allTexts, filledRecord, firstGiven, firstUsable, share } from '../../../shared/reading/loose.ts';
 import { members, metadata, raw } from '../../../shared/reading/members.ts';
 import { liveTruth } from '../../truths.ts';
 import { normalizeVeskUseExecutionSurface } from '../policy/useActions.ts';
@@ -19,7 +19,7 @@ const targets = (value: unknown) =>
 const surfaceSent = firstGiven('requestedExecutionSurface executionSurface surface');
 const metadataSent = firstGiven('metadata');
 
-export const normalizeRequestRoutingDecision = filled(
+export const normalizeRequestRoutingDecision = filledRecord(
   members(
     {
       decisionId: 'decisionId id',

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { place, type Reader, reasons, rules } from '../../../shared/reading/read.ts';
+import { issuePlace, type Reader, reasons, rules } from '../../../shared/reading/read.ts';
 import { any, int } from '../../../shared/reading/values.ts';
 import * as artifacts from './artifactRules.ts';
 import { knownValue } from './knownValue.ts';
@@ -14,7 +14,7 @@ import {
 } from './surfaceCancelReceipt.ts';
 
 const told = (read: Reader<unknown>, value: unknown) =>
-  reasons(read, value).map(issue => [place(issue), issue.message ?? issue.code].join(' ').trim());
+  reasons(read, value).map(issue => [issuePlace(issue), issue.message ?? issue.code].join(' ').trim());
 const check = (read: Reader<unknown>, cases: [value: unknown, issues: string[]][]) => {
   for (const [value, expected] of cases) assert.deepStrictEqual(told(read, value), expected);
 };

@@ -1,7 +1,7 @@
 /** What a tool call came to: its output in short, what it left, how long it took and whether it can be tried again. */
 import {
   amountOf,
-  filled,
+  filledRecord,
   firstGiven,
   firstUsable,
   ifAnySet,
@@ -73,7 +73,7 @@ const budgetSource = firstUsable('budgetSource', words);
 const requestRoute = firstGiven('requestRoute');
 const isBudgeted = firstUsable('rawToolOutputIsBudgeted', liveTruth);
 
-export const normalizeToolResultBudgetSummary = filled(
+export const normalizeToolResultBudgetSummary = filledRecord(
   members(
     {
       maxChars: amountOf('maxChars toolResultBudgetChars'),

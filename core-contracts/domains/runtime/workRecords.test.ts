@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
-import { place, type Reader, reasons } from '../../../shared/reading/read.ts';
+import { issuePlace, type Reader, reasons } from '../../../shared/reading/read.ts';
 import { DeviceNodeTaskV1 } from './deviceNodeTask.ts';
 import { RuntimeModelInvocationResponseV1, RuntimeModelInvocationV1 } from './modelInvocation.ts';
 import * as research from './researchGrounding.ts';
@@ -12,7 +12,7 @@ const time = '2026-01-01T00:00:00Z';
 /** Each changed record is refused at the place that is named, or at none. */
 function table(read: Reader<unknown>, good: object, cases: [change: object, at: string | null][]) {
   for (const [change, at] of [[{}, null] as const, ...cases]) {
-    const told = reasons(read, { ...good, ...change }).map(issue => issue.message ?? place(issue));
+    const told = reasons(read, { ...good, ...change }).map(issue => issue.message ?? issuePlace(issue));
     assert.deepStrictEqual(told, at === null ? [] : [at], JSON.stringify(change));
   }
 }

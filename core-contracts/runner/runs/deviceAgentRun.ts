@@ -1,5 +1,5 @@
 /** A run of the agent on this computer as a page sees it, from the Runner and from Core. */
-import { first } from '../../../shared/reading/loose.ts';
+import { firstValue } from '../../../shared/reading/loose.ts';
 import {
   defaulted,
   isRecord,
@@ -82,15 +82,15 @@ const reflections = readable((row: unknown) => sanitizeLocalAgentReflectionRow(r
 });
 const stepRow: Reader<LocalAgentStep> = value => {
   if (!isRecord(value)) return undefined;
-  const key = first(value, 'stepKey', stepKey);
+  const key = firstValue(value, 'stepKey', stepKey);
   return key === undefined
     ? undefined
     : {
         stepKey: key,
-        title: first(value, 'title', shownLine(200)) ?? null,
-        attempt: first(value, 'attempt', counted(1)) ?? null,
-        state: first(value, 'state lifecycle', runnerCode) ?? null,
-        failureCode: first(value, 'failureCode', runnerCode) ?? null,
+        title: firstValue(value, 'title', shownLine(200)) ?? null,
+        attempt: firstValue(value, 'attempt', counted(1)) ?? null,
+        state: firstValue(value, 'state lifecycle', runnerCode) ?? null,
+        failureCode: firstValue(value, 'failureCode', runnerCode) ?? null,
       };
 };
 
@@ -98,7 +98,7 @@ const stepRow: Reader<LocalAgentStep> = value => {
 export function sanitizeLocalAgentRun(value: unknown): LocalAgentRun | null {
   const answer = object(value) ?? {};
   const run = object(own(answer, 'run')) ?? answer;
-  const given = <T>(names: string, read: Reader<T>): T | null => first(run, names, read) ?? null;
+  const given = <T>(names: string, read: Reader<T>): T | null => firstValue(run, names, read) ?? null;
   const runId = given('runId', runnerId);
   const state = given('state', runnerCode);
   if (runId === null || state === null) return null;
@@ -120,7 +120,7 @@ export function sanitizeLocalAgentRun(value: unknown): LocalAgentRun | null {
     reflectionBudget: budgetOf(given('reflectionBudget', object)),
     // The step may stand beside the question, as in the row that tells of the pause.
     clarification:
-      asked && sanitizeAgentRunClarification(asked, first(asked, 'stepKey', stepKey) ?? given('stepKey', stepKey)),
+      asked && sanitizeAgentRunClarification(asked, firstValue(asked, 'stepKey', stepKey) ?? given('stepKey', stepKey)),
     ...(leaseHold !== undefined && { leaseHold }),
     screenshots: localAgentScreenshotOutcomes(besides('toolCalls')),
     checks: localAgentCheckSemanticsFacts(besides('steps'), besides('toolCalls')),
@@ -129,8 +129,8 @@ export function sanitizeLocalAgentRun(value: unknown): LocalAgentRun | null {
 }
 
 function budgetOf(sent: JsonRecord | null): ReflectionBudget | null {
-  const usedForRun = sent && first(sent, 'usedForRun', counted(0, 64));
-  const maxPerRun = sent && first(sent, 'maxPerRun', counted(0, 64));
+  const usedForRun = sent && firstValue(sent, 'usedForRun', counted(0, 64));
+  const maxPerRun = sent && firstValue(sent, 'maxPerRun', counted(0, 64));
   if (typeof usedForRun !== 'number' || typeof maxPerRun !== 'number') return null;
   const { unlimited, ordinal } = reflectionNoQuotaFields(sent);
   return { usedForRun, maxPerRun, ...(unlimited && ordinal !== undefined && { unlimited, ordinal }) };

@@ -43,14 +43,14 @@ export function createAccountCalls(options: {
   };
 }
 
-export const refused = (error: string): Refusal => ({ success: false, error });
+export const refusalFor = (error: string): Refusal => ({ success: false, error });
 
 /** A 2xx can also be a refusal. */
-export const succeeded = ({ ok, data }: JsonAnswer): boolean => ok && !(isRecord(data) && own(data, 'ok') === false);
+export const hasSucceeded = ({ ok, data }: JsonAnswer): boolean => ok && !(isRecord(data) && own(data, 'ok') === false);
 
 /** Core's own words for a refusal, else these. */
-export function refusedBy({ data, status }: JsonAnswer, otherwise: string): Refusal {
+export function refusalOf({ data, status }: JsonAnswer, otherwise: string): Refusal {
   const said = coreErrorMessage(data);
   // The status tells that these are Core's.
-  return said === null ? refused(otherwise) : { ...refused(said), status };
+  return said === null ? refusalFor(otherwise) : { ...refusalFor(said), status };
 }

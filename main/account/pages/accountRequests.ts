@@ -13,7 +13,7 @@ import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
 import type { ProductContextHolder } from '../session/productContext.ts';
 import type { AccountSession } from '../session/session.ts';
-import { type AccountCall, createAccountCalls, refused, refusedBy, succeeded } from './accountCalls.ts';
+import { type AccountCall, createAccountCalls, hasSucceeded, refusalFor, refusalOf } from './accountCalls.ts';
 import type { createAccountProfileReader } from './accountProfile.ts';
 
 const INSIGHTS_TIMEOUT_MS = 15_000;
@@ -51,10 +51,10 @@ export function createAccountRequests(options: AccountRequestsOptions) {
 
   async function handleAuthGetProfile(heartbeat: Heartbeat) {
     const token = session.token();
-    if (token === '') return refused('Not signed in');
+    if (token === '') return refusalFor('Not signed in');
     await heartbeat(token);
     const profile = await fetchAccountProfile(token);
-    if (!profile?.ok || !session.holds(token)) return refused('Unable to load account profile');
+    if (!profile?.ok || !session.holds(token)) return refusalFor('Unable to load account profile');
     if (profile.user) session.updateUser(token, profile.user);
     return { success: true, profile };
   }
@@ -63,7 +63,7 @@ export function createAccountRequests(options: AccountRequestsOptions) {
   async function handleAuthGetServiceProfile() {
     const answer = await ask(bffBaseUrl + accountRoutes.serviceProfile.path(), { token: session.token() });
     const body = isRecord(answer.data) ? answer.data : {};
-    if (!succeeded(answer)) return refusedBy(answer, 'Unable to load VeskBrell service profile');
+    if (!hasSucceeded(answer)) return refusalOf(answer, 'Unable to load VeskBrell service profile');
     return { success: true, profile: own(body, 'serviceProfile') ?? own(body, 'service_profile') ?? answer.data };
   }
 
@@ -76,14 +76,14 @@ export function createAccountRequests(options: AccountRequestsOptions) {
   ): Promise<T | Refusal> {
     const context = await productContext.refreshProductContext(call.token);
     const answer = await ask(coreBaseUrl + path, { ...call, timeoutMs: INSIGHTS_TIMEOUT_MS });
-    if (!succeeded(answer)) return refusedBy(answer, unavailable);
+    if (!hasSucceeded(answer)) return refusalOf(answer, unavailable);
     const told = read(answer.data, context);
-    return sameProductContextBinding(productContext.currentProductContext(), context) ? told : refused(call.stale);
+    return sameProductContextBinding(productContext.currentProductContext(), context) ? told : refusalFor(call.stale);
   }
 
   async function handleAuthGetUserInsights() {
     const token = session.token();
-    if (token === '') return refused('Sign in to view user insights.');
+    if (token === '') return refusalFor('Sign in to view user insights.');
     return askInsights(
       accountGatewayRoutes.insights.path({ days: 365 }),
       { token, stale: 'User insights response is stale.' },
@@ -94,7 +94,7 @@ export function createAccountRequests(options: AccountRequestsOptions) {
 
   async function handleAuthUpdateUserInsightsTimezone(wanted: unknown) {
     const token = session.token();
-    if (token === '') return refused('Sign in to update your timezone.');
+    if (token === '') return refusalFor('Sign in to update your timezone.');
     const timezone = parseVeskBrellUserInsightsTimezoneInput(wanted);
     return askInsights(
       accountGatewayRoutes.insightsTimezone.path(),
@@ -107,9 +107,9 @@ export function createAccountRequests(options: AccountRequestsOptions) {
   /** The name under which the account keeps its things at Core. */
   async function handleAuthGetAccountUserPool() {
     const token = session.token();
-    if (token === '') return refused('Sign in to view account namespace.');
+    if (token === '') return refusalFor('Sign in to view account namespace.');
     const answer = await ask(bffBaseUrl + accountRoutes.userPool.path(), { token });
-    if (!succeeded(answer)) return refusedBy(answer, 'Account namespace unavailable.');
+    if (!hasSucceeded(answer)) return refusalOf(answer, 'Account namespace unavailable.');
     const body = isRecord(answer.data) ? answer.data : {};
     const userPool = own(body, 'userPool') ?? own(body, 'user_pool') ?? body;
     return { success: true, userPool: isRecord(userPool) ? userPool : {} };

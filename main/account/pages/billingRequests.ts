@@ -19,7 +19,7 @@ import type { CreditPurchase, PaymentAnswer } from '../../../window-contract/req
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
 import type { AccountSession } from '../session/session.ts';
 import { invalidCredentialInput, packageIdValid } from '../sign-in/credentialInputs.ts';
-import { createAccountCalls, refused, refusedBy, succeeded } from './accountCalls.ts';
+import { createAccountCalls, hasSucceeded, refusalFor, refusalOf } from './accountCalls.ts';
 import { normalizeCreditPackages } from './creditPackages.ts';
 
 const PAGE_TIMEOUT_MS = 20_000;
@@ -48,9 +48,9 @@ export function createBillingRequests(options: BillingRequestsOptions) {
 
   async function handleAuthGetAccountBilling() {
     const token = session.token();
-    if (token === '') return refused('Sign in to view plan and credits.');
+    if (token === '') return refusalFor('Sign in to view plan and credits.');
     const answer = await ask(bffBaseUrl + accountRoutes.creditAccount.path(), { token, timeoutMs: TIMEOUT_MS });
-    if (!succeeded(answer)) return refusedBy(answer, 'VeskBrell account billing is unavailable.');
+    if (!hasSucceeded(answer)) return refusalOf(answer, 'VeskBrell account billing is unavailable.');
     const onIgnoredKey = (path: string) => log.debug(`Core's account billing also has ${path}.`);
     return { success: true, accountBilling: parseAccountBillingResponse(answer.data, onIgnoredKey) };
   }
@@ -60,13 +60,13 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     const packages = normalizeCreditPackages(answer.data);
     return answer.ok
       ? { success: true, packages }
-      : { ...refusedBy(answer, 'Credit packages are unavailable.'), packages };
+      : { ...refusalOf(answer, 'Credit packages are unavailable.'), packages };
   }
 
   async function handleAuthPurchaseCredits(wanted?: unknown): Promise<PaymentAnswer & { result?: CreditPurchase }> {
     if (!packageIdValid(wanted)) return invalidCredentialInput('Choose a package.');
     const token = session.token();
-    if (token === '') return refused('Sign in before buying extra token quota.');
+    if (token === '') return refusalFor('Sign in before buying extra token quota.');
     const packageId = words(wanted) ?? 'starter';
     const chance = Math.random().toString(36).slice(2, 8);
     const answer = await ask(bffBaseUrl + accountRoutes.topUp.path(), {
@@ -78,7 +78,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
       },
       timeoutMs: TIMEOUT_MS,
     });
-    if (!succeeded(answer)) return refusedBy(answer, `Credit purchase failed with HTTP ${answer.status}.`);
+    if (!hasSucceeded(answer)) return refusalOf(answer, `Credit purchase failed with HTTP ${answer.status}.`);
     const order = isRecord(answer.data) ? answer.data : {};
     const checkoutUrl = ofPaymentProvider(firstUsable(['checkout_url', 'checkoutUrl', 'url'], words, '')(order));
     if (checkoutUrl === null) {
@@ -95,10 +95,10 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     interval: unknown,
   ): Promise<PaymentAnswer & { openedCheckout?: true }> {
     const token = session.token();
-    if (token === '') return refused('Sign in to choose a plan.');
+    if (token === '') return refusalFor('Sign in to choose a plan.');
     const planId = words(wanted) ?? '';
     if (!PLAN_ID.test(planId) || (interval !== 'month' && interval !== 'year')) {
-      return refused('Choose a plan and billing interval.');
+      return refusalFor('Choose a plan and billing interval.');
     }
     const answer = await ask(bffBaseUrl + accountRoutes.planCheckout.path(), {
       token,
@@ -106,7 +106,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
       body: { planId, interval, ...returnUrls },
       timeoutMs: PAGE_TIMEOUT_MS,
     });
-    if (!succeeded(answer)) return refusedPage(answer, 'Plan checkout');
+    if (!hasSucceeded(answer)) return refusedPage(answer, 'Plan checkout');
     const { checkoutUrl, unavailableReason: reason, note } = parseSubscriptionCheckoutResponse(answer.data);
     if (checkoutUrl === null) {
       return { success: false, unavailable: true, reason, error: note ?? 'Plan checkout is unavailable.' };
@@ -117,7 +117,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
 
   async function handleAuthOpenBillingPortal(wanted?: unknown): Promise<PaymentAnswer & { openedPortal?: true }> {
     const token = session.token();
-    if (token === '') return refused('Sign in to manage your plan.');
+    if (token === '') return refusalFor('Sign in to manage your plan.');
     const flow = wanted === 'subscription_update' ? wanted : 'manage';
     const answer = await ask(bffBaseUrl + accountRoutes.billingPortal.path(), {
       token,
@@ -125,7 +125,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
       body: { return_url: comeBack('portal'), flow },
       timeoutMs: PAGE_TIMEOUT_MS,
     });
-    if (!succeeded(answer)) return refusedPage(answer, 'Billing portal');
+    if (!hasSucceeded(answer)) return refusedPage(answer, 'Billing portal');
     const { portalUrl, unavailableReason: reason, note } = parseBillingPortalResponse(answer.data);
     if (portalUrl === null) {
       return { success: false, unavailable: true, reason, error: note ?? 'Billing portal is unavailable.' };

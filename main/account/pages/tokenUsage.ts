@@ -13,7 +13,7 @@ import { is, number, object, text } from '../../../shared/reading/values.ts';
 import type { CreditUsageEntry, TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
 import type { FetchJsonOptions, JsonAnswer } from '../../shared/core-requests/fetchJson.ts';
 import type { AccountSession } from '../session/session.ts';
-import { createAccountCalls, refused } from './accountCalls.ts';
+import { createAccountCalls, refusalFor } from './accountCalls.ts';
 
 const TRANSACTIONS = 200;
 
@@ -30,7 +30,7 @@ export function createTokenUsage(options: TokenUsageOptions) {
 
   return async function handleAuthGetTokenUsage() {
     const token = session.token();
-    if (token === '') return refused('Sign in to view token usage.');
+    if (token === '') return refusalFor('Sign in to view token usage.');
     /** The body of a 2xx, else undefined. */
     const read = async (path: string) => {
       try {
@@ -45,8 +45,8 @@ export function createTokenUsage(options: TokenUsageOptions) {
       read(accountRoutes.rateStatus.path()),
       read(accountRoutes.creditTransactions.path({ limit: TRANSACTIONS })),
     ]);
-    if (balance === undefined) return refused('VeskBrell credit balance is unavailable.');
-    if (transactions === undefined) return refused('VeskBrell credit activity is unavailable.');
+    if (balance === undefined) return refusalFor('VeskBrell credit balance is unavailable.');
+    if (transactions === undefined) return refusalFor('VeskBrell credit activity is unavailable.');
     const activity = parseCanonicalCreditUsageActivity(transactions);
     return { success: true, usage: buildTokenUsageSummary({ balance, rate, activity, now: clock.now() }) };
   };

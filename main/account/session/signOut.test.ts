@@ -4,7 +4,7 @@ import { AccountSessionsAnswer } from '../../../core-contracts/account/answers.t
 import { authRoutes } from '../../../core-contracts/account/routes.ts';
 import { deviceBffRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { settle } from '../../../shared/testClock.ts';
-import { accountOnCore, until } from '../testing/accountOnCore.ts';
+import { accountOnCore, waitUntil } from '../testing/accountOnCore.ts';
 
 async function signedIn(t: TestContext) {
   const on = await accountOnCore(t);
@@ -81,7 +81,7 @@ test('a sign-out while Core is out of reach survives a restart, and is told as s
   await clock.advance(2_000);
   next.system.isOnline = true;
   await clock.advance(2_000);
-  await until(() => next.account.pendingSignOut.pending() === 0);
+  await waitUntil(() => next.account.pendingSignOut.pending() === 0);
   assert.equal(endedWith(), 'auth_token_revoked');
 });
 

@@ -1,7 +1,7 @@
 /** A returned token never replaces another account unless the person says so. */
 import type { UserRecord } from '../../../core-adapter/account/userRecord.ts';
 import type { Log } from '../../../shared/log.ts';
-import { shown } from '../../../shared/reading/values.ts';
+import { displayText } from '../../../shared/reading/values.ts';
 import { isChinese } from './desktopDeviceCodeLogin.ts';
 
 type Account = Readonly<Partial<UserRecord>> | null;
@@ -18,7 +18,7 @@ export function sameAccount(a: Account, b: Account): boolean {
 }
 
 /** Whoever owns the other account chose its name, and it must not read as lines of the box. */
-const inBox = (value: unknown) => shown(200)(value) ?? '';
+const inBox = (value: unknown) => displayText(200)(value) ?? '';
 
 export function describeAccount(user: Account, locale: string): string {
   const email = inBox(user?.email);

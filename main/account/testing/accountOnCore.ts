@@ -191,6 +191,6 @@ export async function accountOnCore(
 export const asDeepLink = (address: string): string => `veskbrell://auth/callback${new URL(address).search}`;
 
 /** For what neither the window nor Core hears of. */
-export async function until(holds: () => boolean): Promise<void> {
+export async function waitUntil(holds: () => boolean): Promise<void> {
   while (!holds()) await settle();
 }

@@ -26,10 +26,10 @@ import {
   resolveApp,
   waitForFrontmost,
 } from './focusGuard.ts';
-import { afterInput, answered, type Injection, inputStep, observeMerged, sent } from './inputStep.ts';
+import { afterInput, answered, type Injection, inputStep, observeMerged, sentInput } from './inputStep.ts';
 import { observeScreen, settleForObservation } from './observation.ts';
 import type { DesktopObserveAfterV1 } from './observeAfter.ts';
-import { present, type Step } from './step.ts';
+import { type Step, tellPresenter } from './step.ts';
 import type { StepStores } from './stepStores.ts';
 import { displayIdOf, type PointTarget, placeOf } from './targets.ts';
 import { safeDesktopUrl } from './webAddress.ts';
@@ -180,7 +180,7 @@ async function openAppStep({ step, stores, observeAfter }: BuiltInStep): Promise
   }
   evidence['outcomeCode'] = 'desktop_app_opened';
   const shown = app.name ?? front.name;
-  if (shown) present(step, overlay => overlay.appKnown(shown));
+  if (shown) tellPresenter(step, overlay => overlay.appKnown(shown));
   step.acted();
   await observeDone(step, stores, observeAfter, startedAt);
 }
@@ -270,7 +270,7 @@ async function windowStep({ step, stores }: BuiltInStep): Promise<void> {
   await requireInput(step);
   await stores.flush({ mayLose: false });
   const operate = () => operateDesktopWindow(operationsOf(step), step.params['window']);
-  step.evidence['window'] = await sent(step, 'mouse', operate);
+  step.evidence['window'] = await sentInput(step, 'mouse', operate);
   step.evidence['outcomeCode'] = 'desktop_window_operated';
   step.acted();
 }

@@ -24,7 +24,7 @@ import { isBuiltIn, kindOfWork, runBuiltIn } from './builtInSteps.ts';
 import { normalizeTargetApp, recentApp, rememberActedApp } from './focusGuard.ts';
 import { readDesktopObserveAfter } from './observeAfter.ts';
 import { createReceipts, type SignedRequest } from './receipts.ts';
-import { type AbortReason, DesktopControlAborted, present, type Step, type StepWorld } from './step.ts';
+import { type AbortReason, DesktopControlAborted, type Step, type StepWorld, tellPresenter } from './step.ts';
 import { createStepStores } from './stepStores.ts';
 import { displayIdOf } from './targets.ts';
 
@@ -212,7 +212,7 @@ export function createControlSteps(options: ControlStepOptions) {
     async function carryThrough(): Promise<void> {
       // Since the last step the person may have opened anything.
       noteDesktopScreenshotInput();
-      present(options, overlay => {
+      tellPresenter(options, overlay => {
         const app = shownApp(options, capability, params);
         const displayIndex = displayIdOf(params) ?? displayIdOf(recordOf(params['target']));
         const shown = { capability: kindOfWork(capability, params), app };
@@ -267,7 +267,7 @@ export function createControlSteps(options: ControlStepOptions) {
       } else if (error)
         log.warn(`Desktop control step ${capability} is done, but Core has not confirmed it: ${messageOf(error)}`);
       const outcome = isDone ? 'done' : isRevoked ? 'revoked' : isStopped ? 'stopped' : 'failed';
-      present(options, overlay => overlay.stepEnded(outcome));
+      tellPresenter(options, overlay => overlay.stepEnded(outcome));
       stores.logTimings(capability, startedAt, actedAt);
     }
 

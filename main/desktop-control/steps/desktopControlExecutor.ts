@@ -13,7 +13,7 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import type { ControlWorker } from '../../device-node/deviceTaskClaims.ts';
 import { NativeArtifactError } from '../../device-node/keys/nativeArtifactError.ts';
 import { type DevicePollOutcome, SKIPPED } from '../../device-node/polling/devicePollOutcome.ts';
-import { reprobe } from '../../device-node/polling/reprobe.ts';
+import { createReprobe } from '../../device-node/polling/reprobe.ts';
 import { recordOf } from '../companion/answers.ts';
 import { DESKTOP_CONTROL_V1_FEATURES } from '../screen/desktopControlLocalEvidence.ts';
 import type { DesktopControlExtension } from '../step-kinds/controlExtension.ts';
@@ -51,9 +51,9 @@ export interface DesktopControlExecutor extends ControlWorker {
 export function createDesktopControlExecutor(options: DesktopControlExecutorOptions): DesktopControlExecutor {
   const { request, platform, clock, log, localEvidence, cooldown = coreUserCooldown } = options;
   const extensions = new Map<string, DesktopControlExtension>();
-  const longPoll = reprobe(clock, DESKTOP_CONTROL_LONG_POLL_REPROBE_MS);
-  const featuresTaken = reprobe(clock, DESKTOP_CONTROL_FEATURES_REPROBE_MS);
-  const pauseReport = reprobe(clock, DESKTOP_CONTROL_LONG_POLL_REPROBE_MS);
+  const longPoll = createReprobe(clock, DESKTOP_CONTROL_LONG_POLL_REPROBE_MS);
+  const featuresTaken = createReprobe(clock, DESKTOP_CONTROL_FEATURES_REPROBE_MS);
+  const pauseReport = createReprobe(clock, DESKTOP_CONTROL_LONG_POLL_REPROBE_MS);
   let coreRun: { inProgress: boolean; runId: string | null } | null = null;
   let userPause: { since: number; runId: string | null } | null = null;
   let running: RunningStep | null = null;

@@ -10,7 +10,7 @@ import { requireInputAllowed } from '../companion/computerGate.ts';
 import { DesktopControlError } from '../companion/desktopControlError.ts';
 import { BUNDLE_ID_PATTERN, type ResolvedApp, resolveDesktopApp } from '../screen/desktopAppResolver.ts';
 import type { AppInFront } from '../screen/desktopControlPlatform.ts';
-import { present, type Step, type StepWorld } from './step.ts';
+import { type Step, type StepWorld, tellPresenter } from './step.ts';
 
 export const DESKTOP_CONTROL_TARGET_ACTIVATION_TIMEOUT_MS = 5000;
 export const DESKTOP_CONTROL_APP_ACTIVATION_TIMEOUT_MS = 15_000;
@@ -125,7 +125,7 @@ export interface FocusGuard {
 }
 
 const notInFront = (message: string) => new DesktopControlError('desktop_target_app_not_frontmost', message);
-export const notOurs = () => notInFront('VeskBrell itself is not operated; nothing was typed or clicked.');
+export const ownAppRefusal = () => notInFront('VeskBrell itself is not operated; nothing was typed or clicked.');
 const MOVED = 'The frontmost app changed during the step; input stopped.';
 
 export async function focusGuard(step: Step, targetApp: unknown): Promise<FocusGuard> {
@@ -138,7 +138,7 @@ export async function focusGuard(step: Step, targetApp: unknown): Promise<FocusG
     const appName = requested.names.find(name => !isId(name)) ?? requested.label;
     resolved = await resolveApp(step, appName, requested.bundleIds.find(isId));
     const { bundleId, name } = resolved.app;
-    if (step.platform.isSelfApp({ pid: null, bundleId, name })) throw notOurs();
+    if (step.platform.isSelfApp({ pid: null, bundleId, name })) throw ownAppRefusal();
     wanted = [bundleId];
     if (!frontmostMatches(front, { bundleIds: wanted })) {
       step.checkpoint();
@@ -173,7 +173,7 @@ export function noteFront(step: Step, { front, target, resolved }: FocusGuard): 
     ...(resolved && { resolvedApp: resolved.app, appCandidateCount: resolved.candidateCount }),
   });
   const shown = resolved?.app.name ?? name;
-  if (shown) present(step, overlay => overlay.appKnown(shown));
+  if (shown) tellPresenter(step, overlay => overlay.appKnown(shown));
 }
 
 export function recentApp({ memory: { lastActedApp }, clock }: StepWorld) {
@@ -225,10 +225,10 @@ export async function refuseOwnWindows(step: StepWorld, at: { x: number; y: numb
     const answer = recordOf(await input.axFocused(at).catch(() => null));
     if (answer['status'] === 'ok') {
       const { pid = null, bundleId = null } = recordOf(answer['at']) as JsonRecord & Partial<AppInFront>;
-      if (isSelfApp({ pid, bundleId, name: null })) throw notOurs();
+      if (isSelfApp({ pid, bundleId, name: null })) throw ownAppRefusal();
       if (pid !== null || bundleId !== null) return;
     }
   }
   // Nobody can say what lies on top there.
-  if (isSelfApp(await frontmost(step))) throw notOurs();
+  if (isSelfApp(await frontmost(step))) throw ownAppRefusal();
 }

@@ -19,7 +19,7 @@ import {
   picturesDiffer,
 } from '../screen/desktopHitZoom.ts';
 import { capture, shoot } from './capture.ts';
-import { type FocusGuard, guardInput, notOurs, refuseOwnWindows, requireInput } from './focusGuard.ts';
+import { type FocusGuard, guardInput, ownAppRefusal, refuseOwnWindows, requireInput } from './focusGuard.ts';
 import { isShortcut, isSystemShortcut, resolveKeyChord, typingChunks } from './keyChord.ts';
 import { settleForObservation, storeObservation } from './observation.ts';
 import { DESKTOP_OBSERVE_AFTER_LIMITS, type DesktopObserveAfterV1 } from './observeAfter.ts';
@@ -276,13 +276,13 @@ function sendFor(step: Step, stores: StepStores, guard: FocusGuard, { kind, at, 
     isFirst = false;
     const front = await guard.check();
     for (const { globalX: x, globalY: y } of points) await refuseOwnWindows(step, { x, y });
-    if (kind === 'keys' && !anywhere && step.platform.isSelfApp(front)) throw notOurs();
-    return sent(step, hand, input);
+    if (kind === 'keys' && !anywhere && step.platform.isSelfApp(front)) throw ownAppRefusal();
+    return sentInput(step, hand, input);
   };
 }
 
 /** Until it has arrived, presses of this kind are not taken for the person's. */
-export async function sent<T>(step: Step, hand: Hand, input: () => Promise<T>): Promise<T> {
+export async function sentInput<T>(step: Step, hand: Hand, input: () => Promise<T>): Promise<T> {
   step.checkpoint();
   step.begin();
   noteDesktopScreenshotInput();

@@ -62,7 +62,7 @@ export interface Step extends StepWorld, InputAuthority {
   isCutShort(): boolean;
 }
 
-export function present(step: StepWorld, call: (presenter: StepPresenter) => unknown): void {
+export function tellPresenter(step: StepWorld, call: (presenter: StepPresenter) => unknown): void {
   const failed = (error: unknown) =>
     step.log.warn(`Desktop control overlay call failed: ${messageOf(error).slice(0, 120) || 'unknown'}`);
   try {

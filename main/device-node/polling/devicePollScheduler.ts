@@ -1,6 +1,6 @@
 import { coreUserCooldown } from '../../../core-adapter/core-access/coreUserCooldown.ts';
 import { type Cancel, type Clock, systemClock } from '../../../shared/clock.ts';
-import { type Deadline, deadlineIn, later, timeLeft } from '../../../shared/deadline.ts';
+import { type Deadline, deadlineIn, laterDeadline, timeLeft } from '../../../shared/deadline.ts';
 import type { Log } from '../../../shared/log.ts';
 import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './devicePollOutcome.ts';
 import { DEVICE_POLL_BASE_MS, planAfterAnswer, planNextDevicePoll, retryAfterOf } from './devicePollPlan.ts';
@@ -67,7 +67,7 @@ export class DevicePollScheduler {
     const { clock } = this.#options;
     const delay = Math.max(0, initialDelayMs);
     // A window that comes up must not bring the first poll forward; a person at work may.
-    if (delay > DEVICE_POLL_BASE_MS) this.#notBefore = later(clock, this.#notBefore, deadlineIn(clock, delay));
+    if (delay > DEVICE_POLL_BASE_MS) this.#notBefore = laterDeadline(clock, this.#notBefore, deadlineIn(clock, delay));
     this.#schedule(delay);
   }
 

@@ -11,7 +11,7 @@ import {
 import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.ts';
 import { DESKTOP_CLAIM_LONG_POLL_MAX_WAIT_MS } from '../../../core-contracts/device-node/values.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
-import { type Deadline, deadlineIn, later, timeLeft } from '../../../shared/deadline.ts';
+import { type Deadline, deadlineIn, laterDeadline, timeLeft } from '../../../shared/deadline.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { int } from '../../../shared/reading/values.ts';
 import { coreIdleHintMs, LONG_POLL_IDLE_MIN_INTERVAL_MS } from './idlePollPolicy.ts';
@@ -187,7 +187,7 @@ export class RunnerClaimPacer {
     const { clock } = this.#options;
     const asked = retryAfterMs !== null && Number.isFinite(retryAfterMs) && retryAfterMs >= 0;
     const wait = Math.min(asked ? retryAfterMs : CORE_COOLDOWN_DEFAULT_MS, CORE_COOLDOWN_MAX_MS);
-    this.#rateLimited = later(clock, this.#rateLimited, deadlineIn(clock, wait));
+    this.#rateLimited = laterDeadline(clock, this.#rateLimited, deadlineIn(clock, wait));
   }
 
   /** The Runner works: it sends events or receipts, or calls the model. */

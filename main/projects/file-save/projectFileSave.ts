@@ -8,9 +8,9 @@ import { basename, dirname } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import type { DeviceTaskContext, DeviceTaskHandler, DeviceWork } from '../../device-node/deviceTaskRun.ts';
-import { numbered } from '../../shared/files/fileNames.ts';
+import { numberedNames } from '../../shared/files/fileNames.ts';
 import { FolderError, type HeldFolder, holdFolder } from '../../shared/files/heldFolder.ts';
-import { claim, discard, replace, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
+import { claim, discardStaged, replaceFile, type StagedFile, stage } from '../../shared/files/stagedFiles.ts';
 import type { SelfWrite } from '../folder-import/folderWatch.ts';
 import type { LocalFolderProjects } from '../folder-import/localFolderProjects.ts';
 import { type RunnerProjectFiles, saveThroughRunner } from './runnerFileSave.ts';
@@ -33,7 +33,7 @@ import {
   inspectProjectTarget,
   type ProjectFileDecision,
   type ProjectTarget,
-  rejected,
+  pathRejection,
   resolveProjectRoot,
 } from './saveTarget.ts';
 
@@ -70,7 +70,7 @@ const failed = (message: string) => new DesktopProjectSaveError('writeFailed', m
 /** A name beside the target's, as long as the disk takes it. */
 function stagedName(name: string): string {
   const end = `.vesk-save-${randomBytes(6).toString('hex')}.tmp`;
-  const [fitted] = numbered(name, { last: 1, maxBytes: 254 - end.length });
+  const [fitted] = numberedNames(name, { last: 1, maxBytes: 254 - end.length });
   return `.${fitted}${end}`;
 }
 
@@ -163,7 +163,7 @@ async function saveOnDisk(
     }
     return { done, written };
   } finally {
-    for (const [one, file] of staged) await discard(await folderOf(one), file).catch(() => {});
+    for (const [one, file] of staged) await discardStaged(await folderOf(one), file).catch(() => {});
     for (const folder of held.values()) await folder.close().catch(() => {});
   }
 }
@@ -185,12 +185,12 @@ async function move(
   const isOthers = now.local !== null && landed.has(now.local.file);
   const isNew = decided === 'created' && action === 'created' && (await claim(folder, file, [name])) !== null;
   const isOver = decided === 'updated' && !isOthers;
-  if (isOver) await replace(folder, file, name);
+  if (isOver) await replaceFile(folder, file, name);
   if (isNew || isOver) {
     landed.add(fileIdOf(await fs.lstat(await folder.at(name))));
     return decided;
   }
-  await discard(folder, file);
+  await discardStaged(folder, file);
   return decided === 'unchanged' && !isOthers ? 'unchanged' : 'conflict';
 }
 
@@ -232,7 +232,7 @@ export async function saveProjectCheckpoint(
       const of = { fetchContent, checkpoint, lastHere, note: ledger.noteSelfWrites };
       ({ done, written } = await saveOnDisk(root, entries, of));
     } catch (error) {
-      if (error instanceof FolderError) throw rejected(BAD_FOLDER);
+      if (error instanceof FolderError) throw pathRejection(BAD_FOLDER);
       // Errors of the system name places.
       if (error instanceof Error && 'syscall' in error) throw failed('A project file could not be written.');
       throw error;

@@ -17,7 +17,7 @@ export interface ProjectTarget {
 export type ProjectFileDecision = 'created' | 'updated' | 'unchanged' | 'deleted' | 'absent' | 'conflict';
 
 const COMPARED_BYTES = 4 * DESKTOP_PROJECT_SAVE_LIMITS.fileBytes;
-export const rejected = (message: string) => new DesktopProjectSaveError('pathRejected', message);
+export const pathRejection = (message: string) => new DesktopProjectSaveError('pathRejected', message);
 const unbound = (message: string) => new DesktopProjectSaveError('rootUnbound', message);
 const LEAVES = 'Path leaves the project folder.';
 export const BAD_FOLDER = 'A folder on the path is a link or a file.';
@@ -62,18 +62,18 @@ export async function inspectProjectTarget(root: string, relativePath: string): 
     folder = join(folder, isMissing ? name : await nameOnDisk(folder, name));
     const stats = isMissing ? null : await look(folder, 'A project folder could not be read.');
     if (!stats) missingDirectories.push(folder);
-    else if (!stats.isDirectory()) throw rejected(BAD_FOLDER);
+    else if (!stats.isDirectory()) throw pathRejection(BAD_FOLDER);
   }
   const isThere = missingDirectories.length === 0;
   const absolutePath = join(folder, isThere ? await nameOnDisk(folder, last) : last);
-  if (!isInside(root, absolutePath)) throw rejected(LEAVES);
+  if (!isInside(root, absolutePath)) throw pathRejection(LEAVES);
   if (!isThere) return { absolutePath, missingDirectories, local: null };
   const real = await fs.realpath(folder).catch(() => null);
   if (real === null) throw new DesktopProjectSaveError('writeFailed', 'A project folder could not be read.');
-  if (!isInside(root, real)) throw rejected(LEAVES);
+  if (!isInside(root, real)) throw pathRejection(LEAVES);
   const stats = await look(absolutePath, 'A project file could not be read.');
   if (!stats) return { absolutePath, missingDirectories, local: null };
-  if (!stats.isFile()) throw rejected('The target is a link or a folder.');
+  if (!stats.isFile()) throw pathRejection('The target is a link or a folder.');
   const { size: bytes } = stats;
   const read = bytes > COMPARED_BYTES ? { sha256: '' } : await streamSha256(absolutePath).catch(() => null);
   if (!read) throw new DesktopProjectSaveError('writeFailed', 'A project file could not be read.');
@@ -144,6 +144,6 @@ export async function ensureDirectories(root: string, missing: readonly string[]
       if (error.code !== 'EEXIST') throw error;
     });
     const [stats, real] = [await fs.lstat(path), await fs.realpath(path)];
-    if (!stats.isDirectory() || !isInside(root, real)) throw rejected(BAD_FOLDER);
+    if (!stats.isDirectory() || !isInside(root, real)) throw pathRejection(BAD_FOLDER);
   }
 }

@@ -7,7 +7,7 @@ import { PROJECT_WORKSPACE_LOCAL_IMPORT_V1_LIMITS as LIMITS } from '../../../cor
 import { workspaceCheckpointId, workspaceProjectId } from '../../../core-contracts/projects/projectWorkspace.ts';
 import { workspaceDeviceNodeId, workspaceLocalImportId } from '../../../core-contracts/projects/values.ts';
 import { exact, list, or, type Read, record } from '../../../shared/reading/read.ts';
-import { bool, digest, int, is, number, shown, text } from '../../../shared/reading/values.ts';
+import { bool, digest, displayText, int, is, number, text } from '../../../shared/reading/values.ts';
 import type { LocalFolderImportSummary } from '../../../window-contract/requests/projects.ts';
 import { LocalFolderImportError } from '../../shared/stores/localFolderImportError.ts';
 import type { LocalFolderSnapshot, SnapshotEntry } from './folderSnapshot.ts';
@@ -29,7 +29,7 @@ export function localFolderRootPathDigest(key: Uint8Array, realRoot: string): st
 /** How the folder is called: its name alone, never its path. */
 export function labelsOf(rootPath: string): { title: string; rootLabel: string } {
   const name = basename(rootPath).normalize('NFC');
-  const fitted = (max: number) => shown(max)(name) ?? 'folder';
+  const fitted = (max: number) => displayText(max)(name) ?? 'folder';
   return { title: fitted(LIMITS.titleChars), rootLabel: fitted(LIMITS.rootLabelChars) };
 }
 

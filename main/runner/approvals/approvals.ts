@@ -38,7 +38,7 @@ import { call } from '../connection/operation.ts';
 import { type RunnerConnection, type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { RunnerBatchReviewService } from './batchReview.ts';
-import { type Confirmer, confirmed } from './confirmThen.ts';
+import { type Confirmer, personConfirmation } from './confirmThen.ts';
 import type { FolderPolicies } from './folderPolicy.ts';
 import { grantOf, type LocalTaskScopeHost, taskScopeOfferBinding } from './taskScopeHost.ts';
 
@@ -168,7 +168,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
     const base = nativePrompt(request, rule, review, fileBatch);
     const binding = choice.grantScope === true ? taskScopeOfferBinding(request) : entryDigest;
     if (binding === null) throw hostError('approval_binding_missing');
-    const confirmation = await confirmed({
+    const confirmation = await personConfirmation({
       ...{ confirmer, connection, codes: CODES },
       prompt: isScope ? scopes.scopePrompt(request, base) : base,
       subject: { purpose: 'approval', subjectId: approvalId, binding },

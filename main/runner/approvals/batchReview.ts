@@ -27,7 +27,7 @@ import { object } from '../../../shared/reading/values.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
-import { type Confirmer, confirmed } from './confirmThen.ts';
+import { type Confirmer, personConfirmation } from './confirmThen.ts';
 
 export interface BatchReviewOptions {
   link: Pick<RunnerLink, 'current'>;
@@ -133,7 +133,7 @@ export function createBatchReview(options: BatchReviewOptions) {
         const { batchId, state, summary, rootId, runId, listDigest, bindingDigest: binding } = batch;
         if (state !== 'pending') throw hostError(state === 'expired' ? 'file_batch_expired' : 'file_batch_decided');
         const connection = requireConnection(link);
-        const confirmation = await confirmed({
+        const confirmation = await personConfirmation({
           ...{ confirmer, connection, codes: CODES },
           prompt: {
             ...{

@@ -31,7 +31,7 @@ export interface NativeQuestion {
 }
 
 /** Throws a `HostError`. After it, look again: the box may have stood open for minutes. */
-export async function confirmed(question: NativeQuestion): Promise<NativeDialogConfirmation> {
+export async function personConfirmation(question: NativeQuestion): Promise<NativeDialogConfirmation> {
   const { confirmer, connection, prompt, subject, codes, refused } = question;
   if (!confirmer) throw hostError(codes.unavailable);
   const answer = await confirmer.confirm(prompt, subject, connection.hello.nativeConfirmationKey);

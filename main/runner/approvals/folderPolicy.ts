@@ -29,7 +29,7 @@ import { type RunnerConnection, type RunnerLink, requireConnection } from '../co
 import type { LocalRunnerBindingRecord } from '../folders/bindingRecord.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { IssueRuntimeSpec } from '../folders/runtimeSpec.ts';
-import { type Confirmer, confirmed } from './confirmThen.ts';
+import { type Confirmer, personConfirmation } from './confirmThen.ts';
 
 export interface FolderPolicyOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;
@@ -138,7 +138,7 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
     const material = permissionPolicyChangeMaterial({ rootId, baseRevision, policy: bound, outputPaths: null });
     const { scope, approval, network, allowlist, dataPolicy } = shown;
     const known = records.summary(folder).dataPolicy;
-    const confirmation = await confirmed({
+    const confirmation = await personConfirmation({
       ...{ confirmer, connection, codes: CODES },
       prompt: {
         ...{ kind: 'policy_change', subject: label, folder: displayPath || label, deviceName: deviceName() },

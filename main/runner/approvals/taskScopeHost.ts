@@ -34,7 +34,7 @@ import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
-import { type Confirmer, confirmed } from './confirmThen.ts';
+import { type Confirmer, personConfirmation } from './confirmThen.ts';
 
 export const HOST_TASK_RUN_LIMIT = 256;
 const CODES = {
@@ -172,7 +172,7 @@ export function createTaskScopeHost(options: TaskScopeHostOptions) {
       const facts = { runId, rootId, rules: [...rules] };
       const folder = records.hostRecord(rootId);
       const connection = requireConnection(link);
-      const confirmation = await confirmed({
+      const confirmation = await personConfirmation({
         ...{ confirmer, connection, codes: CODES },
         prompt: {
           ...{ kind: 'remember_batch', subject: folder?.label ?? rootId, deviceName: deviceName() },

@@ -23,7 +23,7 @@ import type { ControlRequest } from '../relay/controlRequest.ts';
 import { type LocalRunnerBindingRecord, NOT_REGISTERED, PENDING } from './bindingRecord.ts';
 import type { FolderRecords } from './folderRecords.ts';
 import {
-  checked,
+  checkedRecord,
   coreBindingFacts,
   type FolderRegistration,
   type FolderTimings,
@@ -206,7 +206,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
             return control('PATCH', localWorkspaceBindingPath(bindingId, 'rebind'), body);
           })
         : control('PATCH', localWorkspaceBindingPath(bindingId, 'rebind'), body));
-      const { binding } = checked(answer, folder);
+      const { binding } = checkedRecord(answer, folder);
       const attachment = await registration.attachBinding(rpc, binding);
       records.change(rootId, {
         ...coreBindingFacts(binding, attachment),

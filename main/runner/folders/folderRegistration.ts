@@ -147,7 +147,12 @@ export function createFolderRegistration({ control, isDeskReady, timings, log }:
       }
       try {
         const answer = await control('POST', LOCAL_RUNNER_CONTROL_ROUTES.bindings.path(), body);
-        return { state: 'registered', code: null, currentGeneration: null, binding: checked(answer, folder).binding };
+        return {
+          state: 'registered',
+          code: null,
+          currentGeneration: null,
+          binding: checkedRecord(answer, folder).binding,
+        };
       } catch (error) {
         return registrationFailure(error);
       }
@@ -197,7 +202,7 @@ export function createFolderRegistration({ control, isDeskReady, timings, log }:
 }
 
 /** Core's record, when it is about this folder as it is now. */
-export function checked(
+export function checkedRecord(
   answer: unknown,
   { rootId, generation }: Pick<LocalRunnerBindingRecord, 'rootId' | 'generation'>,
 ): WorkspaceBindingRecord {

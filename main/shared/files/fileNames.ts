@@ -14,7 +14,7 @@ export interface NumberedOptions {
 }
 
 /** `a.txt`, `a (2).txt`, `a (3).txt` and so on. A long name is cut before its number, never its ending. */
-export function* numbered(
+export function* numberedNames(
   name: string,
   { last = 999, maxBytes = MAX_NAME_BYTES, maxUnits = MAX_NAME_BYTES }: NumberedOptions = {},
 ): Generator<string, void> {
@@ -44,7 +44,7 @@ export const isInside = (root: string, path: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
 
 /** Where a path really leads, when that is inside what `root` really is; else null, as for what is not there. */
-export async function insideReal(root: string, path: string): Promise<string | null> {
+export async function realPathInside(root: string, path: string): Promise<string | null> {
   try {
     const real = await fs.realpath(path);
     return isInside(await fs.realpath(root), real) ? real : null;

@@ -5,10 +5,10 @@ import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { displayPath, insideReal, numbered } from './fileNames.ts';
+import { displayPath, numberedNames, realPathInside } from './fileNames.ts';
 import { holdFolder } from './heldFolder.ts';
 import { openRegular, readRegular, sameContent } from './readRegular.ts';
-import { claim, discard, replace, stage } from './stagedFiles.ts';
+import { claim, discardStaged, replaceFile, stage } from './stagedFiles.ts';
 
 const root = await fs.realpath(await fs.mkdtemp(join(tmpdir(), 'files-')));
 after(() => fs.rm(root, { recursive: true, force: true }));
@@ -27,13 +27,13 @@ test('a staged file is whole before it has a name, and takes only a free one', a
   const staged = await stage(folder, Buffer.from('ours'), { mode: 0o755 });
   assert.deepEqual([staged.sha256, staged.byteLength], [createHash('sha256').update('ours').digest('hex'), 4]);
   assert.equal(await claim(folder, staged, ['a.txt']), null);
-  assert.equal(await claim(folder, staged, numbered('a.txt')), 'a (3).txt');
+  assert.equal(await claim(folder, staged, numberedNames('a.txt')), 'a (3).txt');
   assert.deepEqual((await fs.readdir(path)).sort(), ['a (2).txt', 'a (3).txt', 'a.txt']);
   assert.deepEqual([await read(path, 'a.txt'), await read(path, 'a (3).txt')], ['theirs', 'ours']);
   assert.equal((await fs.stat(join(path, 'a (3).txt'))).mode & 0o777, 0o755);
 
-  await replace(folder, await stage(folder, Buffer.from('new')), 'a.txt');
-  await discard(folder, await stage(folder, Buffer.from('unwanted')));
+  await replaceFile(folder, await stage(folder, Buffer.from('new')), 'a.txt');
+  await discardStaged(folder, await stage(folder, Buffer.from('unwanted')));
   const failing = (async function* () {
     yield Buffer.from('half');
     throw new Error('The line broke.');
@@ -49,7 +49,7 @@ test('many who want the same name at once each get their own', async () => {
   const taken = await Promise.all(
     Array.from({ length: 20 }, async (_, at) => {
       const folder = await holdFolder(path);
-      const name = await claim(folder, await stage(folder, Buffer.from(`${at}`)), numbered('a.txt'));
+      const name = await claim(folder, await stage(folder, Buffer.from(`${at}`)), numberedNames('a.txt'));
       await folder.close();
       return [await read(path, name!), `${at}`];
     }),
@@ -67,7 +67,7 @@ test('a link that appears in the middle leads nothing out of the folder', async 
   await fs.symlink(outside, join(path, 'src'));
   await fs.mkdir(join(outside, 'deep'));
   assert.equal(await claim(folder, staged, ['a.txt']), 'a.txt');
-  await replace(folder, await stage(folder, Buffer.from('more')), 'b.txt');
+  await replaceFile(folder, await stage(folder, Buffer.from('more')), 'b.txt');
   await folder.close();
   assert.deepEqual(await fs.readdir(join(outside, 'deep')), []);
   assert.deepEqual((await fs.readdir(join(path, 'moved', 'deep'))).sort(), ['a.txt', 'b.txt']);
@@ -162,17 +162,17 @@ test('where a path leads, and how it is shown', async () => {
   await fs.writeFile(join(path, 'file'), '');
   await fs.symlink(root, join(path, 'out'));
   await fs.symlink(path, join(root, 'alias'));
-  assert.equal(await insideReal(join(root, 'alias'), join(path, 'file')), join(path, 'file'));
-  assert.equal(await insideReal(path, join(path, 'out')), null);
-  assert.equal(await insideReal(path, `${path}-not`), null);
-  assert.equal(await insideReal('/', path), path);
+  assert.equal(await realPathInside(join(root, 'alias'), join(path, 'file')), join(path, 'file'));
+  assert.equal(await realPathInside(path, join(path, 'out')), null);
+  assert.equal(await realPathInside(path, `${path}-not`), null);
+  assert.equal(await realPathInside('/', path), path);
 
   const shown = { '/home/jo': '~', '/home/jo/a/../b': '~/b', '/home/jo2/x': '/home/jo2/x', '/': '/' };
   for (const [given, expected] of Object.entries(shown)) assert.equal(displayPath(given, '/home/jo'), expected);
 });
 
 test('numbered names keep their ending and fit the disk', () => {
-  const first = (name: string, options = {}) => [...numbered(name, { last: 2, ...options })];
+  const first = (name: string, options = {}) => [...numberedNames(name, { last: 2, ...options })];
   assert.deepEqual(first('a.txt'), ['a.txt', 'a (2).txt']);
   assert.deepEqual(first('.notes'), ['.notes', '.notes (2)']);
   assert.deepEqual(first('notes.old folder'), ['notes.old folder', 'notes (2).old folder']);
@@ -185,5 +185,5 @@ test('numbered names keep their ending and fit the disk', () => {
     ],
   );
   assert.deepEqual(first('👍👍👍.md', { maxUnits: 9 }), ['👍👍👍.md', '👍 (2).md']);
-  assert.equal([...numbered('a')].length, 999);
+  assert.equal([...numberedNames('a')].length, 999);
 });

@@ -123,13 +123,13 @@ async function take(from: string, to: string): Promise<boolean> {
 }
 
 /** Puts a staged file in the place of another, or of none, in one step. A link there is replaced, not followed. */
-export async function replace(folder: HeldFolder, staged: Pick<StagedFile, 'name'>, name: string): Promise<void> {
+export async function replaceFile(folder: HeldFolder, staged: Pick<StagedFile, 'name'>, name: string): Promise<void> {
   await fs.rename(await folder.at(staged.name), await folder.at(name));
   await folder.sync();
 }
 
 /** Makes many files outlive a power cut. Asked for side by side, the disk does it in a fraction of the time. */
-export const flush = (paths: readonly string[]): Promise<void> =>
+export const flushFiles = (paths: readonly string[]): Promise<void> =>
   inParallel(paths, 32, async path => {
     const opened = await openRegular(path);
     // The person may have moved it by now.
@@ -146,6 +146,6 @@ export const flush = (paths: readonly string[]): Promise<void> =>
   });
 
 /** Removes what was staged and is not wanted any more. */
-export async function discard(folder: HeldFolder, staged: Pick<StagedFile, 'name'>): Promise<void> {
+export async function discardStaged(folder: HeldFolder, staged: Pick<StagedFile, 'name'>): Promise<void> {
   await fs.rm(await folder.at(staged.name), { force: true }).catch(() => {});
 }

@@ -17,7 +17,7 @@ export const warningBox = (
 ): Electron.MessageBoxOptions => ({ type: 'warning', ...words, defaultId: 0, cancelId: 0, noLink: true });
 
 /** Whether a program may be at the controls. Nobody is asked then, and the log says what was refused. */
-export function refusedAsAutomated({ automation, log }: PersonAsked, refused: string): boolean {
+export function refusesAutomation({ automation, log }: PersonAsked, refused: string): boolean {
   const { automated, reasons } = automation();
   if (automated) log.warn(`${refused} without a dialog: automation context (${reasons.join(', ')}).`);
   return automated;
@@ -29,7 +29,7 @@ export async function confirmNatively(
   refused: string,
   box: Electron.MessageBoxOptions,
 ): Promise<NativeConfirmOutcome> {
-  if (refusedAsAutomated(person, refused)) return 'automation_context';
+  if (refusesAutomation(person, refused)) return 'automation_context';
   try {
     return (await person.showMessageBox(box)).response === 1 ? 'confirmed' : 'cancelled';
   } catch {

@@ -1,5 +1,5 @@
 import { orNull, type Read, type Reader, record, to } from '../../../shared/reading/read.ts';
-import { like, shown, text } from '../../../shared/reading/values.ts';
+import { displayText, like, text } from '../../../shared/reading/values.ts';
 
 export const RENDERER_CONTEXT_MENU_LIMITS = { items: 12, labelChars: 80, idChars: 64 } as const;
 
@@ -7,7 +7,12 @@ const { items, labelChars, idChars } = RENDERER_CONTEXT_MENU_LIMITS;
 const id = like(/^[\w:-]+$/, idChars);
 const enabled: Reader<boolean> = value => value !== false;
 const separatorBefore: Reader<boolean> = value => value === true;
-const item = record({ id: to(text(), value => id(value.trim())), label: shown(labelChars), enabled, separatorBefore });
+const item = record({
+  id: to(text(), value => id(value.trim())),
+  label: displayText(labelChars),
+  enabled,
+  separatorBefore,
+});
 const readItem = orNull(item);
 
 export type RendererContextMenuItem = Read<typeof item>;

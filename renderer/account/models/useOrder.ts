@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 
-export function moved<T>(list: readonly T[], from: number, to: number): readonly T[] {
+export function movedList<T>(list: readonly T[], from: number, to: number): readonly T[] {
   const place = Math.min(Math.max(to, 0), list.length - 1);
   return place === from ? list : list.toSpliced(from, 1).toSpliced(place, 0, list[from]!);
 }
@@ -30,7 +30,7 @@ export function useOrder(initial: readonly string[], save: (order: string[]) => 
   return {
     order,
     move(from: number, to: number) {
-      const next = moved(wish.current, from, to);
+      const next = movedList(wish.current, from, to);
       if (next === wish.current) return;
       wish.current = next;
       setOrder(next);

@@ -13,7 +13,7 @@ import { Button } from '../../design/Button.tsx';
 import { ToolIcon } from '../../design/icons.tsx';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
-import { useAbout, useSet } from './parts/about.tsx';
+import { useAbout, useSetValue } from './parts/about.tsx';
 import { componentWords } from './parts/componentWords.ts';
 
 async function exportsOf(runId: string, componentId: string): Promise<UiComponentExport[] | null> {
@@ -26,7 +26,7 @@ async function exportsOf(runId: string, componentId: string): Promise<UiComponen
 export function SaveTool() {
   const t = useWords(componentWords);
   const { runId, componentId } = useAbout();
-  const [values] = useSet<unknown>('values', any, {});
+  const [values] = useSetValue<unknown>('values', any, {});
   const [tools, setTools] = useState<readonly UiComponentExport[] | null>(null);
   const [state, setState] = useState<'idle' | 'saving' | 'failed'>('idle');
   useEffect(() => {

@@ -48,7 +48,7 @@ export function Notes({ chatId }: { chatId: string }) {
 }
 
 /** What goes along, in words where Send has to wait: for what comes by itself, or for the person. */
-export function useAttached(chatId: string): { count: number; waits: string | null; stops: string | null } {
+export function useAttachedThings(chatId: string): { count: number; waits: string | null; stops: string | null } {
   const say = useText();
   const kinds = useOffered().attachments.filter(isOffered);
   const [waits] = kinds.flatMap(kind => kind.waits?.(chatId) ?? []);

@@ -15,7 +15,7 @@ import { composerState, EMPTY_CHAT } from '../state/chatState.ts';
 import { addToAnswer } from '../state/interjections.ts';
 import { chats, drafts, sending } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
-import { AddButton, Chips, Notes, takeGiven, useAttached } from './Attachments.tsx';
+import { AddButton, Chips, Notes, takeGiven, useAttachedThings } from './Attachments.tsx';
 import { sendsMessage } from './composerKeys.ts';
 import { ModelMenu } from './ModelMenu.tsx';
 import { SendProblemNotice } from './SendProblemNotice.tsx';
@@ -51,7 +51,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
   const shown = useRef(chatId);
   shown.current = chatId;
   const canSend = state === 'ready' || state === 'asked';
-  const attached = useAttached(chatId);
+  const attached = useAttachedThings(chatId);
   const isEmpty = text.trim() === '' && attached.count === 0;
   const canStop = !canSend && conversationId !== null;
 

@@ -1,9 +1,9 @@
 import { Popover } from '@base-ui/react/popover';
 import { useRef, useState } from 'react';
-import { covering } from '../../design/covers.ts';
+import { coverRef } from '../../design/covers.ts';
 import { IconButton } from '../../design/IconButton.tsx';
 import { InfoIcon } from '../../design/icons.tsx';
-import { later, useLater } from '../../state/later.ts';
+import { laterModule, useLaterModule } from '../../state/later.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import './MessageDetails.css';
 import { useSpeech } from '../state/useSpeech.ts';
@@ -14,13 +14,13 @@ export interface MessageDetailsProps {
   onReport(): void;
 }
 
-const messageFacts = later(() => import('./MessageFacts.tsx'));
+const messageFacts = laterModule(() => import('./MessageFacts.tsx'));
 
 /** Where a reply comes from, what it read and what it took. */
 export function MessageDetails({ chatId, message, onReport }: MessageDetailsProps) {
   const { t } = useSpeech();
   const [isOpen, setOpen] = useState(false);
-  const facts = useLater(messageFacts, isOpen);
+  const facts = useLaterModule(messageFacts, isOpen);
   const wantsToReport = useRef(false);
   const onSettled = (isShown: boolean) => {
     // Not before this is closed and has given the focus back. A quick hand chooses while it is still opening.
@@ -33,7 +33,7 @@ export function MessageDetails({ chatId, message, onReport }: MessageDetailsProp
       <Popover.Trigger render={<IconButton size="small" icon={InfoIcon} label={t.details} />} />
       <Popover.Portal>
         <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
-          <Popover.Popup ref={covering} className="MessageDetails" aria-label={t.details}>
+          <Popover.Popup ref={coverRef} className="MessageDetails" aria-label={t.details}>
             {facts && <facts.MessageFacts chatId={chatId} message={message} />}
             <Popover.Close
               className="MessageDetails-report"

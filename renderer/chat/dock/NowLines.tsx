@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ChevronRightIcon, CloseIcon } from '../../design/icons.tsx';
-import { now } from '../../page/asks.ts';
+import { ongoingWork } from '../../page/asks.ts';
 import { HandLine } from '../../page/HandLine.tsx';
 import { openView } from '../../page/openView.ts';
 import type { Now } from '../../page/slots.ts';
@@ -13,7 +13,7 @@ import { useSpeech } from '../state/useSpeech.ts';
 /** What goes on beside the answer of this chat. Several fold into one line. */
 export function NowLines({ conversationId }: { conversationId: string | null }) {
   const { t } = useSpeech();
-  const list = useStore(now, held => held.list);
+  const list = useStore(ongoingWork, held => held.list);
   const [isOpen, setOpen] = useState(false);
   const own = list.filter(({ chat }) => chat === null || chat === conversationId);
   const hands = own.flatMap(({ id, hand }) => (hand ? [{ id, hand }] : []));

@@ -4,7 +4,7 @@ import {
   readCommentaryPayloadAsStored,
 } from '../../../core-adapter/conversation-facts/progress/assistantRunCommentary.ts';
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
-import { type GrowingList, summedUp } from '../../../shared/growingList.ts';
+import { type GrowingList, listSum } from '../../../shared/growingList.ts';
 
 export interface CommittedCommentary extends AssistantRunCommentary {
   seq: number;
@@ -21,7 +21,7 @@ export const commentariesIn = (events: readonly AssistantRunEvent[]): readonly C
   events.flatMap(commentaryOf);
 
 /** Its texts, while the run goes on. */
-export const committedCommentaries: (events: GrowingList<AssistantRunEvent>) => readonly string[] = summedUp(
+export const committedCommentaries: (events: GrowingList<AssistantRunEvent>) => readonly string[] = listSum(
   (): string[] => [],
   (texts, event) => {
     for (const { text } of commentaryOf(event)) texts.push(text);

@@ -6,7 +6,7 @@ import {
 import { pause, systemClock } from '../../../shared/clock.ts';
 import { readable, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
-import { now } from '../../page/asks.ts';
+import { ongoingWork } from '../../page/asks.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import { composerState } from './chatState.ts';
@@ -50,7 +50,7 @@ async function giveBack(conversationId: string, messages: readonly Added[]) {
   // The answer may end before Core has said that it took one. What it did not take is in the field still.
   const areTaken = await Promise.all(messages.map(one => one.isTaken));
   const taken = messages.filter((_, at) => areTaken[at]);
-  for (const { id } of messages) now.drop(`added:${id}`);
+  for (const { id } of messages) ongoingWork.drop(`added:${id}`);
   if (taken.length === 0) return;
   const states = await statesIn(conversationId);
   const late = taken.filter(({ id }) => !states || states.get(id) === 'pending');
@@ -91,7 +91,7 @@ export async function addToAnswer(conversationId: string, said: string): Promise
   last.key = '';
   const short = said.length > 80 ? `${said.slice(0, 80)}…` : said;
   const words = { zh: `已补充：${short}`, en: `Added: ${short}` };
-  now.put({ id: `added:${clientMessageId}`, chat: conversationId, words });
+  ongoingWork.put({ id: `added:${clientMessageId}`, chat: conversationId, words });
   // Core took it, but the answer was over before it was even asked.
   if (composerState(chats.of(conversationId)) === 'ready') settle(conversationId);
   return true;

@@ -10,7 +10,7 @@ import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { createFollowed, type Looked } from './followed.ts';
+import { createFollowedAnswer, type Looked } from './followed.ts';
 import { openOne } from './openOne.ts';
 import { keyGiven } from './turn.ts';
 
@@ -86,7 +86,7 @@ function joined(
   return [...known, ...others];
 }
 
-const catalog = createFollowed(async (): Promise<Looked<Connectors>> => {
+const catalog = createFollowedAnswer(async (): Promise<Looked<Connectors>> => {
   const [configs, servers, runner] = await Promise.all([
     readKernel(kernelMcpPaths.configs(), readKernelMcpConfigList),
     readKernel(kernelMcpPaths.servers(), readKernelMcpDirectory),
@@ -116,7 +116,7 @@ api.localRunner.onMcpServerSnapshot(() => void catalog.look());
 export const connectorCatalog = catalog;
 export const lookAtConnectors = catalog.look;
 /** Each change is shown once Core has it. */
-export const changed = catalog.changing;
+export const connectorChange = catalog.changing;
 export const useConnectors = catalog.use;
 export const useConnector = (serverId: string): Connector | undefined =>
   useStore(catalog, ({ answer }) => answer?.list.find(one => one.serverId === serverId));
@@ -131,18 +131,18 @@ const TROUBLE = /fail|error|unreach|unavail|crash|stopped|offline/; // assumed
 export const isInTrouble = ({ server }: Connector): boolean => TROUBLE.test(server?.state?.status ?? '');
 
 export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: boolean) =>
-  changed(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
+  connectorChange(askKernel(kernelMcpPaths.configEnabled(endpointId), 'PUT', { enabled }));
 
 /** Core connects to one in the cloud, and tells anew how it is. */
 export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1) =>
-  changed(
+  connectorChange(
     api.capabilityCatalog.request(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
       method: 'POST',
     }),
   ); // assumed: both of Core's catalogs give a connector the same id
 
 export async function removeConnector({ endpointId, config, managedInstall }: McpConfigListEntryV1) {
-  const removed = await changed(
+  const removed = await connectorChange(
     managedInstall
       ? askKernel(kernelMcpRegistryPaths.uninstall(endpointId), 'POST', {})
       : askKernel(kernelMcpPaths.config(endpointId), 'DELETE'),
@@ -175,10 +175,10 @@ export async function giveKey(endpointId: string, ref: string, value: string): P
   if (ref.startsWith('cred:core:')) {
     const body = buildKernelMcpCredentialWrite(value);
     if (!body) return { success: false as const, code: 'mcp_credential_invalid' };
-    return changed(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body));
+    return connectorChange(askKernel(kernelMcpPaths.configCredential(endpointId, ref), 'PUT', body));
   }
   const kept = await api.localRunner.storeMcpKeychainValue(ref, value);
   if (!kept.ok) return { success: false as const, code: kept.code };
   keyGiven(ref, connectorAt(endpointId));
-  return changed(Promise.resolve({ success: true as const }));
+  return connectorChange(Promise.resolve({ success: true as const }));
 }

@@ -16,7 +16,7 @@ interface State<T> extends Looked<T> {
  * What Core keeps for the person who is signed in, shared by all places that show it. A late answer never covers a newer
  * one, and what was known stays while Core is away.
  */
-export function createFollowed<T extends object>(request: () => Promise<Looked<T>>) {
+export function createFollowedAnswer<T extends object>(request: () => Promise<Looked<T>>) {
   const NOTHING: State<T> = { answer: null, refusal: null, isAsking: false };
   const state = createStore(NOTHING);
   let turn = 0;
@@ -64,5 +64,5 @@ export function createFollowed<T extends object>(request: () => Promise<Looked<T
   };
 }
 
-export const looked = <T>(answer: T | Refusal): Looked<T> =>
+export const lookedAnswer = <T>(answer: T | Refusal): Looked<T> =>
   isRefusal(answer) ? { answer: null, refusal: answer } : { answer: answer as T, refusal: null };

@@ -4,13 +4,13 @@ import { InfoIcon } from '../../design/icons.tsx';
 import { openView } from '../../page/openView.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { lookForImports, offered } from './importing.ts';
+import { lookForImports, offeredCount } from './importing.ts';
 import { importWords } from './importWords.ts';
 
 /** Under the connectors, where other programs have more. */
 export function ImportLine() {
   const t = useWords(importWords);
-  const count = useStore(offered, held => held.count);
+  const count = useStore(offeredCount, held => held.count);
   useEffect(() => void lookForImports(), []);
   if (count === 0) return null;
   return (

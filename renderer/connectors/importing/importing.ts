@@ -19,8 +19,8 @@ import { askKernel, lookAtConnectors, readKernel, thisComputer } from '../catalo
 import { keyGiven } from '../catalog/turn.ts';
 
 /** How many could be taken over, as far as that is known. */
-export const offered = createStore({ count: 0 });
-session.onIdentity(() => offered.set({ count: 0 }));
+export const offeredCount = createStore({ count: 0 });
+session.onIdentity(() => offeredCount.set({ count: 0 }));
 
 export const isNew = ({ existing, proposedConfig }: KernelMcpImportCandidate): boolean =>
   proposedConfig !== null && existing?.state !== 'same';
@@ -31,7 +31,7 @@ export async function lookForImports(): Promise<KernelMcpImportCandidates | Refu
   const nodeId = (isRefusal(scan) ? null : scan.nodeId) ?? thisComputer();
   if (nodeId === null) return isRefusal(scan) ? scan : { success: false, code: 'device_not_registered' };
   const found = await readKernel(kernelMcpPaths.candidates(nodeId), readKernelMcpImportCandidates);
-  if (!isRefusal(found)) offered.set({ count: found.candidates.filter(isNew).length });
+  if (!isRefusal(found)) offeredCount.set({ count: found.candidates.filter(isNew).length });
   return found;
 }
 

@@ -8,7 +8,7 @@ import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { askKernel, changed } from '../catalog/catalog.ts';
+import { askKernel, connectorChange } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { oneWords } from './oneWords.ts';
 
@@ -29,7 +29,7 @@ export function Reach({ entry }: { entry: McpConfigListEntryV1 }) {
   const [typed, setTyped] = useState(now);
   const { egress, invalid } = egressOf(typed);
   const saving = useAction(() =>
-    changed(askKernel(kernelMcpRegistryPaths.runtimeSettings(entry.endpointId), 'PUT', { egress })),
+    connectorChange(askKernel(kernelMcpRegistryPaths.runtimeSettings(entry.endpointId), 'PUT', { egress })),
   );
   const isTyped = typed.trim() !== now;
   const isChanged = isTyped && (invalid.length > 0 || kernelMcpEgressText(egress) !== now);

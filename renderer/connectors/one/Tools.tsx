@@ -24,7 +24,7 @@ import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
-import { askKernel, changed, projectOf, readKernel, switchConnector } from '../catalog/catalog.ts';
+import { askKernel, connectorChange, projectOf, readKernel, switchConnector } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts } from '../catalog/Facts.tsx';
 import { dataWords, effectWords, oneWords } from './oneWords.ts';
@@ -41,7 +41,7 @@ export function Tools({ server, entry }: ToolsProps) {
   const { grant, serverId } = server;
   const [isChoosing, setChoosing] = useState(false);
   const withdrawing = useAction(async () => {
-    const answer = await changed(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST'));
+    const answer = await connectorChange(askKernel(kernelMcpPaths.revoke(grant?.grantId ?? ''), 'POST'));
     return isRefusal(answer) || !entry ? answer : switchConnector(entry, false);
   });
   return (
@@ -189,7 +189,7 @@ function Choice({ stored: { proposal }, held, onDone, onDeclined, onStale }: Cho
     const outboundDataClasses = offered.length > 0 ? (mayLeave.length > 0 ? mayLeave : ['none']) : undefined;
     const body = buildKernelMcpGrantApproval(proposal, { tools, ...(outboundDataClasses && { outboundDataClasses }) });
     if (!body) return { success: false as const, code: 'request_invalid' };
-    const answer = await changed(askKernel(kernelMcpPaths.approve(confirmationId), 'POST', body));
+    const answer = await connectorChange(askKernel(kernelMcpPaths.approve(confirmationId), 'POST', body));
     if (isRefusal(answer) && answer.status === 409) onStale();
     return answer;
   });

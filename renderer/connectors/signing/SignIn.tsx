@@ -26,7 +26,7 @@ import { useWords } from '../../words/useWords.ts';
 import {
   askKernel,
   type Connector,
-  changed,
+  connectorChange,
   lookAtConnectors,
   projectOf,
   readKernel,
@@ -36,7 +36,7 @@ import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Facts, type FactsProps } from '../catalog/Facts.tsx';
 import { hasSignIn, turnOf } from '../catalog/turn.ts';
 import { ManualClient } from './ManualClient.tsx';
-import { cancelSignIn, lookAtSignIns, plain, signIn, signOut, useSignIns } from './signIns.ts';
+import { cancelSignIn, lookAtSignIns, plainAnswer, signIn, signOut, useSignIns } from './signIns.ts';
 import { registrationWords, signWords } from './signWords.ts';
 
 /** Who is signed in to a connector, and the way in and out. Nothing stands here for one that asks nobody. */
@@ -237,7 +237,7 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
     return start;
   });
   const opening = useAction(async (flowId: string) => {
-    const opened = await plain(api.kernelMcp.openOAuthAuthorization(flowId));
+    const opened = await plainAnswer(api.kernelMcp.openOAuthAuthorization(flowId));
     if (!isRefusal(opened)) setOpen(true);
     return opened;
   });
@@ -247,7 +247,7 @@ function InCloud({ connector: { serverId, server, entry }, isAsked }: PlaceProps
     return askKernel(paths.cancelFlow(flowId), 'POST', {});
   });
   const leaving = useAction((credentialRef: string) =>
-    changed(askKernel(paths.revokeCredential(credentialRef), 'POST', {})),
+    connectorChange(askKernel(paths.revokeCredential(credentialRef), 'POST', {})),
   );
 
   useEffect(() => {

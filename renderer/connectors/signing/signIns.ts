@@ -25,7 +25,7 @@ api.localRunner.onMcpOAuthChanged(async () => {
 });
 
 /** What a request answers that says itself whether it was done. */
-export async function plain<Given extends { ok: true }>(
+export async function plainAnswer<Given extends { ok: true }>(
   request: Promise<Given | { ok: false; code: string }>,
 ): Promise<Given | Refusal> {
   const answer = await request;
@@ -33,9 +33,9 @@ export async function plain<Given extends { ok: true }>(
 }
 
 export const signIn = (serverId: string, reason: 'first' | 'reauth' | 'step_up' | 'switch_account') =>
-  plain(api.localRunner.mcpOAuthAuthorize(serverId, reason));
-export const cancelSignIn = (serverId: string) => plain(api.localRunner.mcpOAuthCancel(serverId));
-export const signOut = (credentialRef: string) => plain(api.localRunner.mcpOAuthRevoke(credentialRef));
+  plainAnswer(api.localRunner.mcpOAuthAuthorize(serverId, reason));
+export const cancelSignIn = (serverId: string) => plainAnswer(api.localRunner.mcpOAuthCancel(serverId));
+export const signOut = (credentialRef: string) => plainAnswer(api.localRunner.mcpOAuthRevoke(credentialRef));
 
 /** Leaves all accounts of a connector, before it goes: nobody could do that later. */
 export async function signOutOf({ config }: McpConfigListEntryV1): Promise<{ success: true } | Refusal> {
@@ -85,6 +85,6 @@ connectorCatalog.subscribe(() => {
 });
 
 async function handOver(config: McpServerConfigV1) {
-  const told = await ask(plain(api.localRunner.enableDeviceMcpCredentials(config)));
+  const told = await ask(plainAnswer(api.localRunner.enableDeviceMcpCredentials(config)));
   if (!isRefusal(told) && noteKeys(told.results)) void lookAtConnectors();
 }

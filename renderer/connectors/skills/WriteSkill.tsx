@@ -23,7 +23,7 @@ import { operationAnswer } from '../../page/operation.ts';
 import { saidByCore } from '../../page/saidByCore.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { useTyped } from '../../page/useTyped.ts';
+import { useTypedValue } from '../../page/useTyped.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import '../one/ConnectorBody.css';
@@ -52,7 +52,7 @@ const keptDraft = orNull(
   }),
 );
 type Draft = NonNullable<ReturnType<typeof keptDraft>>;
-const useDraft = (of: unknown) => useTyped('skill-draft', String(of ?? 'new'), keptDraft, null);
+const useDraft = (of: unknown) => useTypedValue('skill-draft', String(of ?? 'new'), keptDraft, null);
 
 /** Writes a new skill, or one that the person has, anew. */
 export function WriteSkill({ of }: ViewProps) {
@@ -67,7 +67,7 @@ export function WriteSkill({ of }: ViewProps) {
 function Edited({ of, skill }: { of: unknown; skill: KernelSkillEntry }) {
   const t = useWords(skillsWords);
   const { name, path, digest, description } = skill.record;
-  const [kept] = useTyped('skill', name, keptText, null);
+  const [kept] = useTypedValue('skill', name, keptText, null);
   const place = parseKernelSkillPathLabel(path, name);
   const read = useAnswer(async () => {
     if (place?.kind === 'bound') {
@@ -124,7 +124,7 @@ function Editor({ of, skill, first }: EditorProps) {
   // Core writes skills to the top of a folder only: there it would become a second one.
   const isDeep = place?.kind === 'bound' && !place.topLevel;
   const name = skill?.record.name ?? skillNameOf(title);
-  const [, keep] = useTyped('skill', name, keptText, null);
+  const [, keep] = useTypedValue('skill', name, keptText, null);
   const markdown = writeSkillText(name, written);
   const check = checkKernelSkillMarkdown({ markdown, dirName: name });
   const isTooLong = markdown.length > KERNEL_SKILL_WRITE_LIMITS.skillMarkdownBytes;
@@ -252,7 +252,7 @@ function ImportFolder({ of }: { of: unknown }) {
   const t = useWords(skillsWords);
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState('');
-  const [, keep] = useTyped('skill', typed, keptText, null);
+  const [, keep] = useTypedValue('skill', typed, keptText, null);
   const importing = useAction(async (files: readonly File[]): Promise<{ success: true } | Refusal> => {
     const read = await readFolder(files);
     if ('code' in read) return { success: false, ...read };

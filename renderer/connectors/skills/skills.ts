@@ -10,13 +10,13 @@ import { kernelSkillRoutes as routes } from '../../../core-contracts/mcp/skillRo
 import { part } from '../../page/answers.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
-import { createFollowed, looked } from '../catalog/followed.ts';
+import { createFollowedAnswer, lookedAnswer } from '../catalog/followed.ts';
 
 const ask = (path: string, method = 'GET', body?: unknown) =>
   api.kernelSkills.request(path, { method, ...(body !== undefined && { body }) });
 
-export const skillCatalog = createFollowed<KernelSkillList>(async () =>
-  looked(
+export const skillCatalog = createFollowedAnswer<KernelSkillList>(async () =>
+  lookedAnswer(
     await part(ask(routes.list.path()), ({ payload }) => {
       const read = readKernelSkillList(payload);
       return read && { ...read, skills: sortKernelSkillEntries(read.skills) };

@@ -10,7 +10,7 @@ import type { IpcAnswer } from '../../../window-contract/requests/request.ts';
 import { part } from '../../page/answers.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
-import { createFollowed, looked } from '../catalog/followed.ts';
+import { createFollowedAnswer, lookedAnswer } from '../catalog/followed.ts';
 import { skillCatalog } from '../skills/skills.ts';
 
 /** Carries a refusal through a client that only knows answers. */
@@ -46,7 +46,9 @@ const kernel = createAgentKernelClient({
 });
 
 /** The switches of long tasks. */
-export const longTaskTools = createFollowed<AgentKernelDirectory>(async () => looked(await told(kernel.directory())));
+export const longTaskTools = createFollowedAnswer<AgentKernelDirectory>(async () =>
+  lookedAnswer(await told(kernel.directory())),
+);
 export const switchTool = (toolId: string, enabled: boolean) =>
   longTaskTools.changing(told(kernel.setToolPolicy(toolId, enabled)));
 export const switchesOf = ({ tools }: AgentKernelDirectory) => tools.filter(({ toolId }) => isLongTaskToolId(toolId));

@@ -13,7 +13,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
-import { adopt, adoptions } from '../core/adoptions.ts';
+import { adoptArtifact, adoptions } from '../core/adoptions.ts';
 import { commandBus, valueOrRefusal } from '../core/coreClients.ts';
 import { cloudProjectOf, onProjectChanges } from '../core/projectList.ts';
 import { cloudWords } from './cloudWords.ts';
@@ -37,7 +37,7 @@ export function AdoptArtifact({ chat, artifact }: { chat: string; artifact: Pres
   const status = useStore(adoptions, held => held[artifactVersionId]?.status);
   const adopting = useAction((projectId: string) =>
     valueOrRefusal(async () => {
-      const { status, confirmation } = await adopt(projectId, { artifactId, artifactVersionId });
+      const { status, confirmation } = await adoptArtifact(projectId, { artifactId, artifactVersionId });
       if (status !== 'awaiting_confirmation' || !confirmation) return true;
       // The person confirms what the command holds, so it has to be this one.
       const { commandId, planId, confirmationChallenge } = confirmation;

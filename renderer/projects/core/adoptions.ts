@@ -22,7 +22,7 @@ session.onIdentity(() => adoptions.set({}));
 
 const isOver = ({ status }: Adoption) => OVER.some(one => one === status);
 
-export async function adopt(
+export async function adoptArtifact(
   projectId: string,
   { artifactId, artifactVersionId }: Pick<Adoption, 'artifactId' | 'artifactVersionId'>,
 ): Promise<Adoption> {
@@ -43,7 +43,7 @@ let cancelNext = () => {};
 /** The person may have confirmed it, here or elsewhere. */
 async function moveOn(): Promise<void> {
   const waiting = Object.values(adoptions.get()).filter(one => !isOver(one));
-  await Promise.all(waiting.map(one => valueOrRefusal(() => adopt(one.projectId, one))));
+  await Promise.all(waiting.map(one => valueOrRefusal(() => adoptArtifact(one.projectId, one))));
   cancelNext();
   const isStaging = Object.values(adoptions.get()).some(one => one.status === 'staging');
   cancelNext = isStaging ? systemClock.after(STAGING_MS, () => void moveOn()) : () => {};

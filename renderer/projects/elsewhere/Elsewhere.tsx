@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { first } from '../../../shared/reading/loose.ts';
+import { firstValue } from '../../../shared/reading/loose.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
@@ -74,14 +74,14 @@ function Node({ nodeId }: { nodeId: string }) {
 
 /** That computer's VeskBrell may be newer or older: of what it tells, the words are shown. */
 const words = (item: JsonRecord) => ({
-  title: first(item, 'goal title command path message text name runId processId', text()),
-  state: first(item, 'state lifecycle change level', text()),
+  title: firstValue(item, 'goal title command path message text name runId processId', text()),
+  state: firstValue(item, 'state lifecycle change level', text()),
 });
 const OVER = new Set(['completed', 'succeeded', 'failed', 'cancelled', 'finished', 'exited', 'timed_out', 'lost']);
 /** What ends it, where it can be ended. */
 function stopOf(list: List, item: JsonRecord) {
-  const runId = list === 'tasks' && first(item, 'runId', text());
-  const processId = list === 'programs' && first(item, 'processId', text());
+  const runId = list === 'tasks' && firstValue(item, 'runId', text());
+  const processId = list === 'programs' && firstValue(item, 'processId', text());
   if (OVER.has(words(item).state ?? '')) return null;
   if (runId) return { tool: 'app.run.cancel', given: { runId } };
   return processId ? { tool: 'app.process.stop', given: { processId } } : null;

@@ -6,7 +6,7 @@ import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
-import { useTyped } from '../../page/useTyped.ts';
+import { useTypedValue } from '../../page/useTyped.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
@@ -41,7 +41,7 @@ export function canBeEdited({ planEdit, write }: ProjectSource, file: LocalFileC
 
 /** The draft of a file, kept until it is planned or discarded. */
 export const useDraft = (source: ProjectSource, path: string) =>
-  useTyped<Draft>(source.id, `edit ${path}`, readDraft, null);
+  useTypedValue<Draft>(source.id, `edit ${path}`, readDraft, null);
 
 export const draftOf = ({ revision, content }: Pick<LocalFileContent, 'revision' | 'content'>): Draft => ({
   ...{ revision, before: content, written: content },

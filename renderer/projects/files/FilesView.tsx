@@ -10,7 +10,7 @@ import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';
-import { useFollowed } from '../source/useFollowed.ts';
+import { useFollowedAnswer } from '../source/useFollowed.ts';
 import { WithSource } from '../source/WithSource.tsx';
 import { canBeEdited, draftOf, EditText, useDraft } from './EditText.tsx';
 import './FilesView.css';
@@ -121,7 +121,7 @@ function Way({ name, path, onOpen }: { name: string; path: string; onOpen(path: 
 function Folder({ source, path, onOpen }: { source: ProjectSource; path: string; onOpen(at: At): void }) {
   const t = useWords(filesWords);
   const language = useLanguage();
-  const listing = useFollowed(source, () => source.list(path), path);
+  const listing = useFollowedAnswer(source, () => source.list(path), path);
   return (
     <Answered of={listing} lines={6}>
       {({ entries, truncated }) => (
@@ -198,7 +198,7 @@ interface FileProps {
 
 function File({ source, path, line, onDeleted }: FileProps) {
   const t = useWords(filesWords);
-  const file = useFollowed(source, () => source.read(path, 'utf8'), path);
+  const file = useFollowedAnswer(source, () => source.read(path, 'utf8'), path);
   const problems: Partial<Record<string, string>> = {
     file_binary: t.binary,
     file_not_found: t.gone,

@@ -4,7 +4,7 @@ import { Skeleton } from '../../design/Skeleton.tsx';
 import { MediaFrame } from '../../viewers/MediaFrame.tsx';
 import { PictureFrame } from '../../viewers/PictureFrame.tsx';
 import type { ProjectSource } from '../source/source.ts';
-import { useFollowed } from '../source/useFollowed.ts';
+import { useFollowedAnswer } from '../source/useFollowed.ts';
 import { FileTools } from './FileTools.tsx';
 import { showInViewer } from './inViewer.ts';
 
@@ -35,7 +35,7 @@ interface ViewedFileProps {
 export function ViewedFile({ of, source, path, onDeleted }: ViewedFileProps) {
   const isPicture = PICTURE.test(path);
   // Told of a picture alone: for its revision a whole film would be read.
-  const file = useFollowed(source, async () => (isPicture ? source.read(path, 'base64') : null), path);
+  const file = useFollowedAnswer(source, async () => (isPicture ? source.read(path, 'base64') : null), path);
   const { answer, refusal } = file;
   // A picture that was made anew is opened anew. What plays goes on.
   const viewId = answer || refusal || !isPicture ? viewIdOf(source.id, path, answer?.revision) : null;

@@ -5,7 +5,7 @@ import { bringView, openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
-import { worksIn } from '../source/source.ts';
+import { isRunIn } from '../source/source.ts';
 
 const readFile = record({ path: text(1_024), line: orNull(int(1)) });
 export type ShownFile = Read<typeof readFile>;
@@ -16,7 +16,7 @@ export const shownFileOf = (ref: unknown): ShownFile | null => readFile(ref) ?? 
 api.localRunner.onOpenFile(async ({ rootId, projectId, path, line }) => {
   const ref = { projectId, rootId, path, line };
   const runs = await ask(operationAnswer(api.localRunner.listAgentRuns(rootId)));
-  const run = isRefusal(runs) ? undefined : (runs.find(worksIn({ rootId })) ?? runs[0]);
+  const run = isRefusal(runs) ? undefined : (runs.find(isRunIn({ rootId })) ?? runs[0]);
   const chat = run ? await chats.chatOf(run) : null;
   if (run && chat !== null) bringView('files', ref, { chat, runId: run.runId });
   else openView('files', ref);

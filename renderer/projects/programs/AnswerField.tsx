@@ -3,12 +3,12 @@ import type { Ask } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { pausedWords } from './pausedWords.ts';
-import { paused } from './programs.ts';
+import { pausedAsks } from './programs.ts';
 
 /** The person's own words to what a run asks. */
 export function AnswerField({ ask: { id } }: { ask: Ask }) {
   const t = useWords(pausedWords);
-  const text = useStore(paused.typed, ({ byId }) => byId.get(id) ?? '');
+  const text = useStore(pausedAsks.typed, ({ byId }) => byId.get(id) ?? '');
   return (
     // No key sends it: the button does.
     <form onSubmit={event => event.preventDefault()}>
@@ -18,7 +18,7 @@ export function AnswerField({ ask: { id } }: { ask: Ask }) {
         placeholder={t.yourAnswer}
         value={text}
         autoComplete="off"
-        onValue={value => paused.type(id, value)}
+        onValue={value => pausedAsks.type(id, value)}
       />
     </form>
   );

@@ -16,7 +16,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import { api, type Refusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import './OutputView.css';
-import { asShown, type PrintedPart, withEnd, withPrinted } from './printed.ts';
+import { type PrintedPart, terminalText, withPrintedPart, withStreamEnd } from './printed.ts';
 import { programStates, programWords } from './programWords.ts';
 import { RunNews } from './RunNews.tsx';
 import { StartServer } from './StartServer.tsx';
@@ -94,7 +94,7 @@ function usePrinted(runId: string, view: LocalRunProcessView | null): Printed {
       setPrinted(held => {
         const next = new Map(held);
         for (const { processId, ...part } of told.chunks) {
-          next.set(processId, withPrinted(next.get(processId) ?? [], part));
+          next.set(processId, withPrintedPart(next.get(processId) ?? [], part));
         }
         return next;
       });
@@ -105,8 +105,8 @@ function usePrinted(runId: string, view: LocalRunProcessView | null): Printed {
     setPrinted(held => {
       const next = new Map(held);
       for (const { processId, stdout, stderr } of view.processes) {
-        const parts = withEnd(next.get(processId) ?? [], { stream: 'stdout', text: stdout });
-        next.set(processId, withEnd(parts, { stream: 'stderr', text: stderr }));
+        const parts = withStreamEnd(next.get(processId) ?? [], { stream: 'stdout', text: stdout });
+        next.set(processId, withStreamEnd(parts, { stream: 'stderr', text: stderr }));
       }
       return next;
     });
@@ -131,7 +131,7 @@ function ProgramOutput({ program: { state, exitCode }, parts }: { program: Progr
             : parts.map(({ stream, text }, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: what was printed stays where it is.
                 <span key={at} data-stream={stream}>
-                  {asShown(text)}
+                  {terminalText(text)}
                 </span>
               ))}
         </pre>

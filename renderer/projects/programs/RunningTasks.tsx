@@ -10,7 +10,7 @@ import { api } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { projectsWords } from '../parts/projectsWords.ts';
-import { worksIn } from '../source/source.ts';
+import { isRunIn } from '../source/source.ts';
 import { AllowAhead } from './AllowAhead.tsx';
 import { localRuns } from './programs.ts';
 
@@ -19,7 +19,7 @@ const { localRunner } = api;
 /** What goes on in a folder now, and how far the person has let it go. */
 export function RunningTasks({ folder }: { folder: LocalRunnerBindingSummary }) {
   const t = useWords(projectsWords);
-  const runs = useStore(localRuns, held => held.runs).filter(worksIn(folder));
+  const runs = useStore(localRuns, held => held.runs).filter(isRunIn(folder));
   if (runs.length === 0) return null;
   return (
     <Card title={t.running}>

@@ -1,6 +1,6 @@
 /** The runs of this computer, bound to the window's own stores. */
 import { lazy } from 'react';
-import { asks, now } from '../../page/asks.ts';
+import { asks, ongoingWork } from '../../page/asks.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';
 import { api } from '../../state/bridge.ts';
 import { connection, session, settings } from '../../state/stores.ts';
@@ -9,20 +9,20 @@ import { createLocalRuns } from './localRuns.ts';
 import { createPausedAsks } from './pausedAsks.ts';
 import { followPreparing } from './preparing.ts';
 
-export const localRuns = createLocalRuns({ api, chats, now });
-export const paused = createPausedAsks({
+export const localRuns = createLocalRuns({ api, chats, now: ongoingWork });
+export const pausedAsks = createPausedAsks({
   ...{ api, chats, asks, runs: localRuns },
   say: text => textIn(text, settings.get().language),
   Fields: lazy(async () => ({ default: (await import('./AnswerField.tsx')).AnswerField })),
 });
-paused.start();
+pausedAsks.start();
 localRuns.start();
-followPreparing({ api, chats, now });
+followPreparing({ api, chats, now: ongoingWork });
 const isSignedIn = () => session.get().phase === 'signedIn';
 // Core may not have been there to say what a run waits for.
 connection.onChanged(() => void (isSignedIn() && localRuns.load()));
 session.onIdentity(() => {
-  paused.reset();
+  pausedAsks.reset();
   localRuns.reset();
   if (isSignedIn()) void localRuns.load();
 });

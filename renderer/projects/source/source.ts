@@ -54,7 +54,7 @@ const editOf = (path: string) => wordsIn(sourceWords, settings.get().language).e
 
 export const nameOf = ({ displayPath }: Pick<LocalRunnerBindingSummary, 'displayPath'>): string =>
   displayPath.split('/').at(-1) || displayPath;
-export const worksIn =
+export const isRunIn =
   ({ rootId }: Pick<LocalRunnerBindingSummary, 'rootId'>) =>
   (run: LocalAgentRun): boolean =>
     run.rootId === rootId && isOpenRun(run);

@@ -3,7 +3,7 @@ import { useAnswer } from '../../page/useAnswer.ts';
 import type { ProjectSource } from './source.ts';
 
 /** Asks again whenever something of the project has changed. */
-export function useFollowed<T>(source: ProjectSource, request: () => Promise<T>, about: string) {
+export function useFollowedAnswer<T>(source: ProjectSource, request: () => Promise<T>, about: string) {
   const asked = useAnswer(request, about);
   const { again } = asked;
   useEffect(() => source.onChanged(again), [source, again]);

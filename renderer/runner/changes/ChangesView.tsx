@@ -11,7 +11,7 @@ import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import type { ProjectSource } from '../../projects/source/source.ts';
-import { useFollowed } from '../../projects/source/useFollowed.ts';
+import { useFollowedAnswer } from '../../projects/source/useFollowed.ts';
 import { WithSource } from '../../projects/source/WithSource.tsx';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { changeWords, noteWords } from './changeWords.ts';
@@ -30,7 +30,7 @@ export const ChangesView = ({ of }: ViewProps) => (
 function Runs({ source, answer }: { source: ProjectSource; answer: string | null }) {
   const t = useWords(changeWords);
   const [isWhole, setWhole] = useState(answer === null);
-  const runs = useFollowed(source, source.changes, source.id);
+  const runs = useFollowedAnswer(source, source.changes, source.id);
   return (
     <Answered of={runs}>
       {list => {

@@ -14,7 +14,7 @@ import { FolderTrouble, isReady, useChatIn } from './FolderState.tsx';
 import { folderWords, presetWords } from './folderWords.ts';
 import './FoldersPage.css';
 import { NewFolders } from './NewFolders.tsx';
-import { outdated } from './outdated.ts';
+import { outdatedFolders } from './outdated.ts';
 import { useFolders } from './useFolders.ts';
 
 /** The folders of this computer in which the assistant may work. */
@@ -63,7 +63,7 @@ function Folder({ folder, atCore }: FolderProps) {
   const { fileCount = null, totalBytes = null } = atCore ?? {};
   const presets = useWords(presetWords);
   const { displayPath, projectId, policy } = folder;
-  const [isOpen, setOpen] = useState(() => outdated.get().rootIds.includes(folder.rootId));
+  const [isOpen, setOpen] = useState(() => outdatedFolders.get().rootIds.includes(folder.rootId));
   const starting = useChatIn(projectId);
   return (
     <>

@@ -6,7 +6,7 @@ import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 
 const { localRunner } = api;
-export const outdated = createStore<{ rootIds: readonly string[] }>({ rootIds: [] });
+export const outdatedFolders = createStore<{ rootIds: readonly string[] }>({ rootIds: [] });
 
 async function look(folders: readonly LocalRunnerBindingSummary[]) {
   const { identity } = session.get();
@@ -17,7 +17,7 @@ async function look(folders: readonly LocalRunnerBindingSummary[]) {
     // Those that the person has taken back meanwhile count no more.
     return retired.some(item => policyWithoutRetiredItem(policy, item) !== null) ? [rootId] : [];
   });
-  outdated.set(held => (held.rootIds.join() === rootIds.join() ? held : { rootIds }));
+  outdatedFolders.set(held => (held.rootIds.join() === rootIds.join() ? held : { rootIds }));
 }
 async function load() {
   const folders = await ask(localRunner.listBindings());
@@ -28,6 +28,6 @@ localRunner.onBindings(folders => void look(folders));
 // What no longer counts is known a moment after the folders.
 localRunner.onStatus(({ lifecycle }) => void (lifecycle === 'running' && load()));
 session.onIdentity(({ phase }) => {
-  outdated.set({ rootIds: [] });
+  outdatedFolders.set({ rootIds: [] });
   if (phase === 'signedIn') void load();
 });

@@ -4,11 +4,11 @@ import {
   type App,
   type Display,
   type Element,
-  holds,
   isText,
   type MenuItem,
-  placed,
+  placedRect,
   type Rect,
+  rectHolds,
   type Window,
 } from './parts.ts';
 
@@ -162,11 +162,11 @@ export class PlayedDesktop implements Acts {
 
   /** What lies on top there: of the application itself, of another app, or nothing. */
   at(point: Point): { own: true } | { own: false; app: App; window: Window; element: Element | null } | null {
-    const ownOnTop = this.own.list().some(({ frame }) => holds(frame, point));
+    const ownOnTop = this.own.list().some(({ frame }) => rectHolds(frame, point));
     if (this.front === null && ownOnTop) return { own: true };
-    const found = this.windows().findLast(({ window }) => holds(window.frame, point));
+    const found = this.windows().findLast(({ window }) => rectHolds(window.frame, point));
     if (found) {
-      const element = found.window.elements.findLast(one => holds(placed(found.window, one), point)) ?? null;
+      const element = found.window.elements.findLast(one => rectHolds(placedRect(found.window, one), point)) ?? null;
       return { own: false, ...found, element };
     }
     return ownOnTop ? { own: true } : null;
@@ -176,7 +176,7 @@ export class PlayedDesktop implements Acts {
   click(point: Point, { isRight = false } = {}): void {
     this.moveTo(point);
     this.#pressedAt.mouse = this.now();
-    if (this.notification && holds(BANNER, point)) {
+    if (this.notification && rectHolds(BANNER, point)) {
       this.notification = null;
       this.changed();
       return;

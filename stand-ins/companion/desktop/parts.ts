@@ -57,10 +57,10 @@ export interface Acts {
   newWindow(app: App, window: Omit<Window, 'id'>): void;
 }
 
-export const holds = ({ x, y, width, height }: Rect, at: { x: number; y: number }) =>
+export const rectHolds = ({ x, y, width, height }: Rect, at: { x: number; y: number }) =>
   at.x >= x && at.y >= y && at.x < x + width && at.y < y + height;
 
-export const placed = (window: Window, { frame }: Element): Rect => ({
+export const placedRect = (window: Window, { frame }: Element): Rect => ({
   x: window.frame.x + frame.x,
   y: window.frame.y + frame.y,
   width: frame.width,

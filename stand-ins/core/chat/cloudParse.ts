@@ -31,7 +31,7 @@ const formatOf = (fileName: string): CloudParseFormat | undefined =>
 const ON_DEVICE = 'device';
 
 /** No device of the person can read their documents, so each is asked about, or all of a kind. */
-export const parse: Script = function* (turn) {
+export const cloudParseScript: Script = function* (turn) {
   yield* opening(turn);
   const { conversationId, files = [] } = turn;
   const lines: string[] = [];

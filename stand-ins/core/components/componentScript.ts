@@ -1,7 +1,7 @@
 /** Plays replies with components in them: `/components` shows one of each kind, `/components chart` only that one. */
 import { UI_COMPONENT_STEP_ID, UI_COMPONENT_VERSION } from '../../../core-contracts/ui-components/values.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import { live, opening, type Script, type Steps, step, type Turn, write } from '../runs/script.ts';
+import { liveFrame, opening, type Script, type Steps, step, type Turn, write } from '../runs/script.ts';
 import { SAMPLES, type Sample } from './samples.ts';
 
 export interface Place {
@@ -16,7 +16,7 @@ function* component(turn: Turn, name: string, sample: Sample, { ordinal, afterPa
   const componentId = turn.id('ui', `${name} ${ordinal}`);
   const attemptGeneration = 1;
   const place = { componentId, ordinal, source: 'chat_answer' };
-  yield live('uiComponentOpen', {
+  yield liveFrame('uiComponentOpen', {
     ...{ ...place, attemptGeneration, messageId: turn.messageId, textOffset },
     ...{ component: { tier: 'spec', component: kind, title }, placement: { afterParagraph } },
   });
@@ -24,7 +24,7 @@ function* component(turn: Turn, name: string, sample: Sample, { ordinal, afterPa
   for (const { path, values, group } of pieces) {
     for (const [index, value] of values.entries()) {
       const about = { componentId, attemptGeneration, deltaSeq: ++deltaSeq, path, index, value };
-      yield live('uiComponentDelta', group ? { ...about, group } : about);
+      yield liveFrame('uiComponentDelta', group ? { ...about, group } : about);
     }
   }
   const envelope: JsonRecord = {

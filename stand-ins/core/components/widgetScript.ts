@@ -6,7 +6,7 @@ import {
   UI_SANDBOX_CSP_PROFILE,
   UI_SANDBOX_PROTOCOL,
 } from '../../../core-contracts/ui-components/values.ts';
-import { live, step } from '../runs/script.ts';
+import { liveFrame, step } from '../runs/script.ts';
 import type { PlayComponent } from './componentScript.ts';
 import { widgetPage, widgetTitle } from './widgetSample.ts';
 
@@ -19,12 +19,12 @@ export const widget: PlayComponent = function* (turn, { ordinal, afterParagraph,
   const files = [{ filePath: 'index.html', mimeType: 'text/html; charset=utf-8', content }];
   const place = { componentId, ordinal, source: 'chat_answer' };
   const attempt = { componentId, attemptGeneration: 1 };
-  yield live('uiComponentOpen', {
+  yield liveFrame('uiComponentOpen', {
     ...{ ...place, attemptGeneration: 1, messageId: turn.messageId, textOffset },
     ...{ component: { tier: 'sandbox', component: UI_SANDBOX_COMPONENT, title }, placement: { afterParagraph } },
   });
   for (let at = 0, seq = 1; at < content.length; at += 400, seq++) {
-    yield live('uiWidgetChunk', { ...attempt, seq, chunk: content.slice(at, at + 400) });
+    yield liveFrame('uiWidgetChunk', { ...attempt, seq, chunk: content.slice(at, at + 400) });
   }
   yield { keeps: { ...version, title, artifactKind: 'web_page', files } };
   const sandbox = {

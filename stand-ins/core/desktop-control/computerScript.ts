@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { DESKTOP, opening, reply, type Script, step, type Turn } from '../runs/script.ts';
 import { computerSteps } from './computerSteps.ts';
 import type { DesktopReceipt } from './controlSteps.ts';
-import { act, type Planned, whyNot } from './desktopScript.ts';
+import { act, type Planned, refusalReason } from './desktopScript.ts';
 
 const block = (text: unknown) => (text ? `\n\`\`\`\n${String(text).trimEnd()}\n\`\`\`` : '');
 
@@ -48,6 +48,6 @@ export const computer: Script = function* (turn) {
   const failed = last.failureCode === null ? 0 : 1;
   const outcome = { succeeded: lines.length, failed, notRun: steps.length - lines.length - failed, attachments: [] };
   yield plan(failed ? 'failed' : 'completed', { outcome, ...(failed && { failureCode: last.failureCode }) });
-  if (last.failureCode !== null) lines.push(whyNot(last.failureCode, turn));
+  if (last.failureCode !== null) lines.push(refusalReason(last.failureCode, turn));
   yield* reply(lines.join('\n'));
 };

@@ -93,7 +93,7 @@ const REASONS: Record<string, [en: string, zh: string]> = {
   ],
 };
 
-export function whyNot(code: string, { chinese }: Turn): string {
+export function refusalReason(code: string, { chinese }: Turn): string {
   const [en, zh] = REASONS[code] ?? [
     `The step did not work on your desktop (${code}).`,
     `桌面上的这一步没有成功（${code}）。`,
@@ -159,5 +159,5 @@ export const desktop: Script = function* (turn) {
     yield* reply(chinese ? '备忘已经写好并保存。' : 'The note stands in TextEdit, and is saved.');
     return;
   }
-  yield* reply(whyNot(last.failureCode ?? '', turn));
+  yield* reply(refusalReason(last.failureCode ?? '', turn));
 };

@@ -166,7 +166,7 @@ export function openProjectCommands(of: {
 type Patched = { text: string } | { conflict: JsonRecord };
 
 /** The text with all hunks, or why one of them does not fit. */
-export function patched(before: string, hunks: unknown): Patched {
+export function patchedText(before: string, hunks: unknown): Patched {
   let text = before;
   for (const [hunkIndex, hunk] of (Array.isArray(hunks) ? hunks : []).filter(isRecord).entries()) {
     const { find, replace, occurrence } = hunk as { find: string; replace: string; occurrence?: number };
@@ -257,7 +257,7 @@ export function projectCommandHandlers({ accounts, artifacts, projects, projectC
           if (patch['baseContentHash'] !== now?.version.contentDigest) {
             return patchConflict({ kind: 'base_mismatch', relativePath });
           }
-          const result = patched(projects.textOf(project, relativePath)!, patch['hunks']);
+          const result = patchedText(projects.textOf(project, relativePath)!, patch['hunks']);
           if ('conflict' in result) return patchConflict({ relativePath, ...result.conflict });
           // A patched version comes from where the one before it came from.
           const { source } = now!.version;

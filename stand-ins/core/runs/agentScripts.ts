@@ -10,7 +10,7 @@ import {
   ask,
   comment,
   lead,
-  live,
+  liveFrame,
   opening,
   reply,
   type Script,
@@ -58,8 +58,8 @@ export function* commandOutput(toolCallId: string): Steps {
   for (const [seq, text] of OUTPUT.entries()) {
     const done = seq === OUTPUT.length - 1;
     const chunks = [{ seq, text: `${text}\n` }];
-    yield live('toolOutput', { toolCallId, tool: 'project.run_command', chunks, nextSeq: seq + 1, done });
-    yield live('liveProgress', { toolCallId, text });
+    yield liveFrame('toolOutput', { toolCallId, tool: 'project.run_command', chunks, nextSeq: seq + 1, done });
+    yield liveFrame('liveProgress', { toolCallId, text });
   }
 }
 

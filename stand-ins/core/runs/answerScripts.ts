@@ -1,5 +1,5 @@
 /** Replies that are nothing but text: the usual one, a very long one and a slow one. */
-import { live, opening, reply, type Script, type Steps, type Turn, write } from './script.ts';
+import { liveFrame, opening, reply, type Script, type Steps, type Turn, write } from './script.ts';
 
 const quoted = (text: string) => {
   const line = text.replace(/\s+/g, ' ');
@@ -64,14 +64,14 @@ if (next) await next.run();
 
 const textFor = (turn: Turn) => (turn.chinese ? chinese : english)(turn);
 
-export const plain: Script = function* (turn) {
+export const plainScript: Script = function* (turn) {
   yield* opening(turn);
   yield* reply(textFor(turn));
 };
 
 export const LONG_ANSWER_CHARACTERS = 100_000;
 
-export const long: Script = function* (turn) {
+export const longScript: Script = function* (turn) {
   yield* opening(turn);
   let text = '';
   for (let chapter = 1; text.length < LONG_ANSWER_CHARACTERS; chapter++) {
@@ -87,12 +87,12 @@ function* think(turn: Turn, seconds: number): Steps {
   for (let at = 1; at <= seconds; at++) {
     const updatedAt = turn.now();
     const progress = { stepId: 'answer', phase: 'thinking', label, elapsedMs: at * 1_000, outputBytes: 0 };
-    yield live('stepProgress', { ...progress, progressSeq: at, updatedAt });
+    yield liveFrame('stepProgress', { ...progress, progressSeq: at, updatedAt });
     yield { pauseMs: 1_000 };
   }
 }
 
-export const slow: Script = function* (turn) {
+export const slowScript: Script = function* (turn) {
   yield* opening(turn);
   yield* think(turn, 20);
   yield { call: 'open' };

@@ -3,7 +3,7 @@ import { isRecord } from '../../../shared/reading/read.ts';
 import { ask, opening, reply, type Script, step, type Words } from './script.ts';
 
 /** The computer that sent the message browses for it: it tells each of its steps, and last the words of the reply. */
-export const browse: Script = function* (turn) {
+export const browseScript: Script = function* (turn) {
   yield* opening(turn);
   for (;;) {
     const said = (yield { onDevice: true })?.with ?? '';

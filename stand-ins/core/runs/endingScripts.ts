@@ -1,6 +1,6 @@
 /** Runs that fail, and one of a Core that knows more than this application. */
 import { FOLDER_AUTO_CREATE_LOCATION } from '../../../core-contracts/projects/projectFolders.ts';
-import { event, live, opening, reply, type Script, step, type Turn, write } from './script.ts';
+import { event, liveFrame, opening, reply, type Script, step, type Turn, write } from './script.ts';
 
 export const failure: Script = function* (turn) {
   yield* opening(turn);
@@ -11,7 +11,7 @@ export const failure: Script = function* (turn) {
 };
 
 /** Unknown events, steps, keys and frames, and a number that is missing. */
-export const newer: Script = function* (turn) {
+export const newerScript: Script = function* (turn) {
   yield* opening(turn, undefined, {
     decider: { mode: 'jev', primary: 'jev', fallbackReason: null, shadow: null },
     routeRule: { rule: 'bound_folder_file_ops', outcome: 'override', reason: null },
@@ -20,7 +20,7 @@ export const newer: Script = function* (turn) {
   yield event('turn_mood_changed', { mood: 'curious' });
   yield step('horizon.scan', 'horizon', 'started', { fallbackText: { en: 'Looking around', zh: '正在四处看看' } });
   yield { skipped: 'contract_mismatch' };
-  yield live('liveProgress', { text: 'Looking around' });
+  yield liveFrame('liveProgress', { text: 'Looking around' });
   yield { frame: 'turn_mood_delta', fields: { mood: 'calm' } };
   const text = turn.chinese
     ? '新的 Core 说了更多，但回答还是完整的。'

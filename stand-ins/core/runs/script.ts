@@ -129,7 +129,7 @@ export const event = (type: string, payload: JsonRecord, more: JsonRecord = {}):
 });
 export const step = (stepId: string, phase: string, status: string, facts: JsonRecord = {}): Step =>
   event(PROGRESS_STEP_EVENT, { stepId, phase, status, ...facts });
-export const live = (type: keyof typeof RUN_FRAME_TYPES, fields: JsonRecord): Step => ({
+export const liveFrame = (type: keyof typeof RUN_FRAME_TYPES, fields: JsonRecord): Step => ({
   frame: RUN_FRAME_TYPES[type],
   fields,
 });
@@ -199,7 +199,7 @@ export function* comment(turn: Turn, text: string, purpose: AssistantRunCommenta
   const segmentId = turn.id('commentary', text);
   let textOffset = 0;
   for (const piece of pieces(text, PIECE)) {
-    yield live('commentaryDelta', { segmentId, textOffset, text: piece, purpose });
+    yield liveFrame('commentaryDelta', { segmentId, textOffset, text: piece, purpose });
     textOffset += piece.length;
   }
   yield committed(turn, segmentId, text, purpose);

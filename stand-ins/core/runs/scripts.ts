@@ -1,4 +1,4 @@
-import { parse } from '../chat/cloudParse.ts';
+import { cloudParseScript } from '../chat/cloudParse.ts';
 import { componentsWith } from '../components/componentScript.ts';
 import { widget } from '../components/widgetScript.ts';
 import { computer } from '../desktop-control/computerScript.ts';
@@ -9,13 +9,13 @@ import { iso } from '../server/accounts.ts';
 import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
-import { away, budget, decision, relay, stuck } from '../tasks/taskQuestions.ts';
+import { awayScript, budget, decision, relay, stuckScript } from '../tasks/taskQuestions.ts';
 import { commentary, login, question, segments, tools, website } from './agentScripts.ts';
-import { long, plain, slow } from './answerScripts.ts';
+import { longScript, plainScript, slowScript } from './answerScripts.ts';
 import { binary } from './binaryScript.ts';
-import { browse } from './browseScript.ts';
+import { browseScript } from './browseScript.ts';
 import { connector } from './connectorScript.ts';
-import { failure, folder, newer } from './endingScripts.ts';
+import { failure, folder, newerScript } from './endingScripts.ts';
 import { film } from './filmScript.ts';
 import { kernel } from './kernelScript.ts';
 import { media } from './mediaScript.ts';
@@ -25,11 +25,11 @@ import { picture } from './pictureScript.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { screenshots } from './screenshotScript.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
-import { sound } from './soundScript.ts';
+import { soundScript } from './soundScript.ts';
 import { surfaceEdit } from './surfaceEditScript.ts';
 import { research, task } from './taskScripts.ts';
 import { terminal } from './terminalScript.ts';
-import { update } from './updateScript.ts';
+import { updateScript } from './updateScript.ts';
 import { webpage } from './webpageScript.ts';
 
 const help: Script = function* (turn) {
@@ -46,7 +46,7 @@ export const SCRIPTS = {
   plain: {
     zh: '回答',
     about: { en: 'an answer with everything that text can show', zh: '一段包含各种格式的回答' },
-    script: plain,
+    script: plainScript,
   },
   help: { zh: '帮助', about: { en: 'this list', zh: '这张表' }, script: help },
   commentary: { zh: '旁白', about: { en: 'words beside the reply', zh: '回答之外的说明' }, script: commentary },
@@ -64,7 +64,7 @@ export const SCRIPTS = {
   update: {
     zh: '更新',
     about: { en: 'a file that did not get into its project', zh: '没能放进项目文件夹的文件' },
-    script: update,
+    script: updateScript,
   },
   media: {
     zh: '媒体',
@@ -89,12 +89,12 @@ export const SCRIPTS = {
   stuck: {
     zh: '卡住',
     about: { en: 'a task that fails in the same way again and again', zh: '反复以同样方式失败的任务' },
-    script: stuck,
+    script: stuckScript,
   },
   away: {
     zh: '离线',
     about: { en: 'a task that waits for a computer which is switched off', zh: '等待一台关机电脑的任务' },
-    script: away,
+    script: awayScript,
   },
   relay: {
     zh: '转告',
@@ -142,7 +142,7 @@ export const SCRIPTS = {
   sound: {
     zh: '声音',
     about: { en: 'a melody to listen to', zh: '一段可以播放的旋律' },
-    script: sound,
+    script: soundScript,
   },
   film: {
     zh: '影片',
@@ -152,7 +152,7 @@ export const SCRIPTS = {
   browse: {
     zh: '浏览',
     about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
-    script: browse,
+    script: browseScript,
   },
   website: {
     zh: '网站',
@@ -251,13 +251,17 @@ export const SCRIPTS = {
   parse: {
     zh: '解析',
     about: { en: 'a document that you attach, which may be read in the cloud', zh: '询问能否在云端读取附上的文档' },
-    script: parse,
+    script: cloudParseScript,
   },
   login: { zh: '登录', about: { en: 'a page that asks for a login', zh: '需要登录的网页' }, script: login },
   failure: { zh: '失败', about: { en: 'a run that fails on the way', zh: '中途失败' }, script: failure },
-  newer: { zh: '新版', about: { en: 'what a newer Core would send', zh: '更新的 Core 会发送的内容' }, script: newer },
-  long: { zh: '长文', about: { en: 'an answer of 100,000 characters', zh: '十万字符的回答' }, script: long },
-  slow: { zh: '慢速', about: { en: 'a model that takes a minute', zh: '需要一分钟的模型' }, script: slow },
+  newer: {
+    zh: '新版',
+    about: { en: 'what a newer Core would send', zh: '更新的 Core 会发送的内容' },
+    script: newerScript,
+  },
+  long: { zh: '长文', about: { en: 'an answer of 100,000 characters', zh: '十万字符的回答' }, script: longScript },
+  slow: { zh: '慢速', about: { en: 'a model that takes a minute', zh: '需要一分钟的模型' }, script: slowScript },
 } satisfies Record<string, { zh: string; about: Words; script: Script }>;
 export type ScriptName = keyof typeof SCRIPTS;
 

@@ -33,7 +33,7 @@ export function melodyWav(notes: readonly number[] = MELODY): Buffer {
   return file;
 }
 
-export const sound: Script = function* (turn) {
+export const soundScript: Script = function* (turn) {
   const version = { artifactId: turn.id('artifact'), artifactVersionId: turn.id('artifact_version') };
   const title = turn.chinese ? '一段旋律' : 'A short melody';
   const content = melodyWav().toString('latin1');

@@ -10,7 +10,7 @@ import type { AssistantRunResearchStepId } from '../../../core-contracts/run-ste
 import { AGENT_STEP_ID_PREFIX } from '../../../core-contracts/run-stream/stepProgress.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import {
-  live,
+  liveFrame,
   opening,
   reply,
   type Script,
@@ -54,7 +54,7 @@ export function taskOf(turn: Turn) {
     const stepKey = `execute.${ordinal}`;
     const ref = { stepKey, kind: 'execute', ordinal, attempt: number, title: titles[ordinal - 1] };
     yield fact('agent.step.started', 'started', { step: ref, plan: plan(ordinal - 1) });
-    yield live('stepProgress', {
+    yield liveFrame('stepProgress', {
       ...{ stepId: AGENT_STEP_ID_PREFIX + stepKey, stepKey, attempt: number, phase: 'thinking', label: ref.title },
       ...{ elapsedMs: 400, outputBytes: 0, progressSeq: ordinal * 10 + number, updatedAt: turn.now() },
     });

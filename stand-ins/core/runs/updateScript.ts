@@ -1,7 +1,7 @@
 /** An answer whose file did not get into the folder of its project. */
 import { opening, reply, type Script, step } from './script.ts';
 
-export const update: Script = function* (turn) {
+export const updateScript: Script = function* (turn) {
   yield* opening(turn);
   yield step('project.update.failed', 'project_update', 'failed', {
     ...{ order: 0, eventSeq: 0, projectId: turn.id('workspace_project') },

@@ -1,5 +1,5 @@
 /** Runs that leave work to go on beside the chat. */
-import { lead, live, opening, reply, type Script } from '../runs/script.ts';
+import { lead, liveFrame, opening, reply, type Script } from '../runs/script.ts';
 
 /** Hands work to two helpers, and answers before they are done. */
 export const subtasks: Script = function* (turn) {
@@ -10,7 +10,7 @@ export const subtasks: Script = function* (turn) {
     say('Two helpers look into it. You can add something meanwhile.', '两个助手正在查，你可以随时补充。'),
     1,
   );
-  yield live('backgroundTaskChanged', {
+  yield liveFrame('backgroundTaskChanged', {
     ...{ conversationId: turn.conversationId, taskId: turn.id('stask', 0) },
     ...{ change: 'started', status: 'running', state: 'running' },
   });
@@ -22,7 +22,7 @@ export const subtasks: Script = function* (turn) {
 export const goal: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
   yield* opening(turn);
-  yield live('backgroundTaskChanged', {
+  yield liveFrame('backgroundTaskChanged', {
     ...{ conversationId: turn.conversationId, taskId: turn.id('ctask'), change: 'started', status: 'running' },
     state: 'awaiting_criteria_confirmation',
   });

@@ -32,7 +32,7 @@ export const budget: Script = function* (turn) {
 };
 
 /** A step that fails in the same way again and again, until somebody stops the task. */
-export const stuck: Script = function* (turn) {
+export const stuckScript: Script = function* (turn) {
   const { fact, attempt } = taskOf(turn);
   yield* opening(turn);
   yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 3 });
@@ -47,7 +47,7 @@ export const stuck: Script = function* (turn) {
 };
 
 /** The computer that a step needs is switched off for a while. */
-export const away: Script = function* (turn) {
+export const awayScript: Script = function* (turn) {
   const { fact, attempt, say } = taskOf(turn);
   yield* opening(turn);
   yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 2 });

@@ -1,7 +1,7 @@
 /** What `/browse` plays: a crossing is looked up and booked; any other page is read, and the person signs in first. */
 import { FERRY_HOST } from '../../sites/ferry.ts';
 import type { Runner } from '../runner.ts';
-import { type ActionDone, BrowsingEnded, type BrowsingRun, browsing, type TellStep } from './browserActions.ts';
+import { type ActionDone, BrowsingEnded, type BrowsingRun, browsingSteps, type TellStep } from './browserActions.ts';
 
 /** The ref behind a name in a snapshot. */
 const refOf = ({ text }: ActionDone, name: string) =>
@@ -19,7 +19,7 @@ export async function browse(
   tellStep: TellStep,
 ): Promise<string> {
   const say = (en: string, zh: string) => (run.chinese ? zh : en);
-  const act = browsing(runner, run, tellStep);
+  const act = browsingSteps(runner, run, tellStep);
 
   async function look(): Promise<ActionDone> {
     for (let tries = 0; tries < MAX_TRIES; tries++) {

@@ -94,7 +94,7 @@ const WALLS: Readonly<Record<string, [reason: string, en: string, zh: string]>> 
 };
 
 /** One action after the other, each by its tool, its arguments and its words. */
-export function browsing(runner: Runner, run: BrowsingRun, tellStep: TellStep) {
+export function browsingSteps(runner: Runner, run: BrowsingRun, tellStep: TellStep) {
   const { runId } = run;
   const ask = browserActions(runner, run);
 

@@ -76,7 +76,7 @@ function openJournal(runner: Runner) {
     /** Writes the file, or removes it for null. */
     write(folder: BoundFolder, work: Work, path: string, content: Buffer | null): Change {
       const was = contentOf(folder, path);
-      put(folder, path, content);
+      putFile(folder, path, content);
       return note(folder, work, path, was, content);
     },
     of: (rootId: unknown) => kept.get().filter(change => change.rootId === rootId),
@@ -90,7 +90,7 @@ export function contentOf(folder: BoundFolder, path: string): Buffer | null {
   return existsSync(place) ? readFileSync(place) : null;
 }
 
-export function put(folder: BoundFolder, path: string, content: Buffer | null): void {
+export function putFile(folder: BoundFolder, path: string, content: Buffer | null): void {
   const place = placeOf(folder, path);
   if (content === null) rmSync(place, { force: true });
   else {

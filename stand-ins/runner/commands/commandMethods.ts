@@ -8,10 +8,10 @@ import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { approvalsOf } from '../approvals/approvals.ts';
 import { fullAccessOf } from '../approvals/fullAccess.ts';
 import { WHOLE_FOLDER } from '../approvals/taskScopes.ts';
-import { journalOf, put } from '../changes/journal.ts';
+import { journalOf, putFile } from '../changes/journal.ts';
 import { type BoundFolder, foldersOf, listFiles, sha256 } from '../folders/folders.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
-import { type FileBatch, heldOf, newId } from './held.ts';
+import { type FileBatch, heldWorkOf, newId } from './held.ts';
 import { runAsAdministrator } from './privileged.ts';
 
 /** So many deletions at once are put back and asked about. */
@@ -51,7 +51,7 @@ function openCommands(runner: Runner) {
   const folders = foldersOf(runner);
   const journal = journalOf(runner);
   const approvals = approvalsOf(runner);
-  const held = heldOf(runner);
+  const held = heldWorkOf(runner);
   const fullAccess = fullAccessOf(runner);
   const now = () => new Date().toISOString();
 
@@ -105,7 +105,7 @@ function openCommands(runner: Runner) {
     const bulk = deleted.length >= BULK_DELETION ? deleted : [];
     const config = changes.filter(({ path }) => EXEC_CONFIG.test(path));
     const back = [...bulk, ...config];
-    for (const { path, was } of back) put(folder, path, was);
+    for (const { path, was } of back) putFile(folder, path, was);
 
     if (bulk.length > 0) {
       const paths = bulk.map(({ path }) => path);
@@ -217,7 +217,7 @@ function openCommands(runner: Runner) {
       const copy = mkdtempSync(join(tmpdir(), 'runner-copy-'));
       try {
         const copied = { ...folder, path: copy };
-        for (const [name, content] of before) put(copied, name, content);
+        for (const [name, content] of before) putFile(copied, name, content);
         const result = await start(argv, join(copy, String(cwd ?? '')), runId, params);
         const changes = differences(before, contentsOf(copy));
         if (changes.length > 0) offer(folder, runId, changes, params['taskRunId']);
@@ -246,7 +246,7 @@ export const commandMethods: Subject = runner => {
       return { stopped: command !== undefined };
     },
     'process.taskEnded'({ taskRunId, reason }) {
-      const held = heldOf(runner);
+      const held = heldWorkOf(runner);
       const isOver = (batch: FileBatch) => batch.ownerRunId === taskRunId && batch.state === 'pending';
       const over = held.get('batches').filter(isOver);
       held.set(

@@ -53,7 +53,7 @@ interface Held {
 
 export type HeldWork = ReturnType<typeof openHeld>;
 const opened = new WeakMap<Runner, HeldWork>();
-export function heldOf(runner: Runner): HeldWork {
+export function heldWorkOf(runner: Runner): HeldWork {
   const held = opened.get(runner) ?? openHeld(runner);
   opened.set(runner, held);
   return held;

@@ -4,12 +4,12 @@ import { checkConfirmation } from '../approvals/confirmations.ts';
 import { contentOf, journalOf } from '../changes/journal.ts';
 import { foldersOf, sha256 } from '../folders/folders.ts';
 import { Refusal, type Subject } from '../runner.ts';
-import { type FileBatch, heldOf, type Proposal } from './held.ts';
+import { type FileBatch, heldWorkOf, type Proposal } from './held.ts';
 
 export const heldMethods: Subject = runner => {
   const folders = foldersOf(runner);
   const journal = journalOf(runner);
-  const held = heldOf(runner);
+  const held = heldWorkOf(runner);
   const text = (digest: string | null) => journal.image(digest)?.toString() ?? '';
   const ofRoot =
     (rootId: unknown) =>

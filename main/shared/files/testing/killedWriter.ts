@@ -4,7 +4,7 @@ import files from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { createPrivateFiles } from '../../../../shared/files/privateFiles.ts';
 import { holdFolder } from '../heldFolder.ts';
-import { claim, replace, stage } from '../stagedFiles.ts';
+import { claim, replaceFile, stage } from '../stagedFiles.ts';
 
 const [way, folder = '', text = '', killAt = ''] = process.argv.slice(2);
 let step = 0;
@@ -43,7 +43,7 @@ if (way === 'private') {
       yield* pieces;
     })(),
   );
-  if (way === 'replace') await replace(held, staged, 'a.txt');
+  if (way === 'replace') await replaceFile(held, staged, 'a.txt');
   else await claim(held, staged, ['a.txt', 'a (2).txt']);
   await held.close();
 }

@@ -13,7 +13,7 @@ import { Button } from '../../../design/Button.tsx';
 import { Select } from '../../../design/Select.tsx';
 import { Switch } from '../../../design/Switch.tsx';
 import { useLanguage, useWords } from '../../../words/useWords.ts';
-import { useFollowup, useSet } from '../parts/about.tsx';
+import { useFollowup, useSetValue } from '../parts/about.tsx';
 import { cellText } from '../parts/cells.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
@@ -31,7 +31,7 @@ export function CalcBody({ spec, fallback }: BodyProps<UiCalcSpec>) {
 }
 
 function Calculator({ spec }: { spec: UiCalcSpec }) {
-  const [values, setValues] = useSet<Values>('values', readValues, {});
+  const [values, setValues] = useSetValue<Values>('values', readValues, {});
   const result = useMemo(() => evaluateUiCalcV11(spec, values), [spec, values]);
   const { action, isReady, send } = useFollowup(spec.followupActionIndex);
   const { copyText } = result;

@@ -2,7 +2,7 @@ import type { UiComponentStateValue } from '../../../../core-adapter/ui-componen
 import type { UiChecklistSpec } from '../../../../core-adapter/ui-components/specs/structuredSpecs.ts';
 import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from '../parts/componentWords.ts';
-import { useStored } from '../parts/useStored.ts';
+import { useStoredState } from '../parts/useStored.ts';
 import type { BodyProps } from './SpecBody.tsx';
 import './Lists.css';
 
@@ -11,7 +11,7 @@ const tickedIn = (state: UiComponentStateValue | null): readonly string[] =>
 
 export function ChecklistBody({ spec, stored }: BodyProps<UiChecklistSpec>) {
   const t = useWords(componentWords);
-  const { current, set, isOpen } = useStored(stored, spec.persist);
+  const { current, set, isOpen } = useStoredState(stored, spec.persist);
   const ids = spec.groups.flatMap(({ items }) => items.map(({ id }) => id));
   // An item that is gone stays ticked nowhere.
   const ticked = new Set(tickedIn(current).filter(id => ids.includes(id)));

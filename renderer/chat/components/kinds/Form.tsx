@@ -9,7 +9,7 @@ import { Select } from '../../../design/Select.tsx';
 import { Switch } from '../../../design/Switch.tsx';
 import { TextField } from '../../../design/TextField.tsx';
 import { type Spoken, useWords } from '../../../words/useWords.ts';
-import { type FollowupValues, useAbout, useFollowup, useSendWords, useSet } from '../parts/about.tsx';
+import { type FollowupValues, useAbout, useFollowup, useSendWords, useSetValue } from '../parts/about.tsx';
 import { componentWords } from '../parts/componentWords.ts';
 import { SendNote } from '../parts/SendNote.tsx';
 import type { BodyProps } from './SpecBody.tsx';
@@ -60,7 +60,7 @@ function shownValue(entered: string | boolean, t: Spoken<typeof componentWords>)
 
 export function FormBody({ spec: { title, fields, submitActionIndex } }: BodyProps<UiFormSpec>) {
   const t = useWords(componentWords);
-  const [entered, setEntered] = useSet<Entered>('form', readEntered, {});
+  const [entered, setEntered] = useSetValue<Entered>('form', readEntered, {});
   const [isTried, setTried] = useState(false);
   const { action, isReady, send } = useFollowup(submitActionIndex);
   const { send: sendWords } = useSendWords();

@@ -5,7 +5,7 @@ import { CheckIcon } from '../../../design/icons.tsx';
 import { Markdown } from '../../../markdown/Markdown.tsx';
 import { useWords } from '../../../words/useWords.ts';
 import { componentWords } from '../parts/componentWords.ts';
-import { useStored } from '../parts/useStored.ts';
+import { useStoredState } from '../parts/useStored.ts';
 import { Inside } from './Inside.tsx';
 import type { BodyProps } from './SpecBody.tsx';
 import './Lists.css';
@@ -13,7 +13,7 @@ import './Lists.css';
 export function StepsBody({ spec: { items, mode, persist }, stored }: BodyProps<UiStepsSpec>) {
   const t = useWords(componentWords);
   const id = useId();
-  const { current: state, set, isOpen } = useStored(stored, persist);
+  const { current: state, set, isOpen } = useStoredState(stored, persist);
   const progress = state?.kind === 'steps' ? state : null;
   const at = Math.max(
     0,

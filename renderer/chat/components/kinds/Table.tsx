@@ -7,7 +7,7 @@ import { ArrowDownIcon, ArrowUpIcon } from '../../../design/icons.tsx';
 import { Groups } from '../../../markdown/Groups.tsx';
 import { Link } from '../../../markdown/Markdown.tsx';
 import { useLanguage, useWords } from '../../../words/useWords.ts';
-import { useSet } from '../parts/about.tsx';
+import { useSetValue } from '../parts/about.tsx';
 import { byColumn, cellText, isNumeric } from '../parts/cells.ts';
 import { componentWords } from '../parts/componentWords.ts';
 import { RemoteState } from '../parts/RemoteState.tsx';
@@ -51,8 +51,8 @@ interface TableProps {
 function SortedTable({ columns, rows, profile }: TableProps) {
   const t = useWords(componentWords);
   const language = useLanguage();
-  const [sorting, setSorting] = useSet<Sorting>('sort', readSorting, null);
-  const [isWhole, setWhole] = useSet('whole', bool, false);
+  const [sorting, setSorting] = useSetValue<Sorting>('sort', readSorting, null);
+  const [isWhole, setWhole] = useSetValue('whole', bool, false);
   const sorted = useMemo(
     () => (sorting ? rows.toSorted(byColumn(sorting.key, sorting.isDown, language)) : rows),
     [rows, sorting, language],

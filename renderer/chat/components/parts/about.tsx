@@ -5,7 +5,7 @@ import { renderUiFollowupTextV11 } from '../../../../core-adapter/ui-components/
 import type { UiActionRef } from '../../../../core-adapter/ui-components/specs/references.ts';
 import { UI_FOLLOWUP_ACTION } from '../../../../core-contracts/ui-components/values.ts';
 import type { Reader } from '../../../../shared/reading/read.ts';
-import { useTyped } from '../../../page/useTyped.ts';
+import { useTypedValue } from '../../../page/useTyped.ts';
 import { useStore } from '../../../state/createStore.ts';
 import { composerState } from '../../state/chatState.ts';
 import { chats, sending } from '../../state/stores.ts';
@@ -31,9 +31,9 @@ export function useAbout(): About {
 }
 
 /** What the person has set here. It stays over scrolling and restarts. */
-export function useSet<T>(name: string, read: Reader<T>, initial: T): [T, (next: T) => void] {
+export function useSetValue<T>(name: string, read: Reader<T>, initial: T): [T, (next: T) => void] {
   const { runId, componentId, inside } = useAbout();
-  return useTyped(runId, `${componentId}${inside}/${name}`, read, initial);
+  return useTypedValue(runId, `${componentId}${inside}/${name}`, read, initial);
 }
 
 const useIsReady = (chat: string): boolean =>

@@ -10,7 +10,7 @@ import { runRoutes } from '../../../../core-contracts/run-stream/routes.ts';
 import { nullable, type Reader, record } from '../../../../shared/reading/read.ts';
 import { bool, int } from '../../../../shared/reading/values.ts';
 import { api, ask, isRefusal } from '../../../state/bridge.ts';
-import { type About, useAbout, useSet } from './about.tsx';
+import { type About, useAbout, useSetValue } from './about.tsx';
 
 interface Held {
   value: UiComponentStateValue | null;
@@ -51,9 +51,9 @@ async function send(about: About, first: Held, setHeld: (held: Held) => void) {
 }
 
 /** The value, what sets it, and whether Core lacks it although it should have it. */
-export function useStored(stored: UiComponentState | undefined, isKept: boolean) {
+export function useStoredState(stored: UiComponentState | undefined, isKept: boolean) {
   const about = useAbout();
-  const [held, setHeld] = useSet<Held>('state', readHeld, NOTHING);
+  const [held, setHeld] = useSetValue<Held>('state', readHeld, NOTHING);
   const newest = useRef(held);
   newest.current = held;
 
