@@ -170,6 +170,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
     const isOfPackage = grant.packageId !== undefined;
     // A package is in memory only, and knows its own files.
     if (!isOfPackage && ended === undefined) records.begin(taskId);
+    let written: Written | null = null;
     try {
       const landing = {
         ...{ contentDigest: grant.contentDigest, leaseId, isRepeated: ended === null },
@@ -180,7 +181,7 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
       };
       const fetch = async () => ({ ...landing, ...(await granted(grantId, grant)) });
       const job: Job = { taskId, grant, fetch, destination };
-      const written = await (isOfPackage ? intoPackage(job) : isForLibrary ? intoLibrary(job) : whereChosen(job));
+      written = await (isOfPackage ? intoPackage(job) : isForLibrary ? intoLibrary(job) : whereChosen(job));
       const { artifactId, artifactVersionId } = grant;
       const saved =
         written && artifactId && artifactVersionId
@@ -190,12 +191,13 @@ export function createArtifactTasks(options: ArtifactTasksOptions): DeviceTaskHa
         ...proof,
         ...(isForLibrary && written && { displayPath: library.displayPathOf(written.path) }),
       };
-      if (!isOfPackage) records.end(taskId, evidence);
       if (opens && written) await open(written.path, grantId, saved);
+      if (!isOfPackage) records.end(taskId, evidence);
       commands.taskEnded(grantId, { saved });
       return evidence;
     } catch (error) {
-      if (!isOfPackage && !records.ended(taskId)) records.forget(taskId);
+      // What lies there already is found again, should Core not hear that it could not be opened.
+      if (!isOfPackage && !written) records.forget(taskId);
       commands.taskEnded(grantId, { error });
       throw error;
     }

@@ -79,12 +79,13 @@ test('a task that comes again after its receipt was lost does nothing twice', as
   const { act, one, core, folders, held, store, work, person, restart } = await artifactsOnCore(t);
   await act('persist', one());
   const [first] = core.deviceTasks.all();
+  const library = join(folders.documents, 'VeskBrell Artifacts', 'Documents');
   const again = async () => {
     const { capability } = first!.task;
     core.deviceTasks.giveAgain(first!.task.taskId);
     await work();
     assert.equal(capability, 'artifact.native.persist');
-    return fs.readdir(join(folders.documents, 'VeskBrell Artifacts', 'Documents'));
+    return fs.readdir(library);
   };
   assert.deepEqual(await again(), ['Report.md']);
   // Killed between the landing and its record.
@@ -101,6 +102,15 @@ test('a task that comes again after its receipt was lost does nothing twice', as
   core.deviceTasks.giveAgain(taskId);
   await work();
   assert.deepEqual([await fs.readdir(folders.downloads), person.boxes], [['mine.md'], ['root', 'Save artifact as']]);
+
+  person.cannotOpen = 'Nothing opens it.';
+  await act('open', one('odd'));
+  const opening = core.deviceTasks.all().at(-1)!.task.taskId;
+  core.deviceTasks.giveAgain(opening);
+  await work();
+  assert.equal(core.deviceTasks.get(opening)?.task.failureCode, 'native_artifact_open_failed');
+  assert.equal(core.deviceTasks.get(opening)?.task.lifecycle, 'failed');
+  assert.deepEqual((await fs.readdir(library)).sort(), ['Report (2).md', 'Report.md']);
   assert.ok(held.deviceToken);
 });
 
