@@ -163,14 +163,19 @@ test('a task that waits for a person holds up no other, but one folder changes i
 
 test('another account in the middle: no completion in its name', async t => {
   const { core, held, poll, attach, handOut } = await claimingDevice(t);
-  attach(async () => {
-    held.context = testContext('b');
-    return {};
-  });
-  const taskId = handOut();
-  await poll();
-  assert.equal((await core.deviceTasks.settled(taskId)).task.failureCode, 'desktop_task_context_changed');
-  assert.deepEqual(core.requests(taskComplete), []);
+  for (const [account, end] of [
+    ['b', async () => ({})],
+    ['d', () => Promise.reject(new Error('Its own session has ended.'))],
+  ] as const) {
+    attach(() => {
+      held.context = testContext(account);
+      return end();
+    });
+    const taskId = handOut();
+    await poll();
+    assert.equal((await core.deviceTasks.settled(taskId)).task.failureCode, 'desktop_task_context_changed');
+    assert.deepEqual(core.requests(taskComplete), []);
+  }
 
   attach(() => assert.fail('run'));
   const waiting = poll(20_000);

@@ -86,7 +86,13 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
       execute: () =>
         inTurn(task, async () => {
           checkpoint();
-          return handler.execute({ task, lease, args }, { coreGet, checkpoint });
+          try {
+            return await handler.execute({ task, lease, args }, { coreGet, checkpoint });
+          } catch (error) {
+            // Its requests fail too once the session is another one.
+            checkpoint();
+            throw error;
+          }
         }),
       checkpoint,
       beat: () => send(taskHeartbeat, lease),
