@@ -1,5 +1,6 @@
 /** What `/computer` asks of the user's computer, by the words that follow. */
-import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { parsedJson } from '../../../shared/json.ts';
+import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Words } from '../runs/script.ts';
 
 export interface ComputerStep {
@@ -69,8 +70,20 @@ const PLAYS: Readonly<Record<string, (rest: string) => ComputerStep[]>> = {
   ],
 };
 
+/** A list of steps in JSON is taken as it stands. */
+const asWritten = (text: string): ComputerStep[] | null => {
+  const written = parsedJson(text);
+  if (!Array.isArray(written)) return null;
+  return written.filter(isRecord).map(params => {
+    const action = String(params['action']);
+    return { params: { ...params, action }, label: { en: action, zh: action } };
+  });
+};
+
 export function computerSteps(text: string): ComputerStep[] {
   const rest = text.replace(/^\/?\S+\s*/, '').trim();
+  const written = asWritten(rest);
+  if (written) return written;
   const commands = [...text.matchAll(/`([^`]+)`/g)].map(([, line]) => command(line!));
   if (commands.length > 0) return commands;
   const [word = '', ...more] = rest.split(/\s+/);
