@@ -19,6 +19,7 @@ import { desktop } from '../../stand-ins/core/desktop-control/desktopScript.ts';
 import { commentary, login, question, segments, tools, website } from '../../stand-ins/core/runs/agentScripts.ts';
 import { longScript, plainScript } from '../../stand-ins/core/runs/answerScripts.ts';
 import { failure } from '../../stand-ins/core/runs/endingScripts.ts';
+import type { KernelRecords } from '../../stand-ins/core/runs/kernelRecords.ts';
 import { kernel } from '../../stand-ins/core/runs/kernelScript.ts';
 import { memory } from '../../stand-ins/core/runs/memoryScript.ts';
 import { project, search } from '../../stand-ins/core/runs/routeScripts.ts';
@@ -103,7 +104,7 @@ export function playedChats({
     clock: systemClock,
   });
   const stops = new Map<string, () => void>();
-  const kernelRecords = new Map<string, { toolCalls: JsonRecord[]; reminders: JsonRecord[] }>();
+  const kernelRecords = new Map<string, KernelRecords>();
   const log = { debug() {} };
   let asked = 0;
 
@@ -224,7 +225,8 @@ export function playedChats({
       else if ('kernel' in value) {
         const records = kernelRecords.get(runId) ?? { toolCalls: [], reminders: [] };
         kernelRecords.set(runId, records);
-        const rows = records[value.kernel];
+        records[value.kernel] ??= [];
+        const rows = records[value.kernel]!;
         const begun = rows.find(({ toolCallId }) => toolCallId && toolCallId === value.row['toolCallId']);
         if (begun) Object.assign(begun, value.row);
         else rows.push({ ...value.row, createdAt: iso(Date.now()), seq: lastSeq });
@@ -279,7 +281,14 @@ export function playedChats({
     'run:textSegmentsRead': runId => ({ success: true, payload: { ok: true, runId, segments: [], terminal: true } }),
     'assistantRun:getKernelToolCalls': runId => ({
       success: true,
-      payload: { ok: true, runId, kernel: true, terminal: true, ...kernelRecords.get(runId) },
+      payload: {
+        ok: true,
+        runId,
+        kernel: true,
+        terminal: true,
+        ...kernelRecords.get(runId),
+        pause: kernelRecords.get(runId)?.pause?.at(-1),
+      },
     }),
     'run:statusLineRead': () => ({ success: false }),
     'modelSelection:getOptions': () => MODELS as ModelSelectionOptions,

@@ -32,6 +32,8 @@ export const KERNEL_PAUSE_REASON = /^[a-z_]{1,64}$/;
 export const ASSISTANT_RUN_KERNEL_ROUTE_HANDOFF_PAUSE_PREFIX = 'route_handoff_'; // Core's contract
 export const KERNEL_ROUTE_HANDOFF_KEY = /^[a-z]+(?:_[a-z]+)*$/; // Core's contract
 
+/** With it the kernel keeps its list of what is to be done. */
+export const KERNEL_TODO_TOOL = 'todo.write';
 export const ASSISTANT_RUN_KERNEL_TODO_STATUSES = [
   'pending',
   'in_progress',

@@ -253,6 +253,33 @@ export const chatWords = {
     zh: (device: string) => `等待在“${device}”上确认`,
     en: (device: string) => `To be confirmed on ${device}`,
   },
+  vpnProfiles: { zh: (names: string) => `可用的连接：${names}`, en: (names: string) => `Connections: ${names}` },
+  missingProgram: { zh: (name: string) => `缺少程序：${name}`, en: (name: string) => `Missing program: ${name}` },
+  allowRemote: { zh: '允许这个对话远程控制这台电脑', en: 'Let this chat control this computer from elsewhere' },
+  remoteAllowed: { zh: '已允许。请再试一次。', en: 'Allowed. Ask again to go on.' },
+  remoteSwitchOff: {
+    zh: '这个对话已允许，但这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',
+    en: 'Allowed for this chat, but remote control is off for this computer. Switch it on in Settings, This computer.',
+  },
+  remoteNotAllowed: { zh: '没能更改。请稍后再试。', en: 'This could not be changed. Try again later.' },
+  allowRemoteOn: {
+    zh: (device: string | null) =>
+      `请在${device ? `“${device}”` : '那台电脑'}上打开这个对话的菜单，允许从其他设备继续。`,
+    en: (device: string | null) =>
+      `On ${device ? `“${device}”` : 'that computer'}, open this chat’s menu and choose “Continue from other devices”.`,
+  },
+  todoList: { zh: '待办清单', en: 'To-do list' },
+  onlyYouPass: {
+    zh: (count: number) => `${count} 个网页只有你能通过`,
+    en: (count: number) => (count === 1 ? 'One page lets only you in' : `${count} pages let only you in`),
+  },
+  requestTooLarge: {
+    zh: '内容太多，模型一次读不完。请减少附件，或者开始新的对话。',
+    en: 'This is more than the model can read at once. Send fewer files, or start a new chat.',
+  },
+  openPages: { zh: '打开这些网页', en: 'Open these pages' },
+  passedPages: { zh: '我已通过，继续', en: 'I’m in, go on' },
+  skipPages: { zh: '跳过这些网页', en: 'Skip these pages' },
   toConnectors: { zh: '打开连接器和技能', en: 'Open connectors and skills' },
   autoDenied: { zh: '自动模式拒绝了这个操作。', en: 'Denied by automatic mode.' },
   projectUpdate: { zh: '项目更新', en: 'Project update' },

@@ -1,6 +1,7 @@
 /** What the assistant did, as the transcript shows it: words that it said on the way, and one quiet line for each step. */
 import type { AssistantRunBinaryAttachmentFact } from '../../../core-adapter/conversation-facts/context/kernelToolFacts.ts';
 import type { RunTimelineEntry } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
+import type { AssistantRunRemoteControlOffer } from '../../../core-adapter/run-step-facts/kernel/kernelCallFacts.ts';
 import type { AssistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
 import type { ArtifactVersionRef } from '../../../window-contract/requests/artifactNative.ts';
 import type { Language } from '../../state/settings.ts';
@@ -44,6 +45,8 @@ export type LineDetail =
   | { type: 'settings'; tab: string; text: string }
   /** What did not get into the folder of its project can be written once more. */
   | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string }
+  /** It would go on if the chat might steer a computer. */
+  | { type: 'remoteControl'; offer: AssistantRunRemoteControlOffer }
   /** A program of which Core keeps a copy. */
   | { type: 'binary'; name: string | null; copy: AssistantRunBinaryAttachmentFact };
 

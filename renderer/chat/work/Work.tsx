@@ -221,6 +221,9 @@ function Screenshot({ attachmentId, taskId }: Extract<LineDetail, { type: 'pictu
 }
 
 const BinaryCopy = lazy(() => import('./BinaryCopy.tsx'));
+const RemoteControlOffer = lazy(async () => ({
+  default: (await import('./RemoteControlOffer.tsx')).RemoteControlOffer,
+}));
 
 function detail(of: LineDetail, at: number): ReactNode {
   switch (of.type) {
@@ -256,6 +259,12 @@ function detail(of: LineDetail, at: number): ReactNode {
       );
     case 'retryUpdate':
       return <RetryUpdate key={at} {...of} />;
+    case 'remoteControl':
+      return (
+        <Suspense key={at}>
+          <RemoteControlOffer {...of} />
+        </Suspense>
+      );
     case 'binary':
       return (
         <Suspense key={at}>

@@ -122,6 +122,24 @@ test('a run of the agent kernel shows what its records tell', async () => {
   ]);
 });
 
+test('a kernel run tells what a device lacks, its newest list, and which pages let only the person in', async () => {
+  const shown = async (text: string) => {
+    const { live, reply } = await played(text);
+    const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;
+    return workEntries(live, reply.content ?? '', speech, readAssistantRunKernelReadPlane(answer));
+  };
+  const details = ({ view }: WorkEntry) =>
+    view.type === 'line' ? view.details.map(one => ('text' in one ? one.text : one.type)) : [];
+  const [list, server, film] = await shown('/kernel lacks');
+  assert.equal(told(list!), 'To-do list | 1 of 2 | done');
+  assert.deepEqual(details(list!), ['✓ Connect to the server', '✗ Convert the film']);
+  assert.deepEqual(details(server!), ['lena@files.example.com:22']);
+  assert.deepEqual(details(film!), ['Missing program: ffmpeg', 'brew install ffmpeg', 'remoteControl']);
+  const pages = (await shown('/kernel pages')).at(-1)!;
+  assert.equal(told(pages), 'One page lets only you in | waiting');
+  assert.deepEqual(details(pages), ['example.com/members']);
+});
+
 test('what the automatic mode refused says why, and where a connector can be allowed', async () => {
   const { live, reply } = await played('/kernel auto');
   const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;

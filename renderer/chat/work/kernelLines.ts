@@ -3,14 +3,28 @@
 import type { RunTimelineStatus } from '../../../core-adapter/conversation-facts/timeline/runTimeline.ts';
 import type { AssistantRunKernelReadPlane } from '../../../core-adapter/run-step-facts/kernel/kernelReadPlane.ts';
 import { assistantRunKernelRefusalTemplateKey } from '../../../core-adapter/run-step-facts/kernel/kernelRefusals.ts';
-import { assistantRunKernelRouteHandoffStatusText } from '../../../core-adapter/run-step-facts/kernel/kernelRunState.ts';
+import {
+  type AssistantRunKernelTodo,
+  assistantRunKernelRouteHandoffStatusText,
+  readAssistantRunKernelTodo,
+} from '../../../core-adapter/run-step-facts/kernel/kernelRunState.ts';
 import { assistantRunKernelTemplateTextComplete } from '../../../core-adapter/run-step-facts/kernel/kernelTemplates.ts';
 import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernel/kernelToolCalls.ts';
 import { ASSISTANT_RUN_KERNEL_PERMISSION_AUTO_TEMPLATES as AUTO } from '../../../core-adapter/run-step-facts/kernel/permissionAutoTemplates.ts';
 import { assistantRunToolKind } from '../../../core-adapter/run-step-facts/toolStepFacts.ts';
+import { KERNEL_TODO_TOOL } from '../../../core-contracts/run-step-facts/kernel/kernelRun.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
-import { type LineDetail, type Speech, TOOL_TITLES, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import {
+  type LineDetail,
+  type Speech,
+  siteOf,
+  TOOL_TITLES,
+  textDetail,
+  type WorkEntry,
+  workEntry,
+} from '../state/lines.ts';
 import { binaryDetails } from './binaryDetails.ts';
+import { callFacts } from './callFacts.ts';
 import { mediaLines } from './madeMedia.ts';
 
 const STATUSES: Readonly<Record<NonNullable<AssistantRunKernelToolCall['resultOutcome']>, RunTimelineStatus>> = {
@@ -61,14 +75,48 @@ function detailsOf(call: AssistantRunKernelToolCall, speech: Speech): LineDetail
       textDetail,
     ),
     ...binaryDetails(binary, speech),
+    ...callFacts(call, speech),
   ];
 }
 
+const TODO_MARKS: Readonly<Record<AssistantRunKernelTodo['items'][number]['status'], string>> = {
+  ...{ pending: '○', in_progress: '▶', completed: '✓' },
+  ...{ cancelled: '⊘', blocked: '✗' },
+};
+
+/** The kernel writes its list anew each time: the newest one is shown, where it was last written. */
+function todoEntry(
+  calls: readonly AssistantRunKernelToolCall[],
+): { call: AssistantRunKernelToolCall; todo: AssistantRunKernelTodo } | null {
+  for (const call of calls.toReversed()) {
+    const todo = call.toolName === KERNEL_TODO_TOOL ? readAssistantRunKernelTodo(call.arguments) : null;
+    if (todo) return { call, todo };
+  }
+  return null;
+}
+
 /** What the run wants to know before it goes on, and what it means to do then. */
-function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string): WorkEntry[] {
-  const { question, plan } = pause ?? {};
+function pauseEntries({ pause }: AssistantRunKernelReadPlane, reply: string, { t }: Speech): WorkEntry[] {
+  const { question, plan, webCrawl, requestTooLarge } = pause ?? {};
   const last = { kind: 'reflection', status: 'waiting', seq: null } as const;
+  const pages = webCrawl?.blocked.map(({ url }) => ({ type: 'link', href: url, text: siteOf(url) }) as const) ?? [];
   return [
+    ...(pages.length > 0
+      ? [
+          workEntry({
+            ...{ ...last, key: 'kernel.pages' },
+            view: { type: 'line', icon: 'web', title: t.onlyYouPass(pages.length), details: pages },
+          }),
+        ]
+      : []),
+    ...(requestTooLarge
+      ? [
+          workEntry({
+            ...{ ...last, key: 'kernel.size', status: 'failed' },
+            view: { type: 'line', icon: 'note', title: t.requestTooLarge, details: [] },
+          }),
+        ]
+      : []),
     ...(plan
       ? [
           workEntry({
@@ -93,7 +141,12 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
     seq,
     segment: times.indexOf(createdAtMs ?? 0),
   });
-  const calls = toolCalls.map(call => {
+  const list = todoEntry(toolCalls);
+  const isOlderList = (call: AssistantRunKernelToolCall) =>
+    call.toolName === KERNEL_TODO_TOOL && list !== null && call !== list.call;
+  const calls = toolCalls.flatMap(call => {
+    if (isOlderList(call)) return [];
+    const todo = call === list?.call ? list.todo : null;
     const { toolCallId, toolName, resultOutcome, displayTitle, resultSummary, createdAtMs } = call;
     const icon = toolName.startsWith('web.') ? 'web' : assistantRunToolKind(`tool.${toolName}`);
     return workEntry({
@@ -104,10 +157,14 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
       startedAtMs: createdAtMs,
       view: {
         type: 'line',
-        icon,
-        title: displayTitle?.[language] ?? t[TOOL_TITLES[icon]],
-        about: resultSummary?.[language] ?? (resultOutcome === 'refused' ? t.notRun : undefined),
-        details: detailsOf(call, speech),
+        icon: todo ? 'task' : icon,
+        title: todo ? t.todoList : (displayTitle?.[language] ?? t[TOOL_TITLES[icon]]),
+        about: todo
+          ? t.doneOf(todo.completed, todo.total)
+          : (resultSummary?.[language] ?? (resultOutcome === 'refused' ? t.notRun : undefined)),
+        details: todo
+          ? todo.items.flatMap(item => textDetail(`${TODO_MARKS[item.status]} ${item.text}`))
+          : detailsOf(call, speech),
       },
     });
   });
@@ -121,5 +178,5 @@ export function kernelEntries(plane: AssistantRunKernelReadPlane | null, reply: 
     const view = title && ({ type: 'line', icon: 'note', title, details: [] } as const);
     return view ? [workEntry({ ...place, kind: 'reflection', status: 'done', view })] : [];
   });
-  return [...calls, ...notes, ...pauseEntries(plane, reply)];
+  return [...calls, ...notes, ...pauseEntries(plane, reply, speech)];
 }

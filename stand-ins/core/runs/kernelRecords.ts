@@ -7,11 +7,14 @@ export interface KernelRecords {
   toolCalls: JsonRecord[];
   /** The lines that the system says within the run. */
   reminders: JsonRecord[];
+  /** Why it stopped before its end; the last one holds. */
+  pause?: JsonRecord[];
 }
 
 /** Adds a row, or what came of a call to the row that it has. */
 export function keepKernelRow(run: Run, of: keyof KernelRecords, row: JsonRecord, createdAt: string) {
   run.kernel ??= { toolCalls: [], reminders: [] };
+  run.kernel[of] ??= [];
   const rows = run.kernel[of];
   const begun = of === 'toolCalls' ? rows.find(one => one['toolCallId'] === row['toolCallId']) : undefined;
   if (begun) Object.assign(begun, row);
@@ -43,7 +46,7 @@ export function kernelProvenance(run: Run) {
 }
 
 export function kernelReadPlane(run: Run) {
-  const { toolCalls, reminders } = run.kernel ?? { toolCalls: [], reminders: [] };
+  const { toolCalls, reminders, pause } = run.kernel ?? { toolCalls: [], reminders: [] };
   const kernel = routeDecision(run)?.['route'] === 'kernel';
   const terminal = isOver(run.run);
   const count = (key: string, value: string) => toolCalls.filter(one => one[key] === value).length;
@@ -67,5 +70,6 @@ export function kernelReadPlane(run: Run) {
     ...{ runId: run.run.runId, kernel, terminal, toolCalls, reminders },
     provenance: kernelProvenance(run).provenance,
     ...(kernel && terminal && { closure }),
+    ...(pause && { pause: pause.at(-1) }),
   };
 }

@@ -1,4 +1,11 @@
-/** A run of the agent kernel, with `auto` in the automatic mode. No event tells of its tool calls: they stand in the records of the run. */
+/**
+ * A run of the agent kernel, with `auto` in the automatic mode, with `lacks` on a device that lacks much, and with `pages`
+ * one that only the person can help on. No event tells of its tool calls: they stand in the records of the run.
+ */
+import {
+  ASSISTANT_RUN_WEB_CRAWL_CHOICES,
+  ASSISTANT_RUN_WEB_CRAWL_PAUSE_KIND,
+} from '../../../core-contracts/run-step-facts/networkSession.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { commandOutput } from './agentScripts.ts';
 import { KERNEL, lead, opening, reply, type Script, type Steps, type Turn, type Words } from './script.ts';
@@ -18,8 +25,69 @@ export function* call(turn: Turn, toolName: string, of: Call): Steps {
   yield { kernel: 'toolCalls', row: { ...row, resultOutcome: 'ok', ...of.result } };
 }
 
+/** It keeps a list, and finds out what the device has not. */
+function* lacking(turn: Turn): Steps {
+  const item = (text: string, status: string) => ({ text, status });
+  const list = (...items: JsonRecord[]): Call => ({
+    title: { en: 'Keep the list', zh: '更新清单' },
+    arguments: { items },
+    result: {},
+  });
+  const [connect, convert] = turn.chinese ? ['连接服务器', '转换影片'] : ['Connect to the server', 'Convert the film'];
+  yield* call(turn, 'todo.write', list(item(connect, 'in_progress'), item(convert, 'pending')));
+  const session = { v: 1, tool: 'ssh.connect', state: 'connected', host: 'files.example.com', port: 22, user: 'lena' };
+  yield* call(turn, 'ssh.connect', {
+    title: { en: connect, zh: connect },
+    arguments: {},
+    result: { ssh: { ...session, reasonCode: null, message: null } },
+  });
+  const remoteControlOffer = {
+    where: 'desktop_thread_switch',
+    nodeId: turn.id('device_node', 'other'),
+    deviceName: 'Studio',
+  };
+  const missing = [{ name: 'ffmpeg', installHint: 'brew install ffmpeg' }];
+  yield* call(turn, 'media.convert', {
+    title: { en: convert, zh: convert },
+    arguments: {},
+    result: { resultOutcome: 'tool_error', dependency: { v: 1, tool: 'media.convert', missing }, remoteControlOffer },
+  });
+  yield {
+    kernel: 'toolCalls',
+    row: { ...lastList(turn), arguments: { items: [item(connect, 'completed'), item(convert, 'blocked')] } },
+  };
+  yield* reply(
+    turn.chinese
+      ? '服务器已连接，但这台电脑没有 ffmpeg。'
+      : 'The server is connected, but this computer has no ffmpeg.',
+  );
+}
+const lastList = (turn: Turn) => ({ toolCallId: turn.id('agent_tool_call', 'todo.write') });
+
+/** A crawl ends at pages that let only the person in. */
+function* stoppedAtPages(turn: Turn): Steps {
+  const url = 'https://example.com/members';
+  const page = { url, class: 'sign_in_wall', httpStatus: 401, suggestedAction: 'user_takeover' };
+  const webCrawl = {
+    ...{ state: 'needs_user_takeover', crawlId: null, attachmentId: null, startUrl: 'https://example.com/' },
+    ...{ pages: { total: 3, fetched: 2, blocked: 1, failed: 0 }, blocked: [page] },
+    choices: ASSISTANT_RUN_WEB_CRAWL_CHOICES,
+  };
+  const detail = { kind: ASSISTANT_RUN_WEB_CRAWL_PAUSE_KIND, webCrawl };
+  yield { kernel: 'pause', row: { reason: 'user_input', detail } };
+  yield* reply(
+    turn.chinese
+      ? '我读了两个网页，还有一个需要你先登录。'
+      : 'I read two pages. The third one wants you to sign in first.',
+  );
+}
+
 export const kernel: Script = function* (turn) {
   const say = (en: string, zh: string) => (turn.chinese ? zh : en);
+  if (/\b(lacks|pages)\b/.test(turn.text)) {
+    yield* opening(turn, KERNEL);
+    return yield* /\blacks\b/.test(turn.text) ? lacking(turn) : stoppedAtPages(turn);
+  }
   const path = 'src/sum.ts';
   yield* opening(turn, KERNEL);
   yield* lead(turn, say('I read the function and run its tests.', '我先读一下这个函数，再运行测试。'), 2);

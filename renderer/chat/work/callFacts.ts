@@ -1,0 +1,36 @@
+/** What a call of the agent kernel found on a device, or what it lacks to work there. */
+import type { AssistantRunKernelToolCall } from '../../../core-adapter/run-step-facts/kernel/kernelToolCalls.ts';
+import { type LineDetail, type Speech, textDetail } from '../state/lines.ts';
+
+const told = (...words: (string | null | undefined | false)[]) => textDetail(words.filter(Boolean).join(' · '));
+
+function connections({ vpn, ssh }: AssistantRunKernelToolCall, { t }: Speech): LineDetail[] {
+  const names = vpn?.choices.map(({ profile }) => profile) ?? [];
+  const address = ssh?.host && `${ssh.user ? `${ssh.user}@` : ''}${ssh.host}${ssh.port ? `:${ssh.port}` : ''}`;
+  return [
+    ...told(vpn?.profile ?? address, vpn?.message ?? ssh?.message),
+    ...(names.length > 0 ? textDetail(t.vpnProfiles(names.join(', '))) : []),
+  ];
+}
+
+/** Programs that the device doesn't have, with the way to get each. */
+function programs({ dependency, refusal }: AssistantRunKernelToolCall, { t }: Speech): LineDetail[] {
+  const lacks = dependency?.missing.map(({ name, installHint }) => [name, installHint] as const) ?? [];
+  if (refusal?.code === 'needs_dependency') {
+    const { name, minVersion } = refusal.dependency;
+    lacks.push([[name, minVersion].filter(Boolean).join(' '), refusal.install.guide ?? null]);
+  }
+  return lacks.flatMap(([name, way]) => [
+    ...textDetail(t.missingProgram(name)),
+    ...(way ? [{ type: 'code', text: way } as const] : []),
+  ]);
+}
+
+export function callFacts(call: AssistantRunKernelToolCall, speech: Speech): LineDetail[] {
+  const { remoteControlOffer } = call;
+  return [
+    ...connections(call, speech),
+    ...programs(call, speech),
+    ...(remoteControlOffer ? [{ type: 'remoteControl' as const, offer: remoteControlOffer }] : []),
+  ];
+}
