@@ -73,6 +73,11 @@ const MODELS: Partial<ModelSelectionOptions> = {
     },
     { modelId: 'openai/gpt-6-luna', displayLabel: 'GPT-6 Luna' },
   ],
+  autoOrchestrator: {
+    ...{ modelId: 'auto', displayLabel: 'Auto' },
+    ...{ effortTiers: ['standard', 'thinking', 'deep'], defaultEffortTier: 'standard' },
+  },
+  mediaCatalog: [{ modelId: 'openai/gpt-image-3', displayLabel: 'GPT Image 3', category: 'image', free: false }],
 };
 
 interface Told {

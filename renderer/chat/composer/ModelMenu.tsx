@@ -5,8 +5,8 @@ import { Menu } from '../../design/Menu.tsx';
 import { useStore } from '../../state/createStore.ts';
 import { EFFORT_WORDS } from '../state/effortWords.ts';
 import './ModelMenu.css';
-import type { Choice, EffortTier } from '../state/modelChoice.ts';
-import { modelChoice } from '../state/stores.ts';
+import type { Choice, EffortTier, Wishes } from '../state/modelChoice.ts';
+import { modelChoice, wishes } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 
 const AUTO = '';
@@ -15,6 +15,9 @@ const AUTO = '';
 export function ModelMenu({ conversationId }: { conversationId: string | null }) {
   const { t } = useSpeech();
   const options = useStore(modelChoice, held => held.options);
+  const auto = useStore(modelChoice, held => held.auto);
+  const imageModels = useStore(modelChoice, held => held.imageModels);
+  const wish = useStore(wishes, held => held.get(conversationId ?? '')) ?? {};
   const choice = useStore(modelChoice, held => held.chosen.get(conversationId ?? '')) ?? null;
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => void modelChoice.open(conversationId), [conversationId]);
@@ -27,11 +30,15 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
     const effortTier = choice?.effortTier && tiers.includes(choice.effortTier) ? choice.effortTier : undefined;
     void choose(modelId === AUTO ? null : { modelId, ...(effortTier && { effortTier }) });
   };
-  const tiers = option?.effortTiers ?? [];
-  const effort = choice?.effortTier ?? option?.defaultEffortTier;
-  const label = option
-    ? [option.displayLabel, effort && t[EFFORT_WORDS[effort]]].filter(Boolean).join(' · ')
-    : t.modelAuto;
+  const { effortTiers: tiers = [], defaultEffortTier } = option ?? auto;
+  const effort = (option ? choice : wish)?.effortTier ?? defaultEffortTier;
+  const setWish = (next: Wishes) => wishes.set(conversationId ?? '', { ...wish, ...next });
+  const chooseEffort = (effortTier: EffortTier) =>
+    option ? void choose({ modelId: option.modelId, effortTier }) : setWish({ effortTier });
+  // What Core does by itself needs no word.
+  const told = option || effort !== defaultEffortTier ? effort : undefined;
+  const label = [option?.displayLabel ?? t.modelAuto, told && t[EFFORT_WORDS[told]]].filter(Boolean).join(' · ');
+  const imageModel = imageModels.find(({ modelId }) => modelId === wish.imageModelId);
   return (
     <>
       <Menu
@@ -55,15 +62,31 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
             />
           ))}
         </Base.RadioGroup>
-        {option && tiers.length > 1 && (
+        {tiers.length > 1 && (
           <Base.Group>
             <Base.GroupLabel className="ModelMenu-label">{t.effort}</Base.GroupLabel>
-            <Base.RadioGroup
-              value={effort}
-              onValueChange={(tier: EffortTier) => void choose({ modelId: option.modelId, effortTier: tier })}
-            >
+            <Base.RadioGroup value={effort} onValueChange={chooseEffort}>
               {tiers.map(tier => (
                 <Row key={tier} value={tier} label={t[EFFORT_WORDS[tier]]} />
+              ))}
+            </Base.RadioGroup>
+          </Base.Group>
+        )}
+        {imageModels.length > 0 && (
+          <Base.Group>
+            <Base.GroupLabel className="ModelMenu-label">{t.picturesBy}</Base.GroupLabel>
+            <Base.RadioGroup
+              value={imageModel?.modelId ?? AUTO}
+              onValueChange={(modelId: string) => setWish({ imageModelId: modelId })}
+            >
+              <Row value={AUTO} label={t.modelAuto} />
+              {imageModels.map(({ modelId, displayLabel, availability }) => (
+                <Row
+                  key={modelId}
+                  value={modelId}
+                  label={displayLabel}
+                  isAway={availability?.state === 'unavailable'}
+                />
               ))}
             </Base.RadioGroup>
           </Base.Group>

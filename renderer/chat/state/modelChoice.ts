@@ -1,13 +1,18 @@
 /** Which model answers, and how much it thinks, as far as Core offers a choice. */
+
+import type { MediaModel } from '../../../core-adapter/account/modelFacts.ts';
 import {
   readModelRoutingConversationPreference,
   readModelRoutingPreferences,
 } from '../../../core-adapter/account/modelRoutingPreferences.ts';
-import type { ModelOption } from '../../../core-adapter/account/modelSelection.ts';
-import type { EffortTier } from '../../../core-contracts/account/effortTiers.ts';
+import type { ModelOption, ModelSelectionOptions } from '../../../core-adapter/account/modelSelection.ts';
+import { type EffortTier, VESKBRELL_EFFORT_TIERS } from '../../../core-contracts/account/effortTiers.ts';
+import { optional, type Read, record } from '../../../shared/reading/read.ts';
+import { oneOf, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
+import type { KeptByConversation } from '../../state/keptByConversation.ts';
 
 export type { EffortTier, ModelOption };
 
@@ -15,16 +20,40 @@ export interface Choice {
   modelId: string;
   effortTier?: EffortTier | undefined;
 }
+/** What a person wants of the answers in a conversation, for which Core keeps no place: it goes along with each message. */
+export const readWishes = record({
+  /** While Core chooses the model. */
+  effortTier: optional(oneOf(VESKBRELL_EFFORT_TIERS)),
+  /** Empty: Core's own choice. */
+  imageModelId: optional(text(160, 0)),
+});
+export type Wishes = Read<typeof readWishes>;
+
 export interface ModelChoice {
   /** Empty while nothing can be chosen. */
   options: readonly ModelOption[];
+  /** How much it can think where Core chooses the model. */
+  auto: Pick<ModelOption, 'effortTiers' | 'defaultEffortTier'>;
+  /** Those that can be asked to make the pictures of an answer. */
+  imageModels: readonly MediaModel[];
   /** By conversation, and under no id for a new chat. Null stands for Core's own choice. */
   chosen: ReadonlyMap<string, Choice | null>;
 }
 
-const NOTHING: ModelChoice = { options: [], chosen: new Map() };
+const NOTHING: ModelChoice = { options: [], auto: {}, imageModels: [], chosen: new Map() };
 
-export function createModelChoice(api: Pick<WindowApi, 'modelSelection'>) {
+const toChoose = ({ options, autoOrchestrator: auto, mediaCatalog = [] }: ModelSelectionOptions) => ({
+  options: options.filter(({ hidden }) => !hidden),
+  auto: auto ?? {},
+  imageModels: mediaCatalog.filter(
+    ({ category, hidden, preferenceSelectable }) => category === 'image' && !hidden && preferenceSelectable !== false,
+  ),
+});
+
+export function createModelChoice(
+  api: Pick<WindowApi, 'modelSelection'>,
+  wishes: Pick<KeptByConversation<Wishes>, 'of' | 'set'>,
+) {
   const store = createStore<ModelChoice>(NOTHING);
   let identity = 0;
   let isAsked = false;
@@ -52,9 +81,9 @@ export function createModelChoice(api: Pick<WindowApi, 'modelSelection'>) {
         isAsked = true;
         const answer = await ask(api.modelSelection.getOptions());
         if (by !== identity) return;
-        const options = isRefusal(answer) ? [] : answer.options.filter(({ hidden }) => !hidden);
-        if (options.length === 0) isAsked = false;
-        else store.set(held => ({ ...held, options }));
+        const offered = isRefusal(answer) ? null : toChoose(answer);
+        if (!offered?.options.length) isAsked = false;
+        else store.set(held => ({ ...held, ...offered }));
       }
       const place = conversationId ?? '';
       if (store.get().options.length === 0 || store.get().chosen.has(place)) return;
@@ -80,14 +109,20 @@ export function createModelChoice(api: Pick<WindowApi, 'modelSelection'>) {
     },
 
     /** What a message carries. The choice for a new chat becomes that of its conversation. */
-    async forMessage(conversationId: string, wasNew: boolean): Promise<{ effortTier?: EffortTier }> {
-      const { chosen } = store.get();
-      const choice = chosen.get(wasNew ? '' : conversationId);
+    async forMessage(conversationId: string, wasNew: boolean) {
+      const { chosen, imageModels } = store.get();
+      const place = wasNew ? '' : conversationId;
+      const choice = chosen.get(place);
+      const wish = wishes.of(place);
+      if (wasNew) wishes.set(conversationId, wish);
       if (wasNew && choice) {
         keep(conversationId, choice);
         await save(conversationId, choice);
       }
-      return choice?.effortTier ? { effortTier: choice.effortTier } : {};
+      const { effortTier } = choice ?? wish ?? {};
+      // One that is offered no more would refuse the message.
+      const imageModel = imageModels.find(({ modelId }) => modelId === wish?.imageModelId);
+      return { ...(effortTier && { effortTier }), ...(imageModel && { requestedImageModelId: imageModel.modelId }) };
     },
 
     /** The person has other models of their own now: the chat that opens next asks again. */

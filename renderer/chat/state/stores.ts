@@ -14,7 +14,7 @@ import { createChats } from './chats.ts';
 import { committedCommentaries } from './commentaries.ts';
 import { createDrafts } from './drafts.ts';
 import { liveReply } from './liveRun.ts';
-import { createModelChoice } from './modelChoice.ts';
+import { createModelChoice, readWishes } from './modelChoice.ts';
 import { createRunAsks } from './runAsks.ts';
 import { createSending } from './sending.ts';
 
@@ -36,7 +36,13 @@ export const chats = createChats({
     for (const kind of offered.attachments) kind.settle(id, messageId => known.has(messageId));
   },
 });
-export const modelChoice = createModelChoice(api);
+export const wishes = createKeptByConversation({
+  name: 'wishes',
+  read: readWishes,
+  kept: keptValues,
+  clock: systemClock,
+});
+export const modelChoice = createModelChoice(api, wishes);
 export const sending = createSending({
   api,
   chats,
@@ -102,6 +108,7 @@ function enter() {
   const account = accountName(session.get());
   drafts.enter(account);
   places.enter(account);
+  wishes.enter(account);
   void drafts.settle(NEW_CHAT, () => false);
   for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
 }
@@ -121,5 +128,6 @@ for (const event of ['visibilitychange', 'pagehide']) {
   addEventListener(event, () => {
     drafts.flush();
     places.flush();
+    wishes.flush();
   });
 }

@@ -1,5 +1,7 @@
 /** What Core tells of a run in one sentence of its own. */
+
 import { readAssistantRunModelStepBlockedPayload } from '../../../core-adapter/conversation-facts/context/assistantRunModelFacts.ts';
+import { readAssistantRunModelDelegation } from '../../../core-adapter/conversation-facts/context/modelCallSteps.ts';
 import {
   readAssistantRunBackgroundTaskControlPayload,
   readAssistantRunModelCallRetriedPayload,
@@ -37,7 +39,9 @@ const NOTES = [
   readAssistantRunBackgroundTaskControlPayload,
 ];
 
-function noteOf({ type, payload }: AssistantRunEvent, language: Speech['language']): string | null {
+function noteOf({ type, payload }: AssistantRunEvent, { t, language }: Speech): string | null {
+  const delegated = readAssistantRunModelDelegation(payload);
+  if (delegated) return (delegated.kind === 'image' ? t.madeBy : t.answeredBy)(delegated.model);
   if (type === ROUTE_DECISION_EVENT) {
     return assistantRunPublicRouteRuleText(readAssistantRunPublicRouteRule(own(payload, 'routeRule')), language);
   }
@@ -90,7 +94,7 @@ export function withoutAggregated(events: Events): Events {
 export function noteEntries(events: Events, speech: Speech): WorkEntry[] {
   let last: string | null = null;
   const notes = withoutAggregated(events).flatMap(event => {
-    const title = noteOf(event, speech.language);
+    const title = noteOf(event, speech);
     // What holds as before is no news.
     if (!title || title === last) return [];
     last = title;

@@ -23,6 +23,11 @@ export const MODELS = [
   { modelId: 'xiaomi/mimo-v2.6-flash', displayLabel: 'MiMo V2.6 Flash', category: 'chat' },
 ] as const;
 
+export const IMAGE_MODELS = [
+  { modelId: 'openai/gpt-image-3', displayLabel: 'GPT Image 3', category: 'image' },
+  { modelId: 'google/picasso-2', displayLabel: 'Picasso 2', category: 'image' },
+] as const;
+
 /** An outside catalog from which a person adds models of their own. */
 const CATALOG = Array.from({ length: 60 }, (_, at) => ({
   modelId: `studio-${at % 6}/model-${at + 1}`,
@@ -167,7 +172,7 @@ export function modelHandlers({ accounts, clock, records }: Core) {
           options: [...options, ...own],
           autoOrchestrator: { modelId: 'auto', displayLabel: 'Auto', effortTiers, defaultEffortTier: 'standard' },
           mediaDelegates: [],
-          mediaCatalog: [],
+          mediaCatalog: IMAGE_MODELS,
           catalogSchemaVersion: VESKBRELL_MODEL_CATALOG_SCHEMA_VERSION,
         },
       });

@@ -1,6 +1,8 @@
 /** A picture as an answer: some hills in the evening, made here since nothing can be fetched. */
 import { crc32, deflateSync } from 'node:zlib';
-import { opening, reply, type Script } from './script.ts';
+import { ASSISTANT_RUN_IMAGE_DELEGATED_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
+import { IMAGE_MODELS } from '../account/models.ts';
+import { opening, reply, type Script, step } from './script.ts';
 
 function chunk(name: string, data: Uint8Array): Buffer {
   const body = Buffer.concat([Buffer.from(name, 'latin1'), data]);
@@ -48,6 +50,8 @@ export const picture: Script = function* (turn) {
   const title = turn.chinese ? '傍晚的山丘' : 'Hills in the evening';
   const content = hillsPng(1_200, 800).toString('latin1');
   yield* opening(turn);
+  const delegate = turn.imageModel ?? IMAGE_MODELS[0].modelId;
+  yield step(ASSISTANT_RUN_IMAGE_DELEGATED_STEP_ID, 'model', 'completed', { delegate });
   yield { pauseMs: 300 };
   yield {
     commits: {

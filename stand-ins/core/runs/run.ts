@@ -44,7 +44,7 @@ export interface Call {
 export interface Run {
   run: AssistantRunV1;
   userId: string;
-  asked: Pick<CreateRequest, 'idempotencyKey' | 'userText' | 'attachments'>;
+  asked: Pick<CreateRequest, 'idempotencyKey' | 'userText' | 'attachments'> & { imageModel?: string };
   /** The element of a page that the message is about. */
   edited?: EditedElement;
   script: string;
@@ -123,6 +123,7 @@ export const turnOf = (run: Run, now: () => string): Turn => ({
   chinese: /\p{Script=Han}/u.test(run.asked.userText),
   attachments: run.asked.attachments.length,
   model: MODELS[0].modelId,
+  ...(run.asked.imageModel && { imageModel: run.asked.imageModel }),
   ...(run.edited && { edited: run.edited }),
   id: (prefix, name = '') => idOf(run.run.runId, prefix, name),
   now,

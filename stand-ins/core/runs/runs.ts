@@ -332,6 +332,7 @@ export function openRuns(of: {
     start(asked: CreateRequest, userId: string): Run {
       const { runId, conversationId, clientMessageId, assistantMessageId, idempotencyKey, userText, attachments } =
         asked;
+      const { requestedImageModelId: imageModel } = asked;
       const createdAt = now();
       const edited = editedElement(asked, (id, versionId) => artifacts.whole(id, versionId, userId));
       const chosen = nextScript ?? (edited ? 'change' : asked.agentTaskReference ? 'task' : chooseScript(userText));
@@ -340,7 +341,7 @@ export function openRuns(of: {
       const run: Run = {
         run: { ...ids, status: 'queued', createdAt, updatedAt: createdAt, lastSeq: 0 },
         userId,
-        asked: { idempotencyKey, userText, attachments },
+        asked: { idempotencyKey, userText, attachments, ...(typeof imageModel === 'string' && { imageModel }) },
         ...(edited && { edited }),
         script: typeof chosen === 'string' ? chosen : OWN_SCRIPT,
         ...{ played: 0, answers: [], wait: null, events: [], skipped: [], segments: [], calls: [], wroteAt: null },

@@ -61,6 +61,8 @@ export interface Turn {
     byteLength: number;
   }[];
   model: string;
+  /** The one that the user chose for pictures. */
+  imageModel?: string;
   /** An id of this run, the same for the same name. */
   id(prefix: string, name?: string | number): string;
   now(): string;
