@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { subtaskRoutes } from '../core-contracts/conversations/routes.ts';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
 type Bridge = { veskbrell: { minimizeWindow(): Promise<void>; notifications: { refresh(): Promise<unknown> } } };
 const button = (name: string) => ({ role: 'button', name });
@@ -85,4 +85,11 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.click('.TaskView-actions button');
   await page.waitForText('Please go on with this task.');
   assert.match(await wholeAnswer(page), /14 things/);
+
+  // Core's list of tasks leaves out what a connector asks.
+  await say(page, '/decision connector');
+  await page.waitForText('Use events.create of “Calendar”?');
+  await page.waitForText('Adds “Boat at 9:40”');
+  await decide(page, 'Allow once');
+  await page.waitForText('The message is sent.');
 });

@@ -94,6 +94,9 @@ export function parseAgentTaskPendingConfirmation(value: unknown): AgentTaskPend
   return asked ? { ...value, ...asked } : null;
 }
 
+/** The newest of a task's calls; what it waits for is among them. */
+const MAX_CALLS = 500;
+
 const receipt = record({
   lifecycle: is('awaiting_confirmation'),
   toolCallId: ASKED.toolCallId,
@@ -112,4 +115,16 @@ export function agentTaskPendingFromToolCall(value: unknown): AgentTaskPendingCo
   if (own(question, 'tool') !== tool) return null;
   const isOfThisCall = own(call.confirmation, 'confirmationId') === toolCallId;
   return (isOfThisCall && crossChatSend(question)) || reconcileDiverged(question) || appControl(question) || null;
+}
+
+/** What a task waits for, from its own details: the list of tasks doesn't carry every kind of question. */
+export function agentTaskPendingFromDetail(body: unknown): AgentTaskPendingConfirmation | null {
+  const holder = isRecord(body) ? body.agentTask : null;
+  const calls = isRecord(holder) ? own(holder, 'toolCalls') : null; // assumed
+  if (!Array.isArray(calls)) return null;
+  for (const call of calls.slice(-MAX_CALLS).reverse()) {
+    const pending = agentTaskPendingFromToolCall(call);
+    if (pending) return pending;
+  }
+  return null;
 }

@@ -21,6 +21,7 @@ import {
   isCoreEndpointUnavailable,
   parseAgentTaskListResponse,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
+import { agentTaskPendingFromDetail } from '../../core-adapter/tasks/pendingConfirmation.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { runRoutes } from '../../core-contracts/run-stream/routes.ts';
 import { RUN_STREAM_HEADERS } from '../../core-contracts/run-stream/values.ts';
@@ -32,6 +33,7 @@ import { int, like } from '../../shared/reading/values.ts';
 import type {
   AgentTaskAnswer,
   AgentTaskListAnswer,
+  AgentTaskLookup,
   AgentTaskUpdate,
   ConfirmationAnswer,
 } from '../../window-contract/requests/agentTasks.ts';
@@ -314,13 +316,15 @@ export function createAgentTaskStoreCore({ request, runFacts, publish, log }: Ag
     extendBudget: (sessionId: string, runId: unknown, of: unknown) =>
       decideBudget(sessionId, runId, { action: 'extend', credits: of }),
     cancelTask: (sessionId: string, runId: unknown) => decideBudget(sessionId, runId, { action: 'cancel' }),
-    async lookupTask(taskId: unknown): Promise<AgentTaskAnswer> {
+    async lookupTask(taskId: unknown): Promise<AgentTaskLookup> {
       const id = agentTaskId(taskId);
       if (id === undefined) return { success: false, code: 'agent_task_not_found' };
       const answer = await request(agentTaskRoutes.get.path({ taskId: id }));
       if (!answer.ok) return agentTaskErrorFields(answer, 'agent_task_lookup_failed');
       const agentTask = parseAssistantAgentTaskProjection(answer.payload);
-      return agentTask ? { success: true, agentTask } : { success: false, code: 'agent_task_projection_invalid' };
+      return agentTask
+        ? { success: true, agentTask, pendingConfirmation: agentTaskPendingFromDetail(answer.payload) }
+        : { success: false, code: 'agent_task_projection_invalid' };
     },
     list,
     async confirm(taskId: unknown, callId: unknown, body: unknown): Promise<ConfirmationAnswer> {

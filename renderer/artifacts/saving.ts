@@ -4,7 +4,7 @@ import type {
   NativeArtifactPlan,
   NativeArtifactRequest,
 } from '../../window-contract/requests/artifactNative.ts';
-import { reviewDigestOf } from '../page/reviewDigest.ts';
+import { reviewDigestOf } from '../page/approvalReview.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { putIntoProject } from './intoProject.ts';
 import { setWay, shelf } from './shelf.ts';

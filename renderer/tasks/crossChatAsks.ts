@@ -2,7 +2,7 @@
 import type { CrossChatConfirmation } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
-import { reviewDigestOf } from '../page/reviewDigest.ts';
+import { reviewDigestOf } from '../page/approvalReview.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal } from '../state/bridge.ts';
 import { choicesOf, sendTo } from './taskAsks.ts';

@@ -1,9 +1,15 @@
 /** What long tasks ask: each question stands on the message field of its chat, and goes when it is decided anywhere. */
+import type { AgentTaskPendingConfirmation } from '../../core-adapter/tasks/pendingConfirmation.ts';
+import {
+  type ApprovalReviewV1,
+  approvalReviewRunCommand,
+} from '../../core-contracts/approvals/approvalReviewContract.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConfirmationDecision } from '../../window-contract/requests/agentTasks.ts';
-import { reviewDigestOf } from '../page/reviewDigest.ts';
+import { reviewOf } from '../page/approvalReview.ts';
 import type { Ask } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import type { Text } from '../words/useWords.ts';
 import type { ListedTask } from './taskList.ts';
 import { tasksWords } from './tasksWords.ts';
 import { taskWords } from './taskWords.ts';
@@ -18,6 +24,18 @@ export interface TaskAsksOptions {
 const MORE_CREDITS = 50;
 const figures = ([spent, limit]: readonly [number, number]) => [String(spent), String(limit)] as const;
 
+const { useTool, changedFile } = taskWords;
+function questionOf(pending: AgentTaskPendingConfirmation): Text {
+  if (pending.kind === 'cross_chat_send') return sendTo(pending.summary);
+  if (pending.kind === 'mcp_call') {
+    const { mcpTool, endpointName } = pending;
+    return { zh: useTool.zh(mcpTool, endpointName), en: useTool.en(mcpTool, endpointName) };
+  }
+  if (pending.kind === 'reconcile_diverged') {
+    return { zh: changedFile.zh(pending.path), en: changedFile.en(pending.path) };
+  }
+  return pending.summary;
+}
 export const sendTo = (title: string) => ({ zh: taskWords.sendTo.zh(title), en: taskWords.sendTo.en(title) });
 export function choicesOf(
   mayAllow: boolean,
@@ -36,6 +54,8 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
   const { agentTasks, core } = api;
   /** The id of each card, and what it was made of. */
   const shown = new Map<string, string>();
+  /** Of cards whose question had to be looked up: the call that they ask about. */
+  const lookedUp = new Map<string, string>();
 
   const told = (answer: unknown): Refusal | null => {
     if (!isRefusal(answer)) {
@@ -82,14 +102,21 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     };
   }
 
+  /** What would be run is told from what Core would really run, never from a summary of it. */
+  function commandAbout(review: ApprovalReviewV1 | null): Pick<Ask, 'question' | 'about'> | null {
+    const run = review && approvalReviewRunCommand(review);
+    if (!run?.command) return null;
+    return { question: review!.actionLabel, about: [run.command, run.cwdScope].filter(Boolean).join('\n\n') };
+  }
+
   function stepAsk(
     taskId: string,
-    pending: NonNullable<ListedTask['pendingConfirmation']>,
-    digest: Promise<string | null>,
+    pending: AgentTaskPendingConfirmation,
+    review: Promise<ApprovalReviewV1 | null>,
   ): Pick<Ask, 'question' | 'about' | 'choices'> {
-    const { toolCallId, actions, summary } = pending;
+    const { toolCallId, actions } = pending;
     const decide = async (decision: ConfirmationDecision) => {
-      const seen = decision.decision === 'approve' ? await digest : null;
+      const seen = decision.decision === 'approve' ? (await review)?.binding.bindingDigest : null;
       return told(
         await ask(agentTasks.confirm(taskId, toolCallId, { ...decision, ...(seen && { reviewDigest: seen }) })),
       );
@@ -97,7 +124,7 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     const isSend = pending.kind === 'cross_chat_send';
     const preview = isSend ? pending.preview : 'impact' in pending ? pending.impact : null;
     return {
-      question: isSend ? sendTo(summary) : summary,
+      question: questionOf(pending),
       ...(preview && { about: preview }),
       choices: choicesOf(actions.includes('approve'), isSend && pending.rememberable, decide),
     };
@@ -105,17 +132,33 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
 
   function put(task: ListedTask, least?: number) {
     const { taskId, conversationId, updatedAt, pendingConfirmation: pending, group } = task;
-    const card =
-      group === 'budget_paused'
-        ? { ...budgetAsk(task, least), isWhole: true }
-        : pending
-          ? {
-              ...stepAsk(taskId, pending, reviewDigestOf(core, { kind: 'agent_tool_call', id: pending.toolCallId })),
-              isWhole: true,
-            }
-          : // What it asks is told in its chat alone.
-            { question: taskWords.needsYou, choices: [] };
-    asks.put({ id: `task:${taskId}`, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0, ...card });
+    const id = `task:${taskId}`;
+    const place = { id, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0 };
+    if (group === 'budget_paused') return asks.put({ ...place, ...budgetAsk(task, least), isWhole: true });
+    // What it asks is told in its chat alone.
+    if (!pending) return asks.put({ ...place, question: taskWords.needsYou, choices: [] });
+    const review = reviewOf(core, { kind: 'agent_tool_call', id: pending.toolCallId });
+    const card = { ...place, ...stepAsk(taskId, pending, review), isWhole: true };
+    asks.put(card);
+    const made = shown.get(id);
+    void review.then(read => {
+      const command = commandAbout(read);
+      if (command && shown.get(id) === made) asks.put({ ...card, ...command });
+    });
+  }
+
+  /** Core's list doesn't carry every kind of question; the task itself does. */
+  async function lookUp(task: ListedTask) {
+    const id = `task:${task.taskId}`;
+    const made = shown.get(id);
+    const answer = await ask(agentTasks.lookupTask(task.taskId));
+    if (shown.get(id) !== made) return;
+    // The next list leads here again.
+    if (!('pendingConfirmation' in answer)) return void shown.set(id, '');
+    const pending = answer.pendingConfirmation;
+    if (!pending || lookedUp.get(id) === pending.toolCallId) return;
+    lookedUp.set(id, pending.toolCallId);
+    put({ ...task, pendingConfirmation: pending });
   }
 
   return {
@@ -125,17 +168,25 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
       for (const id of shown.keys()) {
         if (ids.has(id)) continue;
         shown.delete(id);
+        lookedUp.delete(id);
         asks.drop(id);
       }
       for (const task of waiting) {
         const id = `task:${task.taskId}`;
-        const made = task.group === 'budget_paused' ? 'budget' : (task.pendingConfirmation?.toolCallId ?? 'step');
+        const { group, updatedAt, pendingConfirmation: pending } = task;
+        const made = group === 'budget_paused' ? 'budget' : (pending?.toolCallId ?? `step ${updatedAt}`);
+        const isUntold = made.startsWith('step ');
         // A card that is being read stays as it is.
         if (shown.get(id) === made) continue;
         shown.set(id, made);
-        put(task);
+        if (!isUntold) lookedUp.delete(id);
+        if (!lookedUp.has(id)) put(task);
+        if (isUntold) void lookUp(task);
       }
     },
-    reset: () => shown.clear(),
+    reset(): void {
+      shown.clear();
+      lookedUp.clear();
+    },
   };
 }

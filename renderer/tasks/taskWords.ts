@@ -7,6 +7,14 @@ export const taskWords = {
     zh: (title: string) => `要向“${title}”发送这条消息吗？`,
     en: (title: string) => `Send this message to “${title}”?`,
   },
+  useTool: {
+    zh: (tool: string, connector: string) => `要使用“${connector}”的 ${tool} 吗？`,
+    en: (tool: string, connector: string) => `Use ${tool} of “${connector}”?`,
+  },
+  changedFile: {
+    zh: (path: string) => `${path} 在此期间被改动过。仍要继续吗？`,
+    en: (path: string) => `${path} was changed in the meantime. Go on anyway?`,
+  },
   allow: { zh: '允许一次', en: 'Allow once' },
   allowChat: { zh: '此对话始终允许', en: 'Always to this chat' },
   refuse: { zh: '不允许', en: 'Don’t allow' },

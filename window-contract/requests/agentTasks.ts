@@ -8,6 +8,7 @@ import type {
   LongTaskEscalation,
   TaskNotificationItem,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
+import type { AgentTaskPendingConfirmation } from '../../core-adapter/tasks/pendingConfirmation.ts';
 import { orNull } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { request, unread } from './request.ts';
@@ -28,6 +29,9 @@ export interface AgentTaskFailure {
   minimumExtensionCredits?: number;
 }
 export type AgentTaskAnswer = { success: true; agentTask: AssistantAgentTaskView } | AgentTaskFailure;
+export type AgentTaskLookup =
+  | { success: true; agentTask: AssistantAgentTaskView; pendingConfirmation: AgentTaskPendingConfirmation | null }
+  | AgentTaskFailure;
 export type AgentTaskListAnswer =
   | ({ success: true; available: true } & AgentTaskList)
   | { success: false; available: boolean; code: string; status?: number; error?: string };
@@ -66,7 +70,7 @@ export const agentTaskRequests = {
     unread,
   ),
   'agentTasks:cancelTask': request<[sessionId: string, runId: string], AgentTaskAnswer>()(id, id),
-  'agentTasks:lookupTask': request<[taskId: string], AgentTaskAnswer>()(id),
+  'agentTasks:lookupTask': request<[taskId: string], AgentTaskLookup>()(id),
   'agentTasks:list': request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(unread),
   'agentTasks:confirm': request<
     [taskId: string, toolCallId: string, decision: ConfirmationDecision],

@@ -1,7 +1,7 @@
 /** Confirms or drops a plan of changes. Whatever became of the answer, Core tells what it did. */
 import type { CommandBusHydrate } from '../../../core-adapter/projects/commandBus.ts';
+import { reviewDigestOf } from '../../page/approvalReview.ts';
 import { asks } from '../../page/asks.ts';
-import { reviewDigestOf } from '../../page/reviewDigest.ts';
 import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';

@@ -230,7 +230,10 @@ export const SCRIPTS = {
   },
   decision: {
     zh: '确认',
-    about: { en: 'a task with a step that needs your leave', zh: '有一步需要你同意的任务' },
+    about: {
+      en: 'a task with a step that needs your leave; /decision connector for one that uses a connector',
+      zh: '有一步需要你同意的任务；/确认 连接器 则是使用连接器的一步',
+    },
     script: decision,
   },
   phone: {

@@ -10,6 +10,7 @@ import type { Core } from '../core.ts';
 import { isOver, type Run } from '../runs/run.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { toldSubtask } from './subtasks.ts';
+import { CONNECTOR_CALL } from './taskQuestions.ts';
 
 const STATES: Readonly<Record<string, string>> = {
   'agent.task.budget_confirmation_required': 'awaiting_budget_confirmation',
@@ -38,10 +39,13 @@ function taskOf({ run, events }: Run) {
   let budget: unknown = null;
   let terminalCode: unknown = null;
   let toolCallId: string | null = null;
+  let isConnector = false;
   const steps = new Map<string, JsonRecord>();
   for (const { payload, createdAt } of facts) {
     const stepId = String(own(payload, 'stepId'));
-    const asks = own(record(own(payload, 'confirmation')), 'toolCallId');
+    const confirmation = record(own(payload, 'confirmation'));
+    const asks = own(confirmation, 'toolCallId');
+    if (typeof asks === 'string') isConnector = own(confirmation, 'toolStepId') === CONNECTOR_CALL;
     state = stepId === 'agent.task.finished' ? String(own(payload, 'state')) : (STATES[stepId] ?? state);
     if (typeof asks === 'string') state = 'awaiting_confirmation';
     toolCallId = typeof asks === 'string' ? asks : STATES[stepId] ? null : toolCallId;
@@ -69,6 +73,7 @@ function taskOf({ run, events }: Run) {
     budget,
     terminalCode,
     toolCallId,
+    isConnector,
     steps: [...steps.values()],
     startedAt: first.createdAt,
     run,
@@ -95,6 +100,16 @@ const projection = (task: Task) => ({
     pausedAt: isEnded(task) || task.state === 'active' ? null : task.run.updatedAt,
     terminalAt: isEnded(task) ? task.run.updatedAt : null,
     plan: null,
+    ...(task.state === 'awaiting_confirmation' && task.isConnector && { toolCalls: [connectorCall(task)] }),
+  },
+});
+
+/** The list of tasks doesn't carry this kind of question. */
+const connectorCall = ({ toolCallId, steps }: Task) => ({
+  ...{ toolCallId, tool: 'mcp.call', stepKey: steps.at(-1)?.['stepKey'], lifecycle: 'awaiting_confirmation' },
+  confirmation: {
+    ...{ kind: 'mcp_call', endpointId: 'mcp_runtime_1', endpointName: 'Calendar', mcpTool: 'events.create' },
+    ...{ tier: 'write', tierSource: 'annotations', impact: 'Adds “Boat at 9:40” to your calendar.' },
   },
 });
 
@@ -107,15 +122,20 @@ export function agentTaskHandlers(core: Core) {
     return run && taskOf(run);
   };
 
-  function questionOf({ toolCallId, state, steps }: Task) {
+  /** Its review is there as soon as anybody can see the question. */
+  function questionOf({ toolCallId, state, steps, isConnector }: Task) {
     if (toolCallId === null || state !== 'awaiting_confirmation') return null;
-    const words = { object: 'Hello from the harbour!', destination: 'Trip to the coast' };
+    const words = isConnector
+      ? { object: 'Boat at 9:40', destination: 'Calendar' }
+      : { object: 'Hello from the harbour!', destination: 'Trip to the coast' };
     if (!approvals.get(toolCallId)) {
       approvals.ask({
         ...{ kind: 'agent_tool_call', id: toolCallId, action: 'chat.send', ...words },
         actionLabel: { zh: '向另一个对话发送消息', en: 'Send a message to another chat' },
+        ...(isConnector && { action: 'mcp.call', actionLabel: { zh: '使用连接器', en: 'Use a connector' } }),
       });
     }
+    if (isConnector) return null;
     return {
       ...{ kind: 'cross_chat_send', toolCallId, tool: 'chat.send', stepKey: steps.at(-1)?.['stepKey'] },
       ...{ action: 'send', mode: 'message', preview: words.object, rememberable: true, deadlineAt: null },
@@ -142,7 +162,9 @@ export function agentTaskHandlers(core: Core) {
     },
     get({ account, values }) {
       const task = tasksOf(account.userId).find(one => one.taskId === values.taskId);
-      return task ? ok(projection(task)) : notFound('agent_task');
+      if (!task) return notFound('agent_task');
+      questionOf(task);
+      return ok(projection(task));
     },
     ofRun({ account, values }) {
       const task = ofRun(values.runId, account.userId);

@@ -4,6 +4,7 @@ import { ask, opening, reply, type Script } from '../runs/script.ts';
 import { taskOf } from '../runs/taskScripts.ts';
 
 export const TASK_CREDITS = 20;
+export const CONNECTOR_CALL = 'tool.mcp.call';
 
 export const budget: Script = function* (turn) {
   const { fact, attempt, say } = taskOf(turn);
@@ -65,10 +66,12 @@ export const decision: Script = function* (turn) {
   yield fact('agent.task.started', 'started', { planId: 'plan-1', stepCount: 2 });
   yield* attempt(1, 1, null);
   const toolCallId = turn.id('agent_tool_call', 'send');
+  const isConnector = /connector|连接器/.test(turn.text);
+  const toolStepId = isConnector ? CONNECTOR_CALL : null;
   yield* attempt(2, 1, null, {
     failed: {
       failureCode: 'confirmation_required',
-      confirmation: { toolCallId, kind: null, toolStepId: null, confirmationId: null },
+      confirmation: { toolCallId, kind: null, toolStepId, confirmationId: null },
     },
   });
   const { with: answer } = yield* ask(turn, 'tool_confirmation', {
