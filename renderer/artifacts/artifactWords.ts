@@ -24,6 +24,7 @@ export const artifactWords = {
     en: (path: string) => `Saved in the project’s folder${path && ` as ${path}`}`,
   },
   undo: { zh: '撤销', en: 'Undo' },
+  undone: { zh: '已撤销', en: 'Undone' },
   undoUnderWay: {
     zh: '正在有这个文件夹的电脑上撤销。',
     en: 'It is being undone on the computer that has the folder.',

@@ -61,18 +61,26 @@ export function Ending({ run, onAskAgain }: EndingProps) {
     );
   }
   const closure = run.status === 'succeeded' ? assistantRunTerminalClosureOf(run.events) : null;
-  const open = closure ? [...closure.missing, ...closure.unverified] : [];
-  if (!closure || closure.kind === 'completed' || open.length === 0) return null;
+  const { kind, missing = [], unverified = [] } = closure ?? {};
+  const isOpen = missing.length > 0 || (closure !== null && kind !== 'completed' && unverified.length === 0);
+  if (!isOpen && unverified.length === 0) return null;
   return (
     <div className="Ending">
       <Notice>
-        {t.notDone}
-        <ul className="Ending-open">
-          {open.map(line => (
-            <li key={line}>{line}</li>
-          ))}
-        </ul>
+        {isOpen && t.notDone}
+        <Lines of={missing} />
+        {unverified.length > 0 && t.notChecked}
+        <Lines of={unverified} />
       </Notice>
     </div>
   );
 }
+
+const Lines = ({ of }: { of: readonly string[] }) =>
+  of.length > 0 && (
+    <ul className="Ending-open">
+      {of.map(line => (
+        <li key={line}>{line}</li>
+      ))}
+    </ul>
+  );

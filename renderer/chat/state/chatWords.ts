@@ -128,6 +128,7 @@ export const chatWords = {
   stopped: { zh: '已停止', en: 'Stopped' },
   failed: { zh: '回答没有完成。', en: 'The answer wasn’t finished.' },
   timedOut: { zh: '用时太长，回答没有完成。', en: 'It took too long, so the answer wasn’t finished.' },
+  notChecked: { zh: '没有核实是否完成：', en: 'Nobody has checked whether this is done:' },
   notDone: { zh: '没有全部完成。', en: 'Not everything got done.' },
   askAgain: { zh: '再问一次', en: 'Ask again' },
   toProjects: { zh: '查看项目', en: 'See your projects' },

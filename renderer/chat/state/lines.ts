@@ -45,6 +45,8 @@ export type LineDetail =
   | { type: 'settings'; tab: string; text: string }
   /** What did not get into the folder of its project can be written once more. */
   | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string }
+  /** What the run wrote there can be taken back. */
+  | { type: 'undoUpdate'; update: { bindingId: string; projectUpdateCommandId: string } }
   /** It would go on if the chat might steer a computer. */
   | { type: 'remoteControl'; offer: AssistantRunRemoteControlOffer }
   /** A program of which Core keeps a copy. */

@@ -36,6 +36,7 @@ import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/
 import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
 import { RetryUpdate } from './RetryUpdate.tsx';
+import { UndoUpdate } from './UndoUpdate.tsx';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -259,6 +260,8 @@ function detail(of: LineDetail, at: number): ReactNode {
       );
     case 'retryUpdate':
       return <RetryUpdate key={at} {...of} />;
+    case 'undoUpdate':
+      return <UndoUpdate key={at} {...of} />;
     case 'remoteControl':
       return (
         <Suspense key={at}>

@@ -210,17 +210,20 @@ function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntr
     const version = { artifactId, artifactVersionId };
     const update = latestAssistantRunProjectUpdate(events, version);
     if (!update) return [];
-    const { localizedTitle, localizedDetail, publicDetail, files = [], bindingId, nextActions } = update;
+    const { localizedTitle, localizedDetail, publicDetail, files = [], bindingId, nextActions, commandId } = update;
     const isRetried = bindingId && nextActions?.includes('retry_apply');
+    const isApplied = update.stepId === 'project.update.applied';
+    const undo = isApplied && update.undoable && bindingId && commandId;
     const view: Line = {
       ...{ type: 'line', icon: 'file', title: localizedTitle?.[language] ?? t.projectUpdate },
       about: localizedDetail?.[language] ?? publicDetail,
       details: [
         ...files.map(({ path }) => ({ type: 'file' as const, path, added: null, removed: null })),
         ...(isRetried ? [{ type: 'retryUpdate' as const, version, bindingId }] : []),
+        ...(undo ? [{ type: 'undoUpdate' as const, update: { bindingId, projectUpdateCommandId: undo } }] : []),
       ],
     };
-    const status = update.stepId === 'project.update.applied' ? 'done' : 'failed';
+    const status = isApplied ? 'done' : 'failed';
     return [workEntry({ key: `project.update:${artifactVersionId}`, kind: 'file', status, seq, view })];
   });
 }
