@@ -1,6 +1,7 @@
 import { readModelAvailability } from '../../../core-adapter/account/modelAvailability.ts';
 import { modelChoice } from '../../chat/state/stores.ts';
 import { Card, CardRow } from '../../design/Card.tsx';
+import { Notice } from '../../design/Notice.tsx';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -23,10 +24,11 @@ export function ModelsPage() {
     <>
       <Card title={t.choice}>
         <Answered of={options} lines={6}>
-          {({ options }) => {
+          {({ options, selectionResetReason: why }) => {
             const visible = options.filter(({ hidden }) => !hidden);
             return (
               <>
+                {why && <Notice>{t[`reset_${why}`]}</Notice>}
                 <NewChats options={visible} />
                 <Subtasks options={visible} />
               </>

@@ -14,6 +14,7 @@ import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
+import { aboutEffort, aboutModel } from './modelFacts.ts';
 import { modelWords } from './modelWords.ts';
 
 /** Core chooses. */
@@ -54,7 +55,10 @@ function Choice({ options, held }: { options: readonly ModelOption[]; held: Mode
   const tiers = option?.effortTiers ?? [];
   const models = [
     { value: AUTO, label: t.auto, detail: t.autoAbout },
-    ...options.map(one => ({ value: one.modelId, label: one.displayLabel })),
+    ...options.map(one => {
+      const detail = aboutModel(one, t);
+      return { value: one.modelId, label: one.displayLabel, ...(detail && { detail }) };
+    }),
     // Chosen once and not offered any more.
     ...(modelId !== AUTO && !option ? [{ value: modelId, label: modelId }] : []),
   ];
@@ -73,7 +77,10 @@ function Choice({ options, held }: { options: readonly ModelOption[]; held: Mode
           <Select
             label={t.effort}
             value={effortTier ?? option?.defaultEffortTier ?? tiers[0]!}
-            options={tiers.map(tier => ({ value: tier, label: t[tier] }))}
+            options={tiers.map(tier => {
+              const detail = option && aboutEffort(option, tier, t);
+              return { value: tier, label: t[tier], ...(detail && { detail }) };
+            })}
             onValue={next => save({ modelId, effortTier: next })}
           />
         </CardRow>

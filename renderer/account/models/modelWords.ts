@@ -9,6 +9,30 @@ export const modelWords = {
   standard: { zh: '标准', en: 'Standard' },
   thinking: { zh: '深入', en: 'Thinking' },
   deep: { zh: '最深', en: 'Deep' },
+  perMillion: {
+    zh: (input: string, output: string) => `每百万词元 ${input} / ${output}`,
+    en: (input: string, output: string) => `${input} / ${output} per million tokens`,
+  },
+  cost_free: { zh: '免费', en: 'Free' },
+  cost_low: { zh: '费用低', en: 'Costs little' },
+  cost_medium: { zh: '费用中等', en: 'Costs more' },
+  cost_high: { zh: '费用高', en: 'Costs most' },
+  timesCost: { zh: (times: number) => `费用 ${times} 倍`, en: (times: number) => `${times}× the cost` },
+  speed_fast: { zh: '快', en: 'Fast' },
+  speed_medium: { zh: '较慢', en: 'Takes longer' },
+  speed_slow: { zh: '慢', en: 'Takes longest' },
+  reset_model_removed: {
+    zh: '你选的模型已经下架，现在自动选择。',
+    en: 'The model that you chose is gone. VeskBrell chooses now.',
+  },
+  reset_plan_changed: {
+    zh: '你的套餐变了，不再包含你选的模型，现在自动选择。',
+    en: 'Your plan has changed and no longer includes the model that you chose. VeskBrell chooses now.',
+  },
+  reset_policy_changed: {
+    zh: '你的组织不再允许你选的模型，现在自动选择。',
+    en: 'Your organization no longer allows the model that you chose. VeskBrell chooses now.',
+  },
   chosenAway: {
     zh: '你选的模型现在不可用，会用其他模型代替。',
     en: 'The model that you chose isn’t available now. Another one is used instead.',

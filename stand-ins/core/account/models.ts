@@ -23,6 +23,16 @@ export const MODELS = [
   { modelId: 'xiaomi/mimo-v2.6-flash', displayLabel: 'MiMo V2.6 Flash', category: 'chat' },
 ] as const;
 
+const PRICES = {
+  chat: { inputPerMillion: 0.14, outputPerMillion: 0.28 },
+  reasoning: { inputPerMillion: 2, outputPerMillion: 8 },
+} as const;
+const EFFORT_FACTS = [
+  { tier: 'standard', sampleCount: 900, latencyClass: 'fast', costMultiplier: 1 },
+  { tier: 'thinking', sampleCount: 400, latencyClass: 'medium', costMultiplier: 2.5 },
+  { tier: 'deep', sampleCount: 90, latencyClass: 'slow', costMultiplier: 6 },
+] as const;
+
 export const IMAGE_MODELS = [
   { modelId: 'openai/gpt-image-3', displayLabel: 'GPT Image 3', category: 'image' },
   { modelId: 'google/picasso-2', displayLabel: 'Picasso 2', category: 'image' },
@@ -158,6 +168,8 @@ export function modelHandlers({ accounts, clock, records }: Core) {
         ...one,
         effortTiers,
         defaultEffortTier: 'standard',
+        effortTierFacts: EFFORT_FACTS,
+        pricing: { currency: 'USD', unit: 'tokens', ...PRICES[one.category] },
         availability: available(),
       }));
       const own = userModels(request.account.userId).map(({ modelId, displayLabel }) => ({
