@@ -8,6 +8,8 @@ export interface BodyBounds {
   /** Hears every byte in order, as a hash does. */
   digest?: { update(bytes: Uint8Array): unknown };
   clock?: Clock;
+  /** Awaited after each piece: a fast line always has the next one, and nobody else would get a turn. */
+  nextPiece?(): Promise<void>;
 }
 
 /** Why a body was not taken. That its connection broke is told by the connection's own error. */
@@ -23,7 +25,7 @@ export class BodyError extends Error {
 /** The pieces of an answer's body. Whoever stops reading, or is refused, ends the transfer as well. */
 export async function* boundedPieces(
   { body, headers }: Pick<Response, 'body' | 'headers'>,
-  { max, idleMs, digest, clock = systemClock }: BodyBounds,
+  { max, idleMs, digest, clock = systemClock, nextPiece }: BodyBounds,
 ): AsyncGenerator<Uint8Array, void> {
   if (!body) return;
   const reader = body.getReader();
@@ -37,6 +39,7 @@ export async function* boundedPieces(
       if (taken > max) throw new BodyError('body_too_large');
       digest?.update(value);
       yield value;
+      await nextPiece?.();
     }
   } finally {
     reader.cancel().catch(() => {});

@@ -354,6 +354,7 @@ export class IPCManager {
     personalAgentCapability: () => this.#account.productContext.productContextFacts().personalAgent,
   });
   readonly #viewers = openDesktopViewers({
+    scopes: veskConversationScopes,
     userToken: this.#userToken,
     readBoundImageBytes: this.#runner.services.boundFiles.readBoundImageBytes,
     getEvidence: this.#runner.services.getEvidence,

@@ -1,6 +1,6 @@
 import { BodyError, boundedPieces } from '../../shared/boundedBody.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
-import { joinInTurns, workInTurns } from './inTurns.ts';
+import { joinInTurns, workInTurns } from '../shared/files/inTurns.ts';
 
 const FETCH_MAX_MS = 30_000;
 

@@ -1,8 +1,8 @@
 /** The archive of an update of the pages: a ustar archive under zstd, read here and by no tool of the system. */
 import { createHash } from 'node:crypto';
 import { createZstdDecompress } from 'node:zlib';
+import { joinInTurns, type NextPiece, sha256InTurns, workInTurns } from '../shared/files/inTurns.ts';
 import type { HotManifest } from './hotManifest.ts';
-import { joinInTurns, type NextPiece, sha256InTurns, workInTurns } from './inTurns.ts';
 import { safeHotPath } from './pageFiles.ts';
 
 /** File names and what is in them. */

@@ -2,9 +2,9 @@
 import { randomBytes } from 'node:crypto';
 import nodeFs from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { sha256InTurns, workInTurns } from '../shared/files/inTurns.ts';
 import type { HotFiles as PageFiles } from './hotArchive.ts';
 import { isBundleId } from './hotManifest.ts';
-import { sha256InTurns, workInTurns } from './inTurns.ts';
 
 const ARCHIVE = 'bundle.tar.zst';
 const STATE = 'state.json';

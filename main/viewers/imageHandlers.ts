@@ -1,15 +1,25 @@
 import { isRecord } from '../../shared/reading/read.ts';
-import type { CardInlineImagePolicy } from '../../window-contract/viewers/isolatedImage.ts';
+import type { AttachedImage, CardInlineImagePolicy } from '../../window-contract/viewers/isolatedImage.ts';
 import type { LivingPage } from '../shared/window/pageLife.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
+import type { IsolatedImageSourceRead } from './imageSources.ts';
 import type { IsolatedImageView } from './isolatedImageView.ts';
 import { closeWithPage } from './isolatedView.ts';
 
-export const imageHandlers = (view: IsolatedImageView, inlinePolicy: () => CardInlineImagePolicy) =>
+interface ImageHandlersOptions {
+  inlinePolicy(): CardInlineImagePolicy;
+  readAttached(image: AttachedImage): Promise<IsolatedImageSourceRead>;
+}
+
+export const imageHandlers = (view: IsolatedImageView, { inlinePolicy, readAttached }: ImageHandlersOptions) =>
   ({
     'isolatedImage:open'(event, asked, bounds) {
       closeWithPage(event.sender, view);
       return view.open({ ...(isRecord(asked) && asked), bounds });
+    },
+    'isolatedImage:openAttached'(event, asked, attached) {
+      closeWithPage(event.sender, view);
+      return view.openRead(asked, () => readAttached(attached));
     },
     'isolatedImage:setBounds': (_event, bounds) => view.setBounds(bounds),
     'isolatedImage:close': () => view.close('renderer'),

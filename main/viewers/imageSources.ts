@@ -1,9 +1,13 @@
 /** Reads a picture by the way that its own source allows. Nothing of it is written or logged here. */
 import {
+  type AttachedImage,
   ISOLATED_IMAGE_LIMITS,
   type IsolatedImageMimeType,
   type IsolatedImageSource,
 } from '../../window-contract/viewers/isolatedImage.ts';
+import { readAttachmentPicture } from '../attachments/reads/attachmentContent.ts';
+import type { CoreReads } from '../shared/core-requests/readBytes.ts';
+import { decodedInTurns, workInTurns } from '../shared/files/inTurns.ts';
 
 type Failed = { code?: string };
 type Answered<T> = Promise<({ ok: true; value: T } & Failed) | ({ ok: false } & Failed)>;
@@ -27,16 +31,16 @@ const { maxBytes } = ISOLATED_IMAGE_LIMITS;
 
 /** The signs that fill the last group may count for two bytes. */
 const holdsTooMuch = (base64: string) => Math.floor((base64.length * 3) / 4) > maxBytes + 2;
-const decoded = (base64: string) => Buffer.from(base64, 'base64');
 
 const SCREENSHOT = /^data:(image\/[a-z]+);base64,(?=[A-Za-z0-9+/]+={0,2}$)/;
 
-function screenshot(dataUrl: unknown, types: readonly IsolatedImageMimeType[]): IsolatedImageSourceRead {
+async function screenshot(dataUrl: unknown, types: readonly IsolatedImageMimeType[]): Promise<IsolatedImageSourceRead> {
   const head = typeof dataUrl === 'string' ? SCREENSHOT.exec(dataUrl) : null;
   const type = types.find(one => one === head?.[1]);
   if (!head || !type) return refused();
   const base64 = (dataUrl as string).slice(head[0].length);
-  return holdsTooMuch(base64) ? TOO_LARGE : { ok: true, bytes: decoded(base64), declared: type, label: 'screenshot' };
+  if (holdsTooMuch(base64)) return TOO_LARGE;
+  return { ok: true, bytes: await decodedInTurns(base64, workInTurns()), declared: type, label: 'screenshot' };
 }
 
 export function createIsolatedImageSourceReader(readers: IsolatedImageReaders) {
@@ -74,9 +78,18 @@ export function createIsolatedImageSourceReader(readers: IsolatedImageReaders) {
       case 'inline': {
         const { base64, label, declared } = source;
         if (holdsTooMuch(base64)) return TOO_LARGE;
-        return { ok: true, bytes: decoded(base64), declared: declared ?? label, label };
+        return { ok: true, bytes: await decodedInTurns(base64, workInTurns()), declared: declared ?? label, label };
       }
     }
   }
   return (source: IsolatedImageSource): Promise<IsolatedImageSourceRead> => read(source).catch(() => refused());
 }
+
+/** One that came with a message, as Core keeps it. */
+export const createAttachedImageReader =
+  (core: CoreReads, headersOf: (conversationId: string) => Readonly<Record<string, string>>) =>
+  async ({ attachmentId, conversationId, name }: AttachedImage): Promise<IsolatedImageSourceRead> => {
+    const picture = await readAttachmentPicture(attachmentId, headersOf(conversationId), core);
+    if (!picture.success) return refused(picture.code);
+    return { ok: true, bytes: picture.bytes, declared: picture.mimeType, label: name };
+  };

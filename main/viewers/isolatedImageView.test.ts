@@ -1,12 +1,18 @@
 import assert from 'node:assert/strict';
+import { randomBytes } from 'node:crypto';
 import { test } from 'node:test';
 import type { IsolatedImageViewState } from '../../window-contract/viewers/isolatedImage.ts';
 import { nextIsolatedImageZoom } from './imagePage.ts';
-import { createIsolatedImageSourceReader, type IsolatedImageReaders } from './imageSources.ts';
+import {
+  createAttachedImageReader,
+  createIsolatedImageSourceReader,
+  type IsolatedImageReaders,
+} from './imageSources.ts';
 import { IsolatedImageView } from './isolatedImageView.ts';
 import { playedViews } from './testing/playedViews.ts';
 
-const PNG = Buffer.alloc(64);
+/** Taken in several pieces. */
+const PNG = randomBytes(100_000);
 PNG.write('\x89PNG\r\n\x1a\n', 0, 'latin1');
 PNG.write('IHDR', 12, 'latin1');
 PNG.writeUInt32BE(400, 16);
@@ -113,6 +119,30 @@ test('what can’t be shown says why, and opens no view', async () => {
   for (const [source, code] of cases) assert.equal((await view.open(asked('a', source))).code, code, code);
   assert.equal((await view.open(asked('no spaces'))).code, 'image_view_request_invalid');
   assert.equal(views.length, 0);
+});
+
+test('a picture of a message is fetched from Core here, in the name of its conversation', async () => {
+  const { view, ask, load, opened } = setUp();
+  const sent: (string | null)[] = [];
+  const core = {
+    baseUrl: 'https://core.test',
+    token: () => 't',
+    async fetch(url: string, init: RequestInit) {
+      sent.push(`${url} ${new Headers(init.headers).get('x-scope')}`);
+      const isGone = sent.length > 1;
+      return new Response(isGone ? null : PNG, { status: isGone ? 404 : 200 });
+    },
+  };
+  const read = createAttachedImageReader(core as never, conversation => ({ 'x-scope': conversation }));
+  const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
+  const open = () => view.openRead(asked('a'), () => read({ attachmentId, conversationId: 'c', name: 'hut.png' }));
+  const opening = open();
+  const { rules } = await opened();
+  assert.deepEqual(Buffer.from(await (await ask(await load())).arrayBuffer()), PNG);
+  rules.onLoaded?.();
+  assert.equal((await opening).image?.width, 400);
+  assert.deepEqual(sent, [`https://core.test/api/chat/attachments/${attachmentId}/content c`]);
+  assert.equal((await open()).code, 'http_404');
 });
 
 test('only the newest opening counts, and a close ends what is still being read', async () => {

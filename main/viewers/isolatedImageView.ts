@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import {
   type IsolatedImageFacts,
   type IsolatedImageSource,
@@ -6,6 +5,7 @@ import {
   type IsolatedImageZoom,
   parseIsolatedImageSource,
 } from '../../window-contract/viewers/isolatedImage.ts';
+import { sha256InTurns, workInTurns } from '../shared/files/inTurns.ts';
 import {
   ISOLATED_IMAGE_PAGE_CSP,
   ISOLATED_IMAGE_SCHEME,
@@ -72,28 +72,29 @@ export class IsolatedImageView {
     });
   }
 
+  async #opened(reading: Promise<IsolatedImageSourceRead>, isWanted: () => boolean) {
+    const read = await reading;
+    if (!read.ok || !isWanted()) return read.ok ? { ok: false as const, code: 'image_source_failed' } : read;
+    const { bytes, declared, label } = read;
+    const sniffed = sniffIsolatedImage(bytes, declared);
+    if (!sniffed.ok) return sniffed;
+    const { ok, ...facts } = sniffed;
+    void sha256InTurns(bytes, workInTurns()).then(digest => {
+      const { mimeType, byteLength } = facts;
+      this.#options.log.info(`Isolated image: ${mimeType}, ${byteLength} bytes, sha256 ${digest.slice(0, 12)}.`);
+    });
+    return { ok, facts, label, content: imageContent(bytes, facts) };
+  }
+
   #kind(): IsolatedKind<IsolatedImageFacts> {
-    const { readSource, log } = this.#options;
-    async function opened(source: IsolatedImageSource, isWanted: () => boolean) {
-      const read = await readSource(source);
-      if (!read.ok || !isWanted()) return read.ok ? { ok: false as const, code: 'image_source_failed' } : read;
-      const { bytes, declared, label } = read;
-      const sniffed = sniffIsolatedImage(bytes, declared);
-      if (!sniffed.ok) return sniffed;
-      const { ok, ...facts } = sniffed;
-      void digestOf(bytes).then(digest => {
-        log.info(`Isolated image: ${facts.mimeType}, ${facts.byteLength} bytes, sha256 ${digest.slice(0, 12)}.`);
-      });
-      return { ok, facts, label, content: imageContent(bytes, facts) };
-    }
     return {
       ...{ codes: 'image_view', name: 'Isolated image view', isFetchedOnce: true, policy: ISOLATED_IMAGE_PAGE_CSP },
       ...{ scheme: ISOLATED_IMAGE_SCHEME, host: 'view', path: 'image' },
       partition: { name: ISOLATED_IMAGE_PARTITION },
       html: (address, _facts, { title, brokenText }) => isolatedImagePageHtml(title, address, brokenText),
-      open(named, isWanted) {
+      open: (named, isWanted) => {
         const source = parseIsolatedImageSource(named);
-        return source && opened(source, isWanted);
+        return source && this.#opened(this.#options.readSource(source), isWanted);
       },
     };
   }
@@ -111,6 +112,12 @@ export class IsolatedImageView {
 
   async open(request: unknown): Promise<IsolatedImageViewState> {
     await this.#view.open(request);
+    return this.state();
+  }
+
+  /** What this process reads by itself: the page named no source, only its place. */
+  async openRead(request: unknown, read: () => Promise<IsolatedImageSourceRead>): Promise<IsolatedImageViewState> {
+    await this.#view.open(request, (_source, isWanted) => this.#opened(read(), isWanted));
     return this.state();
   }
 
@@ -148,16 +155,4 @@ export class IsolatedImageView {
     this.#publish({ ...this.#state, zoom });
     return { zoom };
   }
-}
-
-const MIB = 1024 * 1024;
-
-/** In steps: a large picture must not hold this process. */
-async function digestOf(bytes: Uint8Array): Promise<string> {
-  const hash = createHash('sha256');
-  for (let at = 0; at < bytes.length; at += MIB) {
-    hash.update(bytes.subarray(at, at + MIB));
-    await new Promise(resolve => setImmediate(resolve));
-  }
-  return hash.digest('hex');
 }

@@ -174,10 +174,10 @@ export class IsolatedView<Facts> {
   }
 
   /** Resolves when it is open, or will never be: the state tells which. */
-  async open(request: unknown): Promise<void> {
+  async open(request: unknown, open: IsolatedKind<Facts>['open'] = this.#kind.open): Promise<void> {
     const turn = this.#opens.next();
     void this.#teardown();
-    const { codes, open } = this.#kind;
+    const { codes } = this.#kind;
     const asked = isRecord(request) ? request : {};
     const viewId = own(asked, 'viewId');
     const refuse = (code: string) => {

@@ -1,5 +1,6 @@
 /** Opens sound and films by the way that their own source allows. Their bytes are looked at by others. */
 import { ISOLATED_MEDIA_LIMITS, type IsolatedMediaSource } from '../../window-contract/viewers/isolatedMedia.ts';
+import { decodedInTurns, workInTurns } from '../shared/files/inTurns.ts';
 import type { Playback, PlayedArtifact } from './artifactPlayback.ts';
 import { type MediaBody, MemoryMediaBody, openFileMediaBody } from './mediaBodies.ts';
 
@@ -24,7 +25,7 @@ export function createIsolatedMediaSourceOpener({ artifact, resolveBoundFile }: 
       const { base64, label, declared } = source;
       // The signs that fill the last group may count for two bytes.
       if (Math.floor((base64.length * 3) / 4) > maxInlineBytes + 2) return refused('media_too_large');
-      const body = new MemoryMediaBody(Buffer.from(base64, 'base64'));
+      const body = new MemoryMediaBody(await decodedInTurns(base64, workInTurns()));
       return { ok: true, body, declaredMime: declared?.includes('/') ? declared : null, name: label, label };
     }
     if (source.kind === 'artifact') {

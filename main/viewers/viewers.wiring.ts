@@ -1,6 +1,7 @@
 import { app } from 'electron';
 import { readArtifactMedia } from '../attachments/reads/artifactFiles.ts';
 import { readBrowserTaskAttachmentDataUrl } from '../attachments/reads/keptPictures.ts';
+import type { ConversationScopes } from '../shared/core-requests/chatRequests.ts';
 import { CORE_REQUEST_BASES } from '../shared/core-requests/coreAddresses.ts';
 import type { CoreReads } from '../shared/core-requests/readBytes.ts';
 import { readCardInlineImagePolicy } from '../shared/pictures/cardInlineImages.ts';
@@ -10,7 +11,11 @@ import { mainViewHost, openPartition, openView } from '../shared/views/views.wir
 import { createTrustedIpcSender } from '../shared/window/trustedSender.ts';
 import { openArtifactPlayback } from './artifactPlayback.ts';
 import { imageHandlers } from './imageHandlers.ts';
-import { createIsolatedImageSourceReader, type IsolatedImageReaders } from './imageSources.ts';
+import {
+  createAttachedImageReader,
+  createIsolatedImageSourceReader,
+  type IsolatedImageReaders,
+} from './imageSources.ts';
 import { IsolatedImageView } from './isolatedImageView.ts';
 import { IsolatedMediaView } from './isolatedMediaView.ts';
 import type { IsolatedViewPlatform } from './isolatedView.ts';
@@ -22,6 +27,7 @@ const log = logger.of('viewers');
 
 export interface ViewersHub {
   userToken(): string;
+  scopes: Pick<ConversationScopes, 'headersFor'>;
   readBoundImageBytes: NonNullable<IsolatedImageReaders['readBoundImageBytes']>;
   getEvidence: NonNullable<IsolatedImageReaders['getEvidence']>;
   resolveBoundMediaFile: NonNullable<IsolatedMediaReaders['resolveBoundFile']>;
@@ -47,6 +53,10 @@ const platform = (label: string): IsolatedViewPlatform => ({
 /** Pictures, sound and films of others, each decoded in a view of its own. */
 export function openDesktopViewers({ userToken, sendToRenderer, ...hub }: ViewersHub) {
   const gateway: CoreReads = { baseUrl: CORE_REQUEST_BASES.gateway, token: userToken };
+  const readAttached = createAttachedImageReader(
+    { baseUrl: CORE_REQUEST_BASES.bff, token: userToken },
+    hub.scopes.headersFor,
+  );
   const leave = () => mainWindow()?.webContents.focus();
   const image = new IsolatedImageView({
     ...platform('isolated image view'),
@@ -72,7 +82,7 @@ export function openDesktopViewers({ userToken, sendToRenderer, ...hub }: Viewer
   const views = [image, media];
   const inlinePolicy = () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env });
   return {
-    handlers: { ...imageHandlers(image, inlinePolicy), ...mediaHandlers(media) },
+    handlers: { ...imageHandlers(image, { inlinePolicy, readAttached }), ...mediaHandlers(media) },
     guard: {
       admits: createTrustedIpcSender({ contents: () => mainWindow()?.webContents ?? null, appUrlTrust: () => true }),
       refused: (channel: string) =>

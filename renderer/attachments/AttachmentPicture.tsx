@@ -11,9 +11,11 @@ import { readPicture } from './state/pictures.ts';
 export default function AttachmentPicture({ of }: ViewProps) {
   const picture = attachedPictureOf(of);
   if (!picture) return null;
-  const { attachmentId, name, taskId } = picture;
+  const { attachmentId, conversationId, name, taskId, detail } = picture;
+  const isUploaded = ATTACHMENT_ID.test(attachmentId);
   const source = async () => {
-    // One of the cloud's browser has a reader of its own: this page needn't hold it.
+    // These have readers of their own: this page needn't hold them.
+    if (isUploaded && !detail) return { attachmentId, conversationId, name };
     if (taskId) return { kind: 'browser_attachment' as const, taskId, attachmentId };
     const answer = await readPicture(picture);
     if (isRefusal(answer)) return answer;
@@ -22,7 +24,7 @@ export default function AttachmentPicture({ of }: ViewProps) {
   };
   return (
     <PictureFrame viewId={attachedPictureView(attachmentId)} title={name} source={source}>
-      {ATTACHMENT_ID.test(attachmentId) && <FetchButton file={{ name, attachmentId }} />}
+      {isUploaded && <FetchButton file={{ name, attachmentId }} />}
     </PictureFrame>
   );
 }

@@ -1,5 +1,9 @@
 import type { ReactNode } from 'react';
-import type { IsolatedImageSource, IsolatedImageZoomRequest } from '../../window-contract/viewers/isolatedImage.ts';
+import type {
+  AttachedImage,
+  IsolatedImageSource,
+  IsolatedImageZoomRequest,
+} from '../../window-contract/viewers/isolatedImage.ts';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { MinusIcon, PlusIcon } from '../design/icons.tsx';
@@ -10,7 +14,7 @@ import { pictureProblems, pictureWords } from './pictureWords.ts';
 import { pictures } from './shownPicture.ts';
 import { useOpenedSource, ViewerBody, type ViewerProps } from './ViewerBody.tsx';
 
-export interface PictureFrameProps extends ViewerProps<IsolatedImageSource> {
+export interface PictureFrameProps extends ViewerProps<IsolatedImageSource | AttachedImage> {
   /** What else can be done with it, at the end of its tools. */
   children?: ReactNode;
 }
@@ -18,9 +22,12 @@ export interface PictureFrameProps extends ViewerProps<IsolatedImageSource> {
 /** A picture of others beside the chat. It is decoded in a view of its own, which lies over its place. */
 export function PictureFrame({ viewId, title, source, children }: PictureFrameProps) {
   const t = useWords(pictureWords);
-  const of = useOpenedSource(pictures, { viewId, source }, named =>
-    api.isolatedImage.open({ viewId, source: named, title, brokenText: t.broken }),
-  );
+  const of = useOpenedSource(pictures, { viewId, source }, named => {
+    const asked = { viewId, title, brokenText: t.broken };
+    return 'kind' in named
+      ? api.isolatedImage.open({ ...asked, source: named })
+      : api.isolatedImage.openAttached(asked, named);
+  });
   const { shown, isOpen } = of;
   const zoom = (request: IsolatedImageZoomRequest) => () => void ask(api.isolatedImage.zoom(request));
   const { image, zoom: scale = 'fit' } = shown ?? {};

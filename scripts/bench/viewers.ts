@@ -4,13 +4,15 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { readArtifactMedia } from '../../main/attachments/reads/artifactFiles.ts';
+import type { CoreReads } from '../../main/shared/core-requests/readBytes.ts';
 import { openArtifactPlayback } from '../../main/viewers/artifactPlayback.ts';
-import { createIsolatedImageSourceReader } from '../../main/viewers/imageSources.ts';
+import { createAttachedImageReader, createIsolatedImageSourceReader } from '../../main/viewers/imageSources.ts';
 import { IsolatedImageView } from '../../main/viewers/isolatedImageView.ts';
 import { IsolatedMediaView } from '../../main/viewers/isolatedMediaView.ts';
 import { createIsolatedMediaSourceOpener } from '../../main/viewers/mediaSources.ts';
 import { playedViews } from '../../main/viewers/testing/playedViews.ts';
 import { recordingLog } from '../../shared/log.ts';
+import type { IsolatedImageViewState } from '../../window-contract/viewers/isolatedImage.ts';
 import type { BenchResult } from '../bench.ts';
 import { median } from '../timing.ts';
 
@@ -18,10 +20,10 @@ const MIB = 1024 * 1024;
 const version = { artifactId: 'a', artifactVersionId: 'v', mimeType: null };
 const bounds = { x: 0, y: 0, width: 800, height: 600 };
 
-/** Core in a process of its own: a picture of 8,000 × 5,000 pixels in a file of 30 MiB. */
-const PICTURES = `
+/** Core in a process of its own: a picture of 8,000 × 5,000 pixels. */
+const pictures = (byteLength: number) => `
   const { createHash } = require('node:crypto');
-  const file = Buffer.alloc(${30 * MIB}, 7);
+  const file = Buffer.alloc(${byteLength}, 7);
   file.write('\\x89PNG\\r\\n\\x1a\\n', 0, 'latin1');
   file.write('IHDR', 12, 'latin1');
   file.writeUInt32BE(8000, 16);
@@ -37,8 +39,38 @@ const PICTURES = `
 const HOLD_MAX_MS = 20;
 const ROUNDS = 9;
 
-async function pictureHolds(): Promise<number> {
-  const core = spawn(process.execPath, ['-e', PICTURES], { stdio: ['ignore', 'pipe', 'inherit'] });
+const asked = { viewId: 'a', bounds };
+
+interface Way {
+  byteLength: number;
+  open(view: IsolatedImageView, core: CoreReads): Promise<IsolatedImageViewState>;
+}
+
+const ofResult: Way = {
+  byteLength: 30 * MIB,
+  open: view =>
+    view.open({ ...asked, source: { kind: 'artifact', ...version, filePath: 'a.png', byteLength: 30 * MIB } }),
+};
+/** As large as one may be that comes with a message. */
+const attached: Way = {
+  byteLength: 20 * MIB,
+  open(view, core) {
+    const read = createAttachedImageReader(core, () => ({}));
+    const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
+    return view.openRead(asked, () => read({ attachmentId, conversationId: 'c', name: 'a.png' }));
+  },
+};
+const held = Buffer.alloc(5 * MIB, 7);
+held.set(Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\x1f\x40\0\0\x13\x88', 'latin1'));
+/** As large as Core writes one into a message itself. */
+const base64 = held.toString('base64');
+const heldByPage: Way = {
+  byteLength: held.length,
+  open: view => view.open({ ...asked, source: { kind: 'inline', base64 } }),
+};
+
+async function pictureHolds({ byteLength, open }: Way): Promise<number> {
+  const core = spawn(process.execPath, ['-e', pictures(byteLength)], { stdio: ['ignore', 'pipe', 'inherit'] });
   try {
     const [port] = await once(core.stdout!, 'data');
     const gateway = { baseUrl: `http://127.0.0.1:${Number(port)}`, token: () => 't' };
@@ -60,8 +92,7 @@ async function pictureHolds(): Promise<number> {
         if (isGoing) setImmediate(tick);
       };
       tick();
-      const source = { kind: 'artifact', ...version, filePath: 'a.png', byteLength: 30 * MIB };
-      const opening = view.open({ viewId: 'a', source, bounds });
+      const opening = open(view, gateway);
       const { rules } = await opened();
       const picture = await ask(await load());
       for await (const piece of picture.body!) if (piece.length === 0) break;
@@ -135,13 +166,17 @@ async function seekReads(): Promise<number> {
   return sent / played;
 }
 
+const pictureRow = async (which: string, way: Way): Promise<BenchResult> => ({
+  name: `a picture of 40 megapixels ${which} opens: longest hold, of ${HOLD_MAX_MS} ms`,
+  ratio: (await pictureHolds(way)) / HOLD_MAX_MS,
+  aim: 1,
+});
+
 export async function run(): Promise<BenchResult[]> {
   return [
-    {
-      name: 'a picture of 40 megapixels opens: longest hold, of 20 ms',
-      ratio: (await pictureHolds()) / HOLD_MAX_MS,
-      aim: 1,
-    },
+    await pictureRow('of a result', ofResult),
+    await pictureRow('of a message', attached),
+    await pictureRow('that the page holds', heldByPage),
     { name: 'seeking in 1 GiB of sound: bytes read for each that is played', ratio: await seekReads(), aim: 1.1 },
   ];
 }

@@ -1,11 +1,14 @@
 /** Pictures are decoded in a view of their own, never in the window's page. */
 import { isRecord } from '../../shared/reading/read.ts';
-import type {
-  CardInlineImagePolicy,
-  IsolatedImageOpenRequest,
-  IsolatedImageViewState,
-  IsolatedImageZoom,
-  IsolatedImageZoomRequest,
+import { object } from '../../shared/reading/values.ts';
+import {
+  type AttachedImage,
+  attachedImage,
+  type CardInlineImagePolicy,
+  type IsolatedImageOpenRequest,
+  type IsolatedImageViewState,
+  type IsolatedImageZoom,
+  type IsolatedImageZoomRequest,
 } from '../viewers/isolatedImage.ts';
 import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
 import { guardedRequest, request, unread } from './request.ts';
@@ -15,6 +18,12 @@ export const isolatedImageRequests = {
   /** Replaces what was shown. How it ends is told by the state. */
   'isolatedImage:open': guardedRequest(
     request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(unread, unread),
+  ),
+  'isolatedImage:openAttached': guardedRequest(
+    request<[open: Omit<IsolatedImageOpenRequest, 'source'>, attached: AttachedImage], IsolatedImageViewState>()(
+      object,
+      attachedImage,
+    ),
   ),
   'isolatedImage:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(unread)),
   'isolatedImage:close': guardedRequest(request<[], IsolatedImageViewState>()()),

@@ -1,6 +1,6 @@
 /** What pages and the main process agree on about the isolated view of pictures. */
 import { orNull, type Read, record, variants } from '../../shared/reading/read.ts';
-import { id, is } from '../../shared/reading/values.ts';
+import { id, is, text } from '../../shared/reading/values.ts';
 import { artifactFile, boundFile, inlineBytes } from './sources.ts';
 
 export const ISOLATED_IMAGE_MIME_TYPES = ['image/png', 'image/jpeg', 'image/webp', 'image/gif'] as const;
@@ -73,6 +73,10 @@ export interface IsolatedImageOpenRequest {
   /** Stands in the picture's place when it is damaged. */
   brokenText?: string;
 }
+
+/** One that came with a message. The main process fetches it itself, so the page needn't hold it. */
+export const attachedImage = record({ attachmentId: text(512), conversationId: text(512), name: text() });
+export type AttachedImage = Read<typeof attachedImage>;
 
 export interface IsolatedImageViewState {
   status: 'idle' | 'open' | 'error';

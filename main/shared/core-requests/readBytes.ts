@@ -5,6 +5,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import { messageOf } from '../../../shared/messageOf.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
+import { workInTurns } from '../files/inTurns.ts';
 
 export interface CoreReads {
   baseUrl: string;
@@ -97,7 +98,10 @@ export async function readBytes(core: CoreReads, asked: BytesAsked): Promise<Byt
       return { state: 'unfit', status, code: unfit };
     }
     const max = asked.maxOf?.(mimeType) ?? asked.max;
-    const bytes = await boundedBody(answer, { max, ...(asked.digest && { digest: asked.digest }) });
+    const bytes = await boundedBody(answer, {
+      ...{ max, nextPiece: workInTurns() },
+      ...(asked.digest && { digest: asked.digest }),
+    });
     return { state: 'read', status, mimeType, headers, bytes };
   } catch (error) {
     if (error instanceof BodyError) return { state: 'too_large', status };

@@ -40,3 +40,15 @@ export async function joinInTurns(pieces: readonly Uint8Array[], nextPiece: Next
   }
   return whole;
 }
+
+/** Of text that was found to be base64. */
+export async function decodedInTurns(base64: string, nextPiece: NextPiece): Promise<Uint8Array> {
+  const bytes = Buffer.allocUnsafeSlow(Math.floor((base64.length * 3) / 4));
+  let length = 0;
+  // Four characters make three bytes, and a piece holds whole groups of them.
+  for (let at = 0; at < base64.length; at += PIECE) {
+    length += bytes.write(base64.slice(at, at + PIECE), length, 'base64');
+    await nextPiece();
+  }
+  return bytes.subarray(0, length);
+}
