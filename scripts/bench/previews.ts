@@ -1,4 +1,7 @@
-/** How late a finished page of 1 MB is in sight as a preview, against the same page in a view without anything around it. */
+/**
+ * How late a page of 1 MB is in sight as a preview, against the same page in a view without anything around it. A preview
+ * is shown once its page has loaded, so that nobody sees a page half there: the bare view's page is waited for as well.
+ */
 import { randomBytes } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -63,11 +66,6 @@ const application = (page: string, selectionBridge: string) =>
       /** When what the page shows now has been painted. */
       const painted = page => page.executeJavaScript(
         'new Promise(done => requestAnimationFrame(() => requestAnimationFrame(() => done(Date.now()))))');
-      const firstPainted = page => page.executeJavaScript(
-        \`new Promise(done => new PerformanceObserver(seen => {
-          const [paint] = seen.getEntriesByName('first-contentful-paint');
-          if (paint) done(performance.timeOrigin + paint.startTime);
-        }).observe({ type: 'paint', buffered: true }))\`);
 
       registerPrivateSchemes(protocol);
       app.whenReady().then(async () => {
@@ -109,39 +107,33 @@ const application = (page: string, selectionBridge: string) =>
           view.setBounds(bounds);
           window.contentView.addChildView(view);
           await view.webContents.loadURL('vesk-artifact://page/');
-          const whole = (await painted(view.webContents)) - begun;
-          const first = Math.round((await firstPainted(view.webContents)) - begun);
+          const took = (await painted(view.webContents)) - begun;
           window.contentView.removeChildView(view);
           view.webContents.close();
-          return [whole, first];
+          return took;
         }
 
         for (let round = 0; round < ${WARM_UP + ROUNDS}; round++) {
-          console.log('round', round, 'took', await preview(), ...(await bare()), 'ms');
+          console.log('round', round, 'took', await preview(), await bare(), 'ms');
           // Nobody opens the next one before the last has gone.
           await new Promise(done => setTimeout(done, 500));
         }
       });`,
   });
 
-async function measure(what: string, page: string): Promise<BenchResult[]> {
+async function measure(what: string, page: string): Promise<BenchResult> {
   const selectionBridge = join(dirname(dirname(await builtApplication())), 'window-bridge', 'previewSelection.js');
   await using running = await launch({ main: application(page, selectionBridge) });
   for (let round = 0; round < WARM_UP + ROUNDS; round++) await running.waitForOutput(`round ${round} took`);
-  const lines = [...running.output().matchAll(/took (\d+) (\d+) (\d+) ms/g)].slice(WARM_UP);
-  const rounds = lines.map(line => line.slice(1).map(Number));
-  const ratioTo = (at: 1 | 2) => median(rounds.map(took => took[0]! / took[at]!));
-  return [
-    { name: `1 MB of ${what} in sight: preview / bare view, both whole`, ratio: ratioTo(1), aim: 1.5 },
-    // A preview stays hidden until its page is whole.
-    { name: 'the same preview / first content of the bare view', ratio: ratioTo(2), aim: 1.5 },
-  ];
+  const lines = [...running.output().matchAll(/took (\d+) (\d+) ms/g)].slice(WARM_UP);
+  const ratio = median(lines.map(([, preview, bare]) => Number(preview) / Number(bare)));
+  return { name: `a page of 1 MB, ${what}, in sight: preview / bare view`, ratio, aim: 1.5 };
 }
 
 export const run = async (): Promise<BenchResult[]> => [
-  ...(await measure('pictures with text', pageOf(pictureWithText))),
-  ...(await measure(
+  await measure('pictures with text', pageOf(pictureWithText)),
+  await measure(
     'text alone',
     pageOf(() => TEXT),
-  )),
+  ),
 ];
