@@ -149,7 +149,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
         answered('native_artifact_prepare_failed', async () => ({ plan: await commands.preparePackage(asked) })),
       'artifactNative:confirm': (_event, asked) => answered('native_artifact_confirm_failed', () => confirm(asked)),
       'artifactNative:cancel': (_event, commandId) =>
-        answered('native_artifact_cancel_failed', async () => ({ update: await commands.cancel(String(commandId)) })),
+        answered('native_artifact_cancel_failed', async () => ({ update: await commands.cancel(commandId ?? '') })),
       'artifactNative:chooseSaveDestination': (_event, asked) => value(() => destinations.chooseSaveDestination(asked)),
       'artifactNative:deliveries': (_event, asked) =>
         value(() => deliveries.deliveries(String(own(asked, 'artifactId')), String(own(asked, 'artifactVersionId')))),
@@ -158,7 +158,7 @@ export function openArtifacts(platform: ArtifactsPlatform, hub: ArtifactsHub) {
         value(async () => ((await library.chooseLibraryRoot()) ? rootShown() : null)),
       'artifactNative:savedResults': () => value(results.list),
       'artifactNative:revealSaved': (_event, id, evenIfChanged) =>
-        value(() => results.reveal(id, evenIfChanged === true).then(() => null)),
+        value(() => results.reveal(id, evenIfChanged).then(() => null)),
       'artifactNative:openSaved': (_event, id) => value(() => results.open(id).then(() => null)),
     } satisfies RequestHandlers<unknown>,
     start(): void {

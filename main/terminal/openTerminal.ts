@@ -1,6 +1,5 @@
 /** The terminals as one service of the hub: their host, who may open and write, their view, and what the assistant may do. */
 import type { Log } from '../../shared/log.ts';
-import { isRecord } from '../../shared/reading/read.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
 import type { TerminalOpened } from '../../window-contract/requests/terminal.ts';
@@ -11,6 +10,7 @@ import {
   type PersonAsked,
   warningBox,
 } from '../shared/native/personAsked.ts';
+import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { createAgentTerminal } from './agentTerminal.ts';
 import { createFolderCommands } from './folderCommands.ts';
 import { createLocalTerminalHost, type LocalTerminalHostOptions } from './localTerminalHost.ts';
@@ -38,7 +38,6 @@ const OPEN_REFUSALS = {
   terminal_open_cancelled: 'The terminal was not opened.',
   terminal_open_unavailable: 'The system confirmation is not available on this instance.',
 } as const;
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
 
 export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: TerminalHub) {
   const { person, prefersChinese, log, home, openPath } = platform;
@@ -79,32 +78,30 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
   }
 
   const handlers = {
-    async 'localTerminal:open'(event: PageEvent, input: unknown): Promise<TerminalOpened | Refusal> {
-      const { projectId: asked, cols, rows } = isRecord(input) ? input : {};
-      const projectId = text(asked).trim();
+    async 'localTerminal:open'(event, { projectId: asked, ...size }): Promise<TerminalOpened | Refusal> {
+      const projectId = asked.trim();
       const folder = host.folderDisplayFor(projectId);
       // What cannot be opened is said without asking anybody.
       if (!folder) return host.open({ projectId });
       const access = await gate.authorizeOpen(projectId, folder);
       if (!access.ok) return refusal(access.code, OPEN_REFUSALS[access.code]);
-      const opened = withToken(host.open({ projectId, cols: cols as number, rows: rows as number }), event);
+      const opened = withToken(host.open({ projectId, ...size }), event);
       if (opened.success) view.wantFocus(opened.session.sessionId);
       return opened;
     },
-    'localTerminal:write'({ sender }: PageEvent, sessionId: unknown, data: unknown, token: unknown) {
-      const access = gate.checkWrite(text(sessionId), token, sender.id, data);
-      return access.ok ? { ok: host.write(text(sessionId), data) } : access;
+    'localTerminal:write'({ sender }, sessionId, data, token) {
+      const access = gate.checkWrite(sessionId, token, sender.id, data);
+      return access.ok ? { ok: host.write(sessionId, data) } : access;
     },
-    'localTerminal:resize': (_event: unknown, sessionId: unknown, size: unknown) => host.resize(text(sessionId), size),
-    'localTerminal:close'(_event: unknown, sessionId: unknown) {
-      gate.forgetSession(text(sessionId));
-      return host.close(text(sessionId));
+    'localTerminal:resize': (_event, sessionId, size) => host.resize(sessionId, size),
+    'localTerminal:close'(_event, sessionId) {
+      gate.forgetSession(sessionId);
+      return host.close(sessionId);
     },
-    'localTerminal:list': (_event: unknown, projectId: unknown) => host.sessionsOf(text(projectId).trim()),
-    'localTerminal:replay': (event: PageEvent, sessionId: unknown) => withToken(host.replay(text(sessionId)), event),
-    'localTerminal:revealFolder': (_event: unknown, projectId: unknown) =>
-      commands.revealFolder(text(projectId).trim()),
-    async 'localTerminal:runCommand'({ sender }: PageEvent, input: unknown) {
+    'localTerminal:list': (_event, projectId) => host.sessionsOf(projectId.trim()),
+    'localTerminal:replay': (event, sessionId) => withToken(host.replay(sessionId), event),
+    'localTerminal:revealFolder': (_event, projectId) => commands.revealFolder(projectId.trim()),
+    async 'localTerminal:runCommand'({ sender }, input) {
       const placed = await commands.runCommand(input);
       if (!placed.success) return placed;
       const projectId = host.sessions.get(placed.sessionId)?.projectId ?? '';
@@ -112,11 +109,11 @@ export function openTerminal(platform: TerminalPlatform, { rootFor, emit }: Term
       view.wantFocus(placed.sessionId);
       return placed;
     },
-    'localTerminal:viewShow': (_event: unknown, asked: unknown) => view.show(asked),
-    'localTerminal:viewBounds': (_event: unknown, bounds: unknown) => view.setBounds(bounds),
+    'localTerminal:viewShow': (_event, asked) => view.show(asked),
+    'localTerminal:viewBounds': (_event, bounds) => view.setBounds(bounds),
     'localTerminal:viewHide': () => view.hide(),
-    'localTerminal:viewObscured': (_event: unknown, isObscured: unknown) => view.setObscured(isObscured),
-  };
+    'localTerminal:viewObscured': (_event, isObscured) => view.setObscured(isObscured),
+  } satisfies RequestHandlers<PageEvent>;
 
   return {
     handlers,

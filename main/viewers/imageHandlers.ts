@@ -1,4 +1,3 @@
-import { isRecord } from '../../shared/reading/read.ts';
 import type { AttachedImage, CardInlineImagePolicy } from '../../window-contract/viewers/isolatedImage.ts';
 import type { LivingPage } from '../shared/window/pageLife.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
@@ -15,7 +14,7 @@ export const imageHandlers = (view: IsolatedImageView, { inlinePolicy, readAttac
   ({
     'isolatedImage:open'(event, asked, bounds) {
       closeWithPage(event.sender, view);
-      return view.open({ ...(isRecord(asked) && asked), bounds });
+      return view.open({ ...asked, bounds });
     },
     'isolatedImage:openAttached'(event, asked, attached) {
       closeWithPage(event.sender, view);
@@ -23,7 +22,7 @@ export const imageHandlers = (view: IsolatedImageView, { inlinePolicy, readAttac
     },
     'isolatedImage:setBounds': (_event, bounds) => view.setBounds(bounds),
     'isolatedImage:close': () => view.close('renderer'),
-    'isolatedImage:setObscured': (_event, isObscured) => view.setObscured(isObscured === true),
+    'isolatedImage:setObscured': (_event, isObscured) => view.setObscured(isObscured),
     'isolatedImage:focus': () => view.focus(),
     'isolatedImage:state': () => view.state(),
     'isolatedImage:zoom': (_event, zoom) => view.setZoom(zoom),

@@ -1,4 +1,3 @@
-import { isRecord } from '../../shared/reading/read.ts';
 import type { LivingPage } from '../shared/window/pageLife.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import type { IsolatedMediaView } from './isolatedMediaView.ts';
@@ -8,11 +7,11 @@ export const mediaHandlers = (player: IsolatedMediaView) =>
   ({
     'isolatedMedia:open'(event, asked, bounds) {
       closeWithPage(event.sender, player);
-      return player.open({ ...(isRecord(asked) && asked), bounds });
+      return player.open({ ...asked, bounds });
     },
     'isolatedMedia:setBounds': (_event, bounds) => player.setBounds(bounds),
     'isolatedMedia:close': () => player.close('renderer'),
-    'isolatedMedia:setObscured': (_event, isObscured) => player.setObscured(isObscured === true),
+    'isolatedMedia:setObscured': (_event, isObscured) => player.setObscured(isObscured),
     'isolatedMedia:focus': () => player.focus(),
     'isolatedMedia:state': () => player.state(),
   }) satisfies RequestHandlers<{ sender: LivingPage }>;

@@ -19,6 +19,7 @@ import type {
   UserInsights,
   UserInsightsProfile,
 } from './accountPages.ts';
+import { numberOrNull, recordOrNull } from './arguments.ts';
 import { event, type PlainGroup } from './group.ts';
 import { type IpcAnswer, rejectingRequest, request, unread } from './request.ts';
 
@@ -97,7 +98,7 @@ export type UserModelRequest =
   | { operation: 'save'; modelId: string; displayLabel?: string; kind?: string };
 
 /** The handler checks each path against its own list. */
-const adminCall = [orNull(oneOf(['GET', 'POST', 'PUT', 'PATCH', 'DELETE'])), orNull(text(4096)), unread] as const;
+const adminCall = [orNull(oneOf(['GET', 'POST', 'PUT', 'PATCH', 'DELETE'])), orNull(text(4096)), recordOrNull] as const;
 
 export const accountRequests = {
   'auth:login': request<[username: string, password: string], SignInAnswer>()(orNull(text(320)), orNull(text(1024))),
@@ -139,7 +140,7 @@ export const accountRequests = {
   'veskllm:getInfo': rejectingRequest(request<[], ModelRouteInfo>()()),
   'veskllm:test': rejectingRequest(request<[], ModelRouteInfo>()()),
   'modelSelection:getOptions': rejectingRequest(request<[], ModelSelectionOptions>()()),
-  'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(unread),
+  'modelSelection:getAvailability': request<[limit?: number], IpcAnswer>()(numberOrNull),
   'modelSelection:reorderUserModels': request<[modelIds: string[]], IpcAnswer>()(orNull(list(any))),
   /** The payload is Core's, to be read with the functions of `userModels`. */
   'modelSelection:userModels': request<[request: UserModelRequest], IpcAnswer>()(orNull(object)),
@@ -147,7 +148,7 @@ export const accountRequests = {
 
   'contentReports:request': request<[method: 'GET' | 'POST', body?: unknown], IpcAnswer>()(
     orNull(oneOf(['GET', 'POST'])),
-    unread,
+    recordOrNull,
   ),
 
   'admin:betaRequest': request<AdminCall, AdminAnswer>()(...adminCall),

@@ -9,9 +9,8 @@ import type {
   TaskNotificationItem,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import type { AgentTaskPendingConfirmation } from '../../core-adapter/tasks/pendingConfirmation.ts';
-import { orNull } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
-import { request, unread } from './request.ts';
+import { idOrNull, numberOrNull, recordOrNone, recordOrNull } from './arguments.ts';
+import { request } from './request.ts';
 
 export interface AgentTaskUpdate {
   sessionId: string;
@@ -60,39 +59,37 @@ export interface NotificationsSnapshot {
 }
 export type NotificationsAnswer = { success: boolean; code?: string; snapshot: NotificationsSnapshot };
 
-const id = orNull(text(512));
-
 export const agentTaskRequests = {
-  'agentTasks:load': request<[sessionId: string, runId: string], AssistantAgentTaskView | null>()(id, id),
+  'agentTasks:load': request<[sessionId: string, runId: string], AssistantAgentTaskView | null>()(idOrNull, idOrNull),
   'agentTasks:extendBudget': request<[sessionId: string, runId: string, credits: number], AgentTaskAnswer>()(
-    id,
-    id,
-    unread,
+    idOrNull,
+    idOrNull,
+    numberOrNull,
   ),
-  'agentTasks:cancelTask': request<[sessionId: string, runId: string], AgentTaskAnswer>()(id, id),
-  'agentTasks:lookupTask': request<[taskId: string], AgentTaskLookup>()(id),
-  'agentTasks:list': request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(unread),
+  'agentTasks:cancelTask': request<[sessionId: string, runId: string], AgentTaskAnswer>()(idOrNull, idOrNull),
+  'agentTasks:lookupTask': request<[taskId: string], AgentTaskLookup>()(idOrNull),
+  'agentTasks:list': request<[query?: AgentTaskListQuery], AgentTaskListAnswer>()(recordOrNone),
   'agentTasks:confirm': request<
     [taskId: string, toolCallId: string, decision: ConfirmationDecision],
     ConfirmationAnswer
-  >()(id, id, unread),
+  >()(idOrNull, idOrNull, recordOrNone),
   'agentTasks:crossChatConfirmations': request<
     [query?: { conversationId?: string; state?: 'pending' | 'all'; limit?: number }],
     CrossChatAnswer<CrossChatConfirmation>
-  >()(unread),
+  >()(recordOrNone),
   'agentTasks:decideCrossChat': request<[confirmationId: string, decision: ConfirmationDecision], ConfirmationAnswer>()(
-    id,
-    unread,
+    idOrNull,
+    recordOrNone,
   ),
   'agentTasks:crossChatRules': request<[], CrossChatAnswer<CrossChatRule>>()(),
-  'agentTasks:deleteCrossChatRule': request<[ruleId: string], ConfirmationAnswer>()(id),
+  'agentTasks:deleteCrossChatRule': request<[ruleId: string], ConfirmationAnswer>()(idOrNull),
 
   'notifications:getState': request<[], NotificationsSnapshot>()(),
   'notifications:refresh': request<[], NotificationsSnapshot>()(),
-  'notifications:markRead': request<[id: string], NotificationsAnswer>()(id),
+  'notifications:markRead': request<[id: string], NotificationsAnswer>()(idOrNull),
   'notifications:markAllRead': request<[], NotificationsAnswer>()(),
   /** A long task is stuck, or has nearly used up its budget. True when the person is reminded now. */
-  'notifications:raiseLocal': request<[about: LongTaskEscalation], boolean>()(unread),
+  'notifications:raiseLocal': request<[about: LongTaskEscalation], boolean>()(recordOrNull),
   /** It goes on: the same may remind again. */
-  'notifications:rearmLocal': request<[about: LongTaskEscalation], boolean>()(unread),
+  'notifications:rearmLocal': request<[about: LongTaskEscalation], boolean>()(recordOrNull),
 };

@@ -1,8 +1,7 @@
-/** What the person does on this computer with what the assistant made: save it, find it again, open it. */
-import { or } from '../../shared/reading/read.ts';
-import { object, text } from '../../shared/reading/values.ts';
+import { text } from '../../shared/reading/values.ts';
+import { flag, idOrNull, recordOrNone } from './arguments.ts';
 import { event } from './group.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { type Refusal, request } from './request.ts';
 
 /** `persist` saves into the library, `save_as` where the person says, `open` saves and opens. */
 export type NativeArtifactAction = 'persist' | 'save_as' | 'export' | 'open' | 'reveal';
@@ -89,32 +88,33 @@ export interface ArtifactDelivery {
 
 type Answer<Result> = ({ success: true } & Result) | (Refusal & { bindingId?: string });
 type Value<Result> = Answer<{ value: Result }>;
-const asked = or(object, Object.freeze({}));
 const id = text(600);
 
 export const artifactNativeRequests = {
-  'artifactNative:prepare': request<[asked: NativeArtifactRequest], Answer<{ plan: NativeArtifactPlan }>>()(asked),
+  'artifactNative:prepare': request<[asked: NativeArtifactRequest], Answer<{ plan: NativeArtifactPlan }>>()(
+    recordOrNone,
+  ),
   'artifactNative:preparePackage': request<[asked: NativePackageRequest], Answer<{ plan: NativeArtifactPlan }>>()(
-    asked,
+    recordOrNone,
   ),
   'artifactNative:confirm': request<[asked: NativeArtifactConfirmation], Answer<{ update: NativeArtifactCommand }>>()(
-    asked,
+    recordOrNone,
   ),
-  'artifactNative:cancel': request<[commandId: string], Answer<{ update: NativeArtifactCommand | null }>>()(unread),
+  'artifactNative:cancel': request<[commandId: string], Answer<{ update: NativeArtifactCommand | null }>>()(idOrNull),
 
   /** Opens the system's box. Null when the person closed it. */
   'artifactNative:chooseSaveDestination': request<
     [asked: { fileName: string }],
     Value<{ token: string; displayPath: string } | null>
-  >()(asked),
-  'artifactNative:deliveries': request<[asked: ArtifactVersionRef], Value<ArtifactDelivery[]>>()(asked),
+  >()(recordOrNone),
+  'artifactNative:deliveries': request<[asked: ArtifactVersionRef], Value<ArtifactDelivery[]>>()(recordOrNone),
   'artifactNative:libraryRoot': request<[], Value<LibraryRoot>>()(),
   'artifactNative:chooseLibraryRoot': request<[], Value<LibraryRoot | null>>()(),
 
   /** What this account has saved on this computer, the newest first. */
   'artifactNative:savedResults': request<[], Value<SavedResult[]>>()(),
   /** Shows it in its folder. Refuses a file that was changed since, unless `evenIfChanged`. */
-  'artifactNative:revealSaved': request<[id: string, evenIfChanged?: boolean], Value<null>>()(id, unread),
+  'artifactNative:revealSaved': request<[id: string, evenIfChanged?: boolean], Value<null>>()(id, flag),
   'artifactNative:openSaved': request<[id: string], Value<null>>()(id),
 };
 

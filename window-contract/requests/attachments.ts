@@ -2,9 +2,10 @@
 import type { AssistantAttachmentLimits } from '../../core-adapter/attachments/attachmentLimits.ts';
 import type { AttachmentUploadLimit } from '../../core-adapter/attachments/uploadErrors.ts';
 import type { VIDEO_ATTACHMENT_PROBE_STATES } from '../../core-contracts/attachments/video.ts';
-import { or } from '../../shared/reading/read.ts';
-import { object, text } from '../../shared/reading/values.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { orNull } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { flag, idOrNull, pathOrNull, recordOrNone } from './arguments.ts';
+import { byteArray, type Refusal, request } from './request.ts';
 
 export interface AttachmentLimitsAnswer {
   success: true;
@@ -126,17 +127,15 @@ export interface AttachmentContent {
   bytes: Uint8Array;
 }
 
-const recordOrNone = or(object, Object.freeze({}));
-
 export const attachmentRequests = {
   'attachment:limits': request<[options?: { force?: boolean }], AttachmentLimitsAnswer | Refusal>()(recordOrNone),
   // These answer a faulty request in words of their own.
-  'attachment:upload': request<[file: AttachmentUploadAsked], AttachmentUploadOutcome>()(unread),
+  'attachment:upload': request<[file: AttachmentUploadAsked], AttachmentUploadOutcome>()(recordOrNone),
   'attachment:uploadChunk': request<
     [uploadKey: string, bytes: Uint8Array, final: boolean],
     { ok: true } | { ok: false; stop: true }
-  >()(unread, unread, unread),
-  'attachment:cancelUpload': request<[uploadKey: string], { success: boolean }>()(unread),
+  >()(idOrNull, orNull(byteArray()), flag),
+  'attachment:cancelUpload': request<[uploadKey: string], { success: boolean }>()(idOrNull),
   /** Once a video is up. The bridge finds out where the file lies. */
   'attachment:probeVideo': request<
     [video: { attachmentId: string; contentHash: string; file: File }],
@@ -155,15 +154,15 @@ export const attachmentRequests = {
   'attachment:chooseFolder': request<[], ShownFolder | Refusal>()(),
   /** The bridge finds out where it lies. A box of the system asks before it may be read. */
   'attachment:droppedFolder': request<[folder: File], ShownFolder | Refusal>()(text(4_096, 0)),
-  'attachment:folderManifest': request<[folder: string], FolderManifest | Refusal>()(unread),
+  'attachment:folderManifest': request<[folder: string], FolderManifest | Refusal>()(pathOrNull),
   /** Of a folder in which runs work, so that nothing of it is sent. */
   'attachment:projectTree': request<[folder: string], { success: true; entries: ProjectTreeEntry[] } | Refusal>()(
-    unread,
+    pathOrNull,
   ),
   'attachment:folderFiles': request<
     [asked: { folder: string; relativePaths: string[]; maxFileBytes: number }],
     FolderFilesAnswer | Refusal
-  >()(unread),
+  >()(recordOrNone),
   /** The files that the system's clipboard names, right after the person has pasted. */
   'attachment:pastedPaths': request<[asked: { maxBytes: number }], PastedPathsAnswer | Refusal>()(recordOrNone),
   /** An image of at most so many bytes, as Core keeps it. */

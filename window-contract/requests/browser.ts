@@ -1,6 +1,6 @@
 /** The in-app browser. The main process checks every argument again, since pages can send anything. */
 import { or } from '../../shared/reading/read.ts';
-import { bool, cut, object, text } from '../../shared/reading/values.ts';
+import { bool, cut, text } from '../../shared/reading/values.ts';
 import type {
   InAppBrowserControlRequest,
   InAppBrowserControlResult,
@@ -11,11 +11,11 @@ import type {
   InAppBrowserSettings,
   InAppBrowserSnapshot,
 } from '../browser/inAppBrowserContracts.ts';
+import { boundsOrNull, numberOrNull, recordOrNone, recordOrNull } from './arguments.ts';
 import { type Bounds, boundsOf, choiceOf, event, NOTHING, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request, unread } from './request.ts';
+import { guardedRequest, request } from './request.ts';
 
 const id = text(300, 0);
-const record = or(object, {});
 
 export interface NotedConversation {
   conversationId: string;
@@ -28,18 +28,18 @@ export type NoticeAction = 'allow' | 'download' | 'dismiss';
 export const browserRequests = {
   'inAppBrowser:snapshot': guardedRequest(request<[], InAppBrowserSnapshot>()()),
   'inAppBrowser:openTab': guardedRequest(
-    request<[input?: { url?: string; background?: boolean }], InAppBrowserOpenResult>()(record),
+    request<[input?: { url?: string; background?: boolean }], InAppBrowserOpenResult>()(recordOrNone),
   ),
   'inAppBrowser:closeTab': guardedRequest(request<[tabId: string], boolean>()(id)),
   'inAppBrowser:activateTab': guardedRequest(request<[tabId: string], boolean>()(id)),
-  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, unread)),
+  'inAppBrowser:moveTab': guardedRequest(request<[tabId: string, toIndex: number], boolean>()(id, numberOrNull)),
   'inAppBrowser:reopenClosedTab': guardedRequest(request<[], InAppBrowserOpenResult>()()),
   'inAppBrowser:navigate': guardedRequest(
-    request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, unread),
+    request<[tabId: string, typed: string], InAppBrowserOpenResult>()(id, or(text(undefined, 0), '')),
   ),
   'inAppBrowser:command': guardedRequest(request<[tabId: string, command: BrowserCommand], boolean>()(id, text(20))),
   /** Where the page is to lie in the window; null takes it out. */
-  'inAppBrowser:setBounds': guardedRequest(request<[bounds: Bounds | null], boolean>()(unread)),
+  'inAppBrowser:setBounds': guardedRequest(request<[bounds: Bounds | null], boolean>()(boundsOrNull)),
   /** Something of the application lies over the page. */
   'inAppBrowser:setObscured': guardedRequest(request<[obscured: boolean], boolean>()(or(bool, false))),
   /** The keyboard's focus is within the pane of the browser. */
@@ -48,21 +48,21 @@ export const browserRequests = {
     request<[tabId: string, noticeId: string, action: NoticeAction], boolean>()(id, id, text(20)),
   ),
   'inAppBrowser:group': guardedRequest(
-    request<[groupId: string, operation: InAppBrowserGroupOperation], boolean>()(unread, unread),
+    request<[groupId: string, operation: InAppBrowserGroupOperation], boolean>()(id, recordOrNull),
   ),
   'inAppBrowser:removeFromGroup': guardedRequest(request<[tabId: string], boolean>()(id)),
   /** Groups are called as their chats are. */
-  'inAppBrowser:noteConversation': guardedRequest(request<[noted: NotedConversation], boolean>()(record)),
+  'inAppBrowser:noteConversation': guardedRequest(request<[noted: NotedConversation], boolean>()(recordOrNone)),
   'inAppBrowser:handoff': guardedRequest(
-    request<[of: { tabId: string } | { groupId: string }], InAppBrowserHandoffResult>()(record),
+    request<[of: { tabId: string } | { groupId: string }], InAppBrowserHandoffResult>()(recordOrNone),
   ),
   'inAppBrowser:getSettings': guardedRequest(request<[], InAppBrowserSettings>()()),
   'inAppBrowser:setSettings': guardedRequest(
-    request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(record),
+    request<[patch: Partial<InAppBrowserSettings>], InAppBrowserSettings>()(recordOrNone),
   ),
   'inAppBrowser:clearData': guardedRequest(request<[], boolean>()()),
   'inAppBrowser:control': guardedRequest(
-    request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(record),
+    request<[asked: InAppBrowserControlRequest], InAppBrowserControlResult>()(recordOrNone),
   ),
 };
 
@@ -79,8 +79,8 @@ export const browserGroup = (plain: Plain): Plain => ({
   ...plain,
   openTab: (input = {}) =>
     plain.openTab({
-      ...(input.url !== undefined && { url: textOf(input.url, ADDRESS) }),
-      background: Boolean(input.background),
+      ...(typeof input.url === 'string' && { url: cut(input.url, ADDRESS) }),
+      background: input.background === true,
     }),
   closeTab: tabId => plain.closeTab(textOf(tabId, ID)),
   activateTab: tabId => plain.activateTab(textOf(tabId, ID)),
@@ -88,8 +88,8 @@ export const browserGroup = (plain: Plain): Plain => ({
   navigate: (tabId, typed) => plain.navigate(textOf(tabId, ID), textOf(typed, ADDRESS)),
   command: (tabId, command) => plain.command(textOf(tabId, ID), choiceOf(command, COMMANDS, 'reload')),
   setBounds: bounds => plain.setBounds(boundsOf(bounds)),
-  setObscured: obscured => plain.setObscured(Boolean(obscured)),
-  setKeyboardScope: focused => plain.setKeyboardScope(Boolean(focused)),
+  setObscured: obscured => plain.setObscured(obscured === true),
+  setKeyboardScope: focused => plain.setKeyboardScope(focused === true),
   resolveNotice: (tabId, noticeId, action) =>
     plain.resolveNotice(textOf(tabId, ID), textOf(noticeId, ID), choiceOf(action, NOTICE_ACTIONS, 'dismiss')),
   group: (groupId, operation) => plain.group(textOf(groupId, GROUP_ID), operation),
@@ -97,8 +97,8 @@ export const browserGroup = (plain: Plain): Plain => ({
   noteConversation: ({ conversationId, title, deleted } = NOTHING) =>
     plain.noteConversation({
       conversationId: textOf(conversationId, CONVERSATION_ID),
-      ...(title !== undefined && { title: textOf(title, TITLE) }),
-      ...(deleted !== undefined && { deleted: Boolean(deleted) }),
+      ...(typeof title === 'string' && { title: cut(title, TITLE) }),
+      deleted: deleted === true,
     }),
   handoff: (of = NOTHING) =>
     plain.handoff('groupId' in of ? { groupId: textOf(of.groupId, GROUP_ID) } : { tabId: textOf(of.tabId, ID) }),
@@ -110,7 +110,7 @@ export const browserGroup = (plain: Plain): Plain => ({
   control: ({ action, tabId, conversationId } = NOTHING) =>
     plain.control({
       action: cut(String(action), 20) as typeof action,
-      ...(tabId !== undefined && { tabId: textOf(tabId, ID) }),
-      ...(conversationId !== undefined && { conversationId: textOf(conversationId, CONVERSATION_ID) }),
+      ...(typeof tabId === 'string' && { tabId: cut(tabId, ID) }),
+      ...(typeof conversationId === 'string' && { conversationId: cut(conversationId, CONVERSATION_ID) }),
     }),
 });

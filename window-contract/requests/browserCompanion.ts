@@ -2,7 +2,8 @@
 import type { BrowserCompanion, BrowserDispatch } from '../../core-adapter/tasks/browserDispatch.ts';
 import type { DeviceRegistrySnapshot } from '../../core-contracts/domains/devices/registry.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { idOrNull, recordOrNone } from './arguments.ts';
+import { type Refusal, request } from './request.ts';
 
 export interface DispatchAsked {
   instruction: string;
@@ -26,6 +27,6 @@ export const browserCompanionRequests = {
     [],
     { success: true; devices: BrowserCompanion[]; deviceRegistry: DeviceRegistrySnapshot } | Refusal
   >()(),
-  'browser:createDispatch': request<[asked: DispatchAsked], DispatchAnswer>()(unread),
-  'browser:getDispatch': request<[dispatchId: string], DispatchAnswer>()(unread),
+  'browser:createDispatch': request<[asked: DispatchAsked], DispatchAnswer>()(recordOrNone),
+  'browser:getDispatch': request<[dispatchId: string], DispatchAnswer>()(idOrNull),
 };

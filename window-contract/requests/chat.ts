@@ -5,8 +5,9 @@ import type { ConversationSummary } from '../../core-adapter/conversation-facts/
 import type { AssistantRunCancelSettlement } from '../../core-adapter/run-stream/inFlightRuns.ts';
 import type { PresentedAssistantRunMessage } from '../../core-adapter/run-stream/presentMessage.ts';
 import type { IWorkFamily } from '../../core-contracts/artifacts/nativeDocument.ts';
-import { list, nullable, optional, or, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
+import { list, nullable, optional, orNull, type Read, readable, record } from '../../shared/reading/read.ts';
 import { any, object, oneOf, text } from '../../shared/reading/values.ts';
+import { idOrNull, recordOrNone } from './arguments.ts';
 import type { ArtifactVersionRef } from './artifactNative.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
@@ -122,10 +123,6 @@ export type WebSearchAnswer = SearchAnswer<WebSearchResult>;
 export type ImageSearchAnswer = SearchAnswer<ImageSearchResult>;
 
 // Without a usable id the handlers answer in words of their own.
-const runId = orNull(text(512));
-const conversationId = orNull(text(512));
-const recordOrNone = or(object, Object.freeze({}));
-const taskId = orNull(text(512));
 const path = orNull(text(4096));
 const query = orNull(text(10_000));
 
@@ -148,7 +145,7 @@ export const chatRequests = {
     ChatSendAnswer
   >()(
     optional(nullable(text(Number.POSITIVE_INFINITY, 0))),
-    conversationId,
+    idOrNull,
     optional(nullable(list(any))),
     optional(nullable(object)),
   ),
@@ -164,26 +161,26 @@ export const chatRequests = {
   'run:create': request<
     [sessionId: string, payload: { userText: string; attachments?: unknown[]; clientMessageId?: string }],
     ChatSendAnswer
-  >()(conversationId, recordOrNone),
-  'run:get': request<[runId: string], IpcAnswer & { run?: unknown }>()(runId),
+  >()(idOrNull, recordOrNone),
+  'run:get': request<[runId: string], IpcAnswer & { run?: unknown }>()(idOrNull),
   'run:listEvents': request<
     [runId: string, options?: { afterSeq?: number; cursor?: number | string }],
     IpcAnswer & { events: unknown[]; cursor?: number }
-  >()(runId, recordOrNone),
-  'run:cancel': request<[runId: string, reason?: string], IpcAnswer & { run?: unknown }>()(runId, orNull(text(512))),
-  'run:replay': request<[runId: string], IpcAnswer>()(runId),
-  'run:listArtifacts': request<[runId: string], IpcAnswer & { artifacts: CloudArtifact[] }>()(runId),
-  'run:mediaGenerationRead': request<[runId: string], IpcAnswer>()(runId),
+  >()(idOrNull, recordOrNone),
+  'run:cancel': request<[runId: string, reason?: string], IpcAnswer & { run?: unknown }>()(idOrNull, orNull(text(512))),
+  'run:replay': request<[runId: string], IpcAnswer>()(idOrNull),
+  'run:listArtifacts': request<[runId: string], IpcAnswer & { artifacts: CloudArtifact[] }>()(idOrNull),
+  'run:mediaGenerationRead': request<[runId: string], IpcAnswer>()(idOrNull),
   'run:textSegmentsRead': request<[runId: string, page?: { after: number; limit?: number }], IpcAnswer>()(
-    runId,
+    idOrNull,
     unread,
   ),
   /** Of a run, or the greeting when no run is named. */
   'run:statusLineRead': request<[about: { runId: string } | { area?: string; lang?: string }], IpcAnswer>()(
     recordOrNone,
   ),
-  'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(runId),
-  'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(runId),
+  'assistantRun:getKernelToolCalls': request<[runId: string], IpcAnswer>()(idOrNull),
+  'assistantRun:getKernelProvenance': request<[runId: string], IpcAnswer>()(idOrNull),
 
   'conversation:create': request<[label?: string, projectId?: string | null], ConversationSession | Refusal>()(
     orNull(text()),
@@ -192,31 +189,31 @@ export const chatRequests = {
   'conversation:updateMetadata': request<
     [sessionId: string, changes: { title?: string; pinned?: boolean }],
     { success: true; session: ConversationSession } | Refusal
-  >()(conversationId, object),
+  >()(idOrNull, object),
   'conversation:list': request<[], ConversationSession[] | Refusal>()(),
-  'conversation:get': request<[sessionId: string], ConversationSession | null | Refusal>()(conversationId),
-  'conversation:delete': request<[sessionId: string], { success: true } | Refusal>()(conversationId),
-  'conversation:loadMessages': request<[sessionId: string], WindowMessage[] | Refusal>()(conversationId),
+  'conversation:get': request<[sessionId: string], ConversationSession | null | Refusal>()(idOrNull),
+  'conversation:delete': request<[sessionId: string], { success: true } | Refusal>()(idOrNull),
+  'conversation:loadMessages': request<[sessionId: string], WindowMessage[] | Refusal>()(idOrNull),
   'conversation:loadOlderMessages': request<
     [sessionId: string],
     { success: true; messages: WindowMessage[]; hasMoreMessages: boolean } | Refusal
-  >()(conversationId),
+  >()(idOrNull),
 
   /** Asked when a person looks at a version, since Core may have gone on with it. */
   'conversation:artifactCondition': request<
     [sessionId: string, version: ArtifactVersionRef],
     { success: true; condition: ArtifactCondition } | Refusal
-  >()(conversationId, versionRef),
+  >()(idOrNull, versionRef),
   'conversation:repairArtifact': request<
     [sessionId: string, version: ArtifactVersionRef],
     { success: true; condition: ArtifactCondition } | Refusal
-  >()(conversationId, versionRef),
+  >()(idOrNull, versionRef),
 
   /** Opens the system's box. `savedTo` is null when the person closed it. */
   'conversation:saveConverted': request<
     [sessionId: string, version: ArtifactVersionRef, role: 'preview' | 'companion'],
     { success: true; savedTo: string | null } | Refusal
-  >()(conversationId, versionRef, oneOf(['preview', 'companion'])),
+  >()(idOrNull, versionRef, oneOf(['preview', 'companion'])),
 
   'search:web': request<[query: string], WebSearchAnswer>()(query),
   'search:images': request<[query: string], ImageSearchAnswer>()(query),
@@ -225,13 +222,13 @@ export const chatRequests = {
     path,
     recordOrNone,
   ),
-  'core:backgroundTasksList': request<[conversationId: string], IpcAnswer>()(conversationId),
-  'core:continuousTaskGet': request<[taskId: string], IpcAnswer>()(taskId),
-  'core:continuousTaskControl': request<[taskId: string, control: unknown], IpcAnswer>()(taskId, recordOrNone),
+  'core:backgroundTasksList': request<[conversationId: string], IpcAnswer>()(idOrNull),
+  'core:continuousTaskGet': request<[taskId: string], IpcAnswer>()(idOrNull),
+  'core:continuousTaskControl': request<[taskId: string, control: unknown], IpcAnswer>()(idOrNull, recordOrNone),
   'core:continuousTaskInterject': request<
     [taskId: string, interjection: { text: string; clientMessageId: string }],
     IpcAnswer
-  >()(taskId, recordOrNone),
+  >()(idOrNull, recordOrNone),
   'core:capabilityFetchJson': request<[path: string], IpcAnswer>()(path),
   'core:commandBusRequest': request<
     [path: string, options?: { method?: string; body?: unknown; idempotencyKey?: string }],

@@ -1,5 +1,6 @@
 /** A page that uses this computer itself, in a session that the person allowed. */
-import { type Refusal, request, unread } from './request.ts';
+import { idOrNull, recordOrNone, recordOrNull } from './arguments.ts';
+import { type Refusal, request } from './request.ts';
 
 export interface ComputerWindow {
   pid: number;
@@ -12,20 +13,22 @@ export interface ComputerWindow {
 type Done = { ok: boolean } | Refusal;
 
 export const computerRequests = {
-  'computer:start-session': request<[args?: { purpose?: string }], { sessionId: string } | Refusal>()(unread),
-  'computer:stop-session': request<[sessionId: string], { stopped: boolean } | Refusal>()(unread),
+  'computer:start-session': request<[args?: { purpose?: string }], { sessionId: string } | Refusal>()(recordOrNone),
+  'computer:stop-session': request<[sessionId: string], { stopped: boolean } | Refusal>()(idOrNull),
 
-  'computer:click': request<[args: { x: number; y: number; button?: string; clickCount?: number }], Done>()(unread),
-  'computer:type-text': request<[args: { text: string }], Done>()(unread),
-  'computer:press-key': request<[args: { key?: string; keyCode?: number; modifiers?: string[] }], Done>()(unread),
-  'computer:scroll': request<[args: { x: number; y: number; deltaX: number; deltaY: number }], Done>()(unread),
-  'computer:focus-app': request<[args: { pid?: number; bundleId?: string }], Done>()(unread),
-  'computer:focus-window': request<[args: { windowId: number }], Done>()(unread),
+  'computer:click': request<[args: { x: number; y: number; button?: string; clickCount?: number }], Done>()(
+    recordOrNull,
+  ),
+  'computer:type-text': request<[args: { text: string }], Done>()(recordOrNull),
+  'computer:press-key': request<[args: { key?: string; keyCode?: number; modifiers?: string[] }], Done>()(recordOrNull),
+  'computer:scroll': request<[args: { x: number; y: number; deltaX: number; deltaY: number }], Done>()(recordOrNull),
+  'computer:focus-app': request<[args: { pid?: number; bundleId?: string }], Done>()(recordOrNull),
+  'computer:focus-window': request<[args: { windowId: number }], Done>()(recordOrNull),
   /** With what has to be hidden painted over. */
   'computer:capture-frame': request<
     [args?: { displayId?: number }],
     { ok: true; image: string; width: number; height: number; maskApplied: boolean } | Refusal
-  >()(unread),
+  >()(recordOrNull),
   'computer:list-applications': request<
     [],
     { ok: true; applications: Pick<ComputerWindow, 'pid' | 'appName' | 'bundleId'>[] } | Refusal

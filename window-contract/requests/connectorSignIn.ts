@@ -1,8 +1,11 @@
 /** Signing in to connectors: those of this computer, those of the cloud, and with what other programs here know. */
 import type { McpOAuthStartReason } from '../../core-contracts/mcp/forms.ts';
+import { list, orNull } from '../../shared/reading/read.ts';
+import { any } from '../../shared/reading/values.ts';
+import { recordOrNull } from './arguments.ts';
 import { event, NOTHING } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request, unread } from './request.ts';
+import { guardedRequest, request } from './request.ts';
 import { id, word } from './runnerArguments.ts';
 
 /** One sign-in that was begun since the start of the application. */
@@ -83,11 +86,11 @@ export const connectorSignInRequests = {
   'localRunner:deviceMcpOAuthStatus': request<[], OperationResult<DeviceMcpOAuthStatus>>()(),
 
   /** A connector of this computer was turned on: the Runner gets the credentials that it names. */
-  'localRunner:enableDeviceMcpCredentials': guardedRequest(request<[config: unknown], ServerEnabled>()(unread)),
+  'localRunner:enableDeviceMcpCredentials': guardedRequest(request<[config: unknown], ServerEnabled>()(recordOrNull)),
   'localRunner:forgetDeviceMcpCredentials': guardedRequest(request<[serverId: string], { ok: true }>()(id)),
   /** At most 64 tasks; further ones get no result. */
   'localRunner:storeMcpImportCredentials': guardedRequest(
-    request<[tasks: unknown], OperationResult<{ results: ImportedCredential[] }>>()(unread),
+    request<[tasks: unknown], OperationResult<{ results: ImportedCredential[] }>>()(orNull(list(any))),
   ),
 
   /** Opens the page of a sign-in that Core has begun. */

@@ -1,7 +1,6 @@
-/** Files of Core for the page, which names them by their ids and never by an address. */
-import { or } from '../../shared/reading/read.ts';
-import { count, object } from '../../shared/reading/values.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { count } from '../../shared/reading/values.ts';
+import { idOrNull, recordOrNone } from './arguments.ts';
+import { type Refusal, request } from './request.ts';
 
 export interface ArtifactFileAsked {
   artifactId: string;
@@ -35,28 +34,26 @@ export interface CorePicture {
   dataUrl: string;
 }
 
-const asked = or(object, Object.freeze({}));
-
 export const coreReadRequests = {
   'assistantArtifact:readSource': request<
     [file: ArtifactFileAsked & { mimeType: string }],
     { success: true; text: string } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'assistantArtifact:readMedia': request<
     [file: ArtifactFileAsked],
     { success: true; mimeType: string; bytes: Uint8Array } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'assistantAttachment:read': request<
     [attachmentId: string],
     { success: true; status: number; payload: unknown } | Refusal
-  >()(unread),
+  >()(idOrNull),
   'browserTask:attachmentDataUrl': request<[taskId: string, attachmentId: string], CorePicture | Refusal>()(
-    unread,
-    unread,
+    idOrNull,
+    idOrNull,
   ),
   'deviceAttachment:dataUrl': request<
     [attachmentId: string],
     CorePicture | { success: true; status: number; mimeType: 'text/plain'; byteLength: number; text: string } | Refusal
-  >()(unread),
-  'attachment:videoPoster': request<[attachmentId: string], CorePicture | Refusal>()(unread),
+  >()(idOrNull),
+  'attachment:videoPoster': request<[attachmentId: string], CorePicture | Refusal>()(idOrNull),
 };

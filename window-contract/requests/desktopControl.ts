@@ -1,7 +1,8 @@
 /** Whether the assistant may use this computer, and who has it in hand. */
 import type { DesktopControlGrantV1 } from '../../core-contracts/desktop-control/desktopControlGrantContracts.ts';
+import { flag, recordOrNone } from './arguments.ts';
 import { event } from './group.ts';
-import { guardedRequest, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type Refusal, request } from './request.ts';
 
 export interface ControlGrantStatus {
   /** `off` where Core does not offer it to this account; `unknown` until Core has answered. */
@@ -46,9 +47,9 @@ export const IDLE_OVERLAY: DesktopOverlayState = Object.freeze({
 export const DESKTOP_CONTROL_OVERLAY_STATE_CHANNEL = 'desktopControlOverlay:state';
 
 export const desktopControlRequests = {
-  'desktopControlGrant:status': request<[refresh?: boolean], ControlGrantStatus | Refusal>()(unread),
+  'desktopControlGrant:status': request<[refresh?: boolean], ControlGrantStatus | Refusal>()(flag),
   'desktopControlGrant:update': guardedRequest(
-    request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(unread),
+    request<[change: ControlGrantChange], ControlGrantUpdate | Refusal>()(recordOrNone),
   ),
   /** Asked, and answered “not now”. */
   'desktopControlGrant:dismiss': request<[], ControlGrantStatus | Refusal>()(),

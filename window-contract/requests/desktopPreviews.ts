@@ -6,7 +6,8 @@ import type {
   LiveSurfaceSelection,
 } from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
 import { orNull } from '../../shared/reading/read.ts';
-import { any, object } from '../../shared/reading/values.ts';
+import { any } from '../../shared/reading/values.ts';
+import { recordOrNull } from './arguments.ts';
 import { event } from './group.ts';
 import { request } from './request.ts';
 import type { ViewBounds } from './views.ts';
@@ -76,21 +77,20 @@ type StateAnswer = { success: true; state: DesktopPreviewState };
 type Done = { success: boolean };
 
 const free = orNull(any);
-const input = orNull(object);
 
 export const desktopPreviewRequests = {
-  'preview:desktopLaunch': request<[input: ArtifactPreviewInput], PreviewLaunchAnswer>()(input),
-  'preview:desktopWorkspaceLaunch': request<[input: WorkspacePreviewInput], PreviewLaunchAnswer>()(input),
+  'preview:desktopLaunch': request<[input: ArtifactPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
+  'preview:desktopWorkspaceLaunch': request<[input: WorkspacePreviewInput], PreviewLaunchAnswer>()(recordOrNull),
   'preview:desktopSetBounds': request<[bounds: ViewBounds], Done>()(free),
   /** Only while it still shows what that owner opened. */
   'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
   'preview:desktopGetState': request<[], StateAnswer>()(),
-  'preview:desktopSelect': request<[mode: { enabled: boolean; zh: boolean }], Done>()(input),
+  'preview:desktopSelect': request<[mode: { enabled: boolean; zh: boolean }], Done>()(recordOrNull),
   'preview:desktopClearSelection': request<[], Done>()(),
   'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(free),
   'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(free),
   'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(free),
-  'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(input),
+  'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
   'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(free),
   'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
   'preview:desktopDraftGetState': request<[], StateAnswer>()(),

@@ -1,9 +1,10 @@
 /** Messages from the person's other devices that wait for this computer, and whether a chat is steered from there. */
 import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
-import { nullable, orNull } from '../../shared/reading/read.ts';
+import { nullable } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { flagOrNull, idOrNull } from './arguments.ts';
 import type { Hear, PlainGroup, Unsubscribe } from './group.ts';
-import { request, unread } from './request.ts';
+import { request } from './request.ts';
 
 export interface DeviceQueueSummary {
   /** `auto`: they are sent by themselves as soon as the conversation is free. */
@@ -32,25 +33,26 @@ export interface RemoteControlThread {
 export type RemoteControlThreadAnswer =
   { ok: true; thread: RemoteControlThread } | { ok: false; code: string; status?: number; reason?: string };
 
-const id = orNull(text(512));
-
 export const deviceQueueRequests = {
   'deviceQueue:list': request<[conversationId: string], DeviceQueueAnswer<{ items: SessionDeviceQueuedMessageV1[] }>>()(
-    id,
+    idOrNull,
   ),
   /** Sends the message. Who sends it as well, with its `clientMessageId`, gets the answer of the same send. */
   'deviceQueue:claim': request<
     [conversationId: string, queueId: string],
     DeviceQueueAnswer<{ item: SessionDeviceQueuedMessageV1 }>
-  >()(id, id),
-  'deviceQueue:delete': request<[conversationId: string, queueId: string], DeviceQueueAnswer<unknown>>()(id, id),
+  >()(idOrNull, idOrNull),
+  'deviceQueue:delete': request<[conversationId: string, queueId: string], DeviceQueueAnswer<unknown>>()(
+    idOrNull,
+    idOrNull,
+  ),
   /** For a page that loads: the events tell only what changes. */
   'deviceQueue:waiting': request<[], DeviceQueueSummary>()(),
   'deviceQueue:viewing': request<[conversationId: string | null], void>()(nullable(text(512))),
-  'remoteControl:getThread': request<[conversationId: string], RemoteControlThreadAnswer>()(id),
+  'remoteControl:getThread': request<[conversationId: string], RemoteControlThreadAnswer>()(idOrNull),
   'remoteControl:setThread': request<[conversationId: string, enabled: boolean], RemoteControlThreadAnswer>()(
-    id,
-    unread,
+    idOrNull,
+    flagOrNull,
   ),
 };
 

@@ -1,9 +1,8 @@
 /** Documents that stay on this computer, and whether one may be read in the cloud. */
 import type { AssistantAttachmentCloudParseState } from '../../core-adapter/attachments/cloudParseState.ts';
 import type { ConversationDataHandling } from '../../core-adapter/attachments/dataHandling.ts';
-import { or } from '../../shared/reading/read.ts';
-import { object } from '../../shared/reading/values.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { idOrNull, recordOrNone } from './arguments.ts';
+import { type Refusal, request } from './request.ts';
 
 /** The page never learns where the file lies. */
 export interface DeviceLocalFile {
@@ -24,45 +23,43 @@ export interface DeviceLocalAvailability {
   deviceRegistered: boolean;
 }
 
-const asked = or(object, Object.freeze({}));
-
 export const documentRequests = {
   'documentAttachment:dataHandling': request<
     [conversationId: string],
     { success: true; dataHandling: ConversationDataHandling } | Refusal
-  >()(unread),
+  >()(idOrNull),
   'documentAttachment:chooseReader': request<
     [asked: { conversationId: string; nodeId: string }],
     { success: true } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'documentAttachment:cloudParseConsent': request<
     [asked: { attachmentId: string; body: unknown }],
     { success: true; decision: string; scope: string } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'documentAttachment:withdrawCloudParseConsent': request<
     [asked: { attachmentId: string }],
     { success: true; revoked: number } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'documentAttachment:withdrawConversationCloudParseConsent': request<
     [asked: { conversationId: string; format?: string | null }],
     { success: true; revoked: number } | Refusal
-  >()(asked),
+  >()(recordOrNone),
   'documentAttachment:cloudParseState': request<
     [conversationId: string],
     { success: true; state: AssistantAttachmentCloudParseState } | Refusal
-  >()(unread),
+  >()(idOrNull),
 
-  'deviceLocal:availability': request<[conversationId: string], DeviceLocalAvailability | Refusal>()(unread),
-  'deviceLocal:pick': request<[asked: { conversationId: string }], DeviceLocalFilesAnswer>()(asked),
+  'deviceLocal:availability': request<[conversationId: string], DeviceLocalAvailability | Refusal>()(idOrNull),
+  'deviceLocal:pick': request<[asked: { conversationId: string }], DeviceLocalFilesAnswer>()(recordOrNone),
   /** The bridge puts the places of the files in their place. Of a paste the clipboard may name more of them. */
   'deviceLocal:attach': request<
     [asked: { conversationId: string; source: 'drop' | 'paste'; files: File[]; projectId?: string | undefined }],
     DeviceLocalFilesAnswer
-  >()(asked),
-  'deviceLocal:list': request<[conversationId: string], DeviceLocalFile[] | Refusal>()(unread),
+  >()(recordOrNone),
+  'deviceLocal:list': request<[conversationId: string], DeviceLocalFile[] | Refusal>()(idOrNull),
   'deviceLocal:query': request<
     [asked: { key: string; conversationId: string; op: 'inspect' | 'read' | 'search'; query?: string }],
     { success: true; text: string; facts: Record<string, unknown> } | Refusal
-  >()(asked),
-  'deviceLocal:remove': request<[asked: { key: string; conversationId: string }], { success: boolean }>()(asked),
+  >()(recordOrNone),
+  'deviceLocal:remove': request<[asked: { key: string; conversationId: string }], { success: boolean }>()(recordOrNone),
 };

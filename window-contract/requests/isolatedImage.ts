@@ -1,6 +1,6 @@
 /** Pictures are decoded in a view of their own, never in the window's page. */
 import { isRecord } from '../../shared/reading/read.ts';
-import { object } from '../../shared/reading/values.ts';
+import { cut, object } from '../../shared/reading/values.ts';
 import {
   type AttachedImage,
   attachedImage,
@@ -10,14 +10,18 @@ import {
   type IsolatedImageZoom,
   type IsolatedImageZoomRequest,
 } from '../viewers/isolatedImage.ts';
-import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request, unread } from './request.ts';
+import { boundsOrNull, flag, idOrNull, recordOrNone } from './arguments.ts';
+import { boundsOf, choiceOf, event, type PlainGroup, textOf } from './group.ts';
+import { guardedRequest, request } from './request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedImageRequests = {
   /** Replaces what was shown. How it ends is told by the state. */
   'isolatedImage:open': guardedRequest(
-    request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(unread, unread),
+    request<[open: IsolatedImageOpenRequest, bounds?: ViewBounds | null], IsolatedImageViewState>()(
+      recordOrNone,
+      boundsOrNull,
+    ),
   ),
   'isolatedImage:openAttached': guardedRequest(
     request<[open: Omit<IsolatedImageOpenRequest, 'source'>, attached: AttachedImage], IsolatedImageViewState>()(
@@ -25,16 +29,16 @@ export const isolatedImageRequests = {
       attachedImage,
     ),
   ),
-  'isolatedImage:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedImage:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull)),
   'isolatedImage:close': guardedRequest(request<[], IsolatedImageViewState>()()),
   /** Takes the view out of the window while a dialog of the page lies over it. */
-  'isolatedImage:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedImage:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(flag)),
   /** Gives the keys to the view. Escape gives them back. */
   'isolatedImage:focus': guardedRequest(request<[], boolean>()()),
   'isolatedImage:state': guardedRequest(request<[], IsolatedImageViewState>()()),
   'isolatedImage:inlinePolicy': guardedRequest(request<[], CardInlineImagePolicy>()()),
   'isolatedImage:zoom': guardedRequest(
-    request<[zoom: IsolatedImageZoomRequest], { zoom: IsolatedImageZoom | null; code?: string }>()(unread),
+    request<[zoom: IsolatedImageZoomRequest], { zoom: IsolatedImageZoom | null; code?: string }>()(idOrNull),
   ),
 };
 
@@ -48,9 +52,10 @@ export const isolatedImageGroup = (plain: Plain) => ({
     const { viewId, source, title, brokenText } = isRecord(asked) ? asked : ({} as Partial<IsolatedImageOpenRequest>);
     const plainRequest = {
       ...{ viewId: textOf(viewId), source: source ?? null },
-      ...(title !== undefined && { title: textOf(title, 200) }),
-      ...(brokenText !== undefined && { brokenText: textOf(brokenText, 300) }),
+      ...(typeof title === 'string' && { title: cut(title, 200) }),
+      ...(typeof brokenText === 'string' && { brokenText: cut(brokenText, 300) }),
     };
     return plain.open(plainRequest as IsolatedImageOpenRequest, boundsOf(bounds));
   },
+  zoom: (asked: IsolatedImageZoomRequest) => plain.zoom(choiceOf(asked, ['fit', 'in', 'out', 'actual'], 'fit')),
 });

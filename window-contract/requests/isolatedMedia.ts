@@ -1,19 +1,24 @@
 /** Sound and films are decoded in a view of their own, never in the window's page. */
 import { isRecord } from '../../shared/reading/read.ts';
+import { cut } from '../../shared/reading/values.ts';
 import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../viewers/isolatedMedia.ts';
+import { boundsOrNull, flag, recordOrNone } from './arguments.ts';
 import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request, unread } from './request.ts';
+import { guardedRequest, request } from './request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedMediaRequests = {
   /** Ends what was played. How it ends is told by the state. */
   'isolatedMedia:open': guardedRequest(
-    request<[open: IsolatedMediaOpenRequest, bounds?: ViewBounds | null], IsolatedMediaViewState>()(unread, unread),
+    request<[open: IsolatedMediaOpenRequest, bounds?: ViewBounds | null], IsolatedMediaViewState>()(
+      recordOrNone,
+      boundsOrNull,
+    ),
   ),
-  'isolatedMedia:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(unread)),
+  'isolatedMedia:setBounds': guardedRequest(request<[bounds: ViewBounds], boolean>()(boundsOrNull)),
   'isolatedMedia:close': guardedRequest(request<[], IsolatedMediaViewState>()()),
   /** Takes the player out of the window while a dialog of the page lies over it. It plays on. */
-  'isolatedMedia:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(unread)),
+  'isolatedMedia:setObscured': guardedRequest(request<[isObscured: boolean], { obscured: boolean }>()(flag)),
   /** Gives the keys to the view. Escape gives them back. */
   'isolatedMedia:focus': guardedRequest(request<[], boolean>()()),
   'isolatedMedia:state': guardedRequest(request<[], IsolatedMediaViewState>()()),
@@ -28,7 +33,7 @@ export const isolatedMediaGroup = (plain: Plain) => ({
   open(asked: IsolatedMediaOpenRequest, bounds?: ViewBounds | null) {
     const { viewId, source, title } = isRecord(asked) ? asked : ({} as Partial<IsolatedMediaOpenRequest>);
     const named = { viewId: textOf(viewId), source: source ?? null };
-    const plainRequest = { ...named, ...(title !== undefined && { title: textOf(title, 200) }) };
+    const plainRequest = { ...named, ...(typeof title === 'string' && { title: cut(title, 200) }) };
     return plain.open(plainRequest as IsolatedMediaOpenRequest, boundsOf(bounds));
   },
 });

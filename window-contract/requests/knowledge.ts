@@ -4,6 +4,7 @@ import type { VeskAreaOp } from '../../core-adapter/knowledge/agentArea.ts';
 import type { VeskSpaceOp } from '../../core-adapter/knowledge/agentSpaces.ts';
 import type { FoundationAnswer } from '../../core-adapter/knowledge/foundation.ts';
 import type { PersonalAgentProfile, ToldPersonalTask } from '../../core-adapter/knowledge/personalTasks.ts';
+import { idOrNull, recordOrNull } from './arguments.ts';
 import { type Refusal, request, unread } from './request.ts';
 
 /** In whose name it is asked; the default agent without one. `fresh`: the person has just opened what needs it. */
@@ -23,10 +24,14 @@ type Fields = Record<string, unknown>;
 
 /** A request with an input, and one with the id of what it changes too. */
 const asked = <Answer = Fields>() =>
-  request<[input?: Fields, scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(unread, unread);
-const read = <Answer = Fields>() => request<[scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(unread);
+  request<[input?: Fields, scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(unread, recordOrNull);
+const read = <Answer = Fields>() => request<[scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(recordOrNull);
 const changed = <Answer = Fields>() =>
-  request<[id: string, input: Fields, scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(unread, unread, unread);
+  request<[id: string, input: Fields, scope?: KnowledgeScope], KnowledgeAnswer<Answer>>()(
+    idOrNull,
+    unread,
+    recordOrNull,
+  );
 
 export interface AgentAnswer {
   ok: boolean;
@@ -48,7 +53,7 @@ export const knowledgeRequests = {
   'personalAssistant:task': request<
     [id: string, scope?: KnowledgeScope],
     KnowledgeAnswer<{ task: ToldPersonalTask }>
-  >()(unread, unread),
+  >()(idOrNull, recordOrNull),
   'personalAssistant:updateTask': changed<{ task: ToldPersonalTask }>(),
   'personalAssistant:memories': read(),
   'personalAssistant:createMemory': asked(),
@@ -65,12 +70,12 @@ export const knowledgeRequests = {
   'knowledgeBase:graph': asked(),
 
   'knowledgeFoundation:call': request<[operation: string, args?: Fields, scope?: KnowledgeScope], FoundationAnswer>()(
+    idOrNull,
     unread,
-    unread,
-    unread,
+    recordOrNull,
   ),
 
   /** Whatever belongs to the conversation is asked for in the agent's name from now on. False for what is no id. */
-  'veskArea:scope': request<[conversationId: string, veskId: string], boolean>()(unread, unread),
-  'veskArea:request': request<[operation: VeskAreaOp | VeskSpaceOp, args?: Fields], AgentAnswer>()(unread, unread),
+  'veskArea:scope': request<[conversationId: string, veskId: string], boolean>()(idOrNull, idOrNull),
+  'veskArea:request': request<[operation: VeskAreaOp | VeskSpaceOp, args?: Fields], AgentAnswer>()(idOrNull, unread),
 };

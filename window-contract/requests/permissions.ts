@@ -1,6 +1,7 @@
 /** What the system allows this application, and how far VeskBrell decides by itself. */
 import { ifReads, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
+import { idOrNull, recordOrNone } from './arguments.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 export const SYSTEM_PERMISSIONS = ['camera', 'microphone', 'screen', 'notifications', 'accessibility'] as const;
@@ -35,14 +36,14 @@ export interface SystemPermissionAnswer {
 export const permissionRequests = {
   'permissions:snapshot': request<[], SystemPermissions | Refusal>()(),
   /** Asks the system, where it has something to ask. */
-  'permissions:request': request<[permission: SystemPermission], SystemPermissionAnswer>()(unread),
-  'permissions:openSettings': request<[permission: SystemPermission], { success: true } | Refusal>()(unread),
-  'permissions:openComputerSettings': request<[kind: string], { success: true } | Refusal>()(unread),
+  'permissions:request': request<[permission: SystemPermission], SystemPermissionAnswer>()(idOrNull),
+  'permissions:openSettings': request<[permission: SystemPermission], { success: true } | Refusal>()(idOrNull),
+  'permissions:openComputerSettings': request<[kind: string], { success: true } | Refusal>()(idOrNull),
   'permissions:onboarding': request<[], PermissionOnboarding | Refusal>()(),
   'permissions:updateOnboarding': request<
     [change: { completed?: boolean; readyKeys?: SystemPermission[] }],
     PermissionOnboarding | Refusal
-  >()(unread),
+  >()(recordOrNone),
   'permissions:resetOnboarding': request<[], PermissionOnboarding | Refusal>()(),
 
   /** Core's routes about deciding by itself, and no others. 404 where Core has switched it off. */

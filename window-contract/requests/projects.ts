@@ -1,6 +1,5 @@
-/** Projects at Core, and folders of this computer that were imported into them. */
-import { orNull } from '../../shared/reading/read.ts';
-import { object, text } from '../../shared/reading/values.ts';
+import { text } from '../../shared/reading/values.ts';
+import { idOrNull, pathOrNull, recordOrNone, recordOrNull } from './arguments.ts';
 import { event } from './group.ts';
 import { guardedRequest, type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
@@ -108,30 +107,28 @@ export interface ProjectRequestOptions {
   body?: unknown;
 }
 
-const options = orNull(object);
-
 export const projectRequests = {
   'project:list': request<[], ProjectSummary[] | Refusal>()(),
   'project:files': request<
     [projectId: string, relativePath?: string],
     ({ success: true } & ProjectFileListing) | Refusal
-  >()(unread, unread),
+  >()(idOrNull, unread),
   /** `hydrateTruncation`: which lists of a whole project are cut. */
   'project:request': request<
     [path: string, options?: ProjectRequestOptions],
     IpcAnswer & { hydrateTruncation?: string }
-  >()(text(4_096), options),
+  >()(text(4_096), recordOrNull),
   'project:downloadPackage': request<
     [downloadUrl: string, fileName: string],
     { success: true; path: string } | Cancelled | Refusal
-  >()(unread, unread),
+  >()(pathOrNull, pathOrNull),
   /** Opens the system's box for a folder: that choice is the permission to read it. */
   'project:createFromFolder': guardedRequest(request<[], Imported | Cancelled | Refusal>()()),
-  'project:resyncLocalFolder': guardedRequest(request<[projectId?: string], Imported | Refusal>()(unread)),
-  'project:forgetLocalFolder': guardedRequest(request<[projectId: string], { success: boolean }>()(unread)),
-  'projectRules:request': request<[operation: unknown], IpcAnswer>()(unread),
-  'assistantArtifact:projectPlacement': request<[asked: unknown], IpcAnswer>()(unread),
-  'assistantArtifact:conversion': request<[asked: unknown], IpcAnswer>()(unread),
+  'project:resyncLocalFolder': guardedRequest(request<[projectId?: string], Imported | Refusal>()(idOrNull)),
+  'project:forgetLocalFolder': guardedRequest(request<[projectId: string], { success: boolean }>()(idOrNull)),
+  'projectRules:request': request<[operation: unknown], IpcAnswer>()(recordOrNull),
+  'assistantArtifact:projectPlacement': request<[asked: unknown], IpcAnswer>()(recordOrNone),
+  'assistantArtifact:conversion': request<[asked: unknown], IpcAnswer>()(recordOrNone),
 };
 
 export const projectEvents = {

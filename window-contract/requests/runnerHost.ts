@@ -8,9 +8,11 @@ import type { SandboxReport } from '../../core-contracts/runner/sandbox.ts';
 import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
 import { optional, or, record } from '../../shared/reading/read.ts';
 import { bool, object } from '../../shared/reading/values.ts';
+import { flagOrNull, idOrNull } from './arguments.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
 import { guardedRequest, request, unread } from './request.ts';
+import { wholeText } from './runnerArguments.ts';
 
 export type LocalRunnerLifecycleName =
   | 'stopped'
@@ -90,30 +92,30 @@ export const runnerHostRequests = {
 
   /** What was typed for a sign-in. It is handed on once, and kept nowhere. */
   'localRunner:provideSshSecret': guardedRequest(
-    request<[approvalId: string, secret: string], HandedOver>()(unread, unread),
+    request<[approvalId: string, secret: string], HandedOver>()(idOrNull, wholeText),
   ),
   'localRunner:provideVpnSecret': guardedRequest(
-    request<[approvalId: string, secret: string], HandedOver>()(unread, unread),
+    request<[approvalId: string, secret: string], HandedOver>()(idOrNull, wholeText),
   ),
   /** Opens the system's box; `accepted` is false when the person closed it. */
-  'localRunner:pickVpnProfile': guardedRequest(request<[approvalId: string], HandedOver>()(unread)),
+  'localRunner:pickVpnProfile': guardedRequest(request<[approvalId: string], HandedOver>()(idOrNull)),
   'localRunner:openVpnSignIn': guardedRequest(
-    request<[approvalId: string], OperationResult<{ opened: boolean }>>()(unread),
+    request<[approvalId: string], OperationResult<{ opened: boolean }>>()(idOrNull),
   ),
 
   'localRunner:getDocumentSettings': request<
     [options?: { refresh?: boolean }],
     OperationResult<OcrSetting & { converter: ConverterReport }>
   >()(optional(record({ refresh: or(bool, false) }))),
-  'localRunner:setDocumentOcr': request<[enabled: boolean], OperationResult<OcrSetting & Restartable>>()(unread),
+  'localRunner:setDocumentOcr': request<[enabled: boolean], OperationResult<OcrSetting & Restartable>>()(flagOrNull),
   /** `active` is what the running Runner started with. */
   'localRunner:getNetworkSettings': request<[], OperationResult<{ defaultOutbound: boolean; active: boolean }>>()(),
   'localRunner:setNetworkDefaultOutbound': guardedRequest(
-    request<[enabled: boolean], OperationResult<{ defaultOutbound: boolean } & Restartable>>()(unread),
+    request<[enabled: boolean], OperationResult<{ defaultOutbound: boolean } & Restartable>>()(flagOrNull),
   ),
   'localRunner:getMcpChannelSettings': request<[], OperationResult<{ localChannel: boolean; active: boolean }>>()(),
   'localRunner:setMcpLocalChannel': guardedRequest(
-    request<[enabled: boolean], OperationResult<{ localChannel: boolean } & Restartable>>()(unread),
+    request<[enabled: boolean], OperationResult<{ localChannel: boolean } & Restartable>>()(flagOrNull),
   ),
   'localRunner:getLocalModel': request<[], OperationResult<LocalModelConfig | null>>()(),
   'localRunner:setLocalModel': request<

@@ -14,10 +14,11 @@ import type { RunEvidenceGroup } from '../../core-contracts/runner/runs/evidence
 import type { LocalPreview, LocalPreviewFact } from '../../core-contracts/runner/runs/previewFact.ts';
 import type { LocalProcessOutputEvent } from '../../core-contracts/runner/runs/processOutput.ts';
 import type { AgentReflection } from '../../core-contracts/runner/runs/reflections.ts';
-import { oneOf } from '../../shared/reading/values.ts';
+import { list, orNull } from '../../shared/reading/read.ts';
+import { any, oneOf, text } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request, unread } from './request.ts';
+import { guardedRequest, request } from './request.ts';
 import { id, options, path, rootId, word } from './runnerArguments.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {
@@ -119,7 +120,11 @@ export const runnerRunRequests = {
     path,
   ),
   'localRunner:startDevServerPreview': guardedRequest(
-    request<[runId: string, argv: string[], cwd?: string], Asked<LocalPreviewAnswer>>()(id, unread, path),
+    request<[runId: string, argv: string[], cwd?: string], Asked<LocalPreviewAnswer>>()(
+      id,
+      orNull(list(text(undefined, 0))),
+      path,
+    ),
   ),
   'localRunner:stopPreview': request<[previewId: string], Asked<{ stopped: boolean }>>()(id),
   'localRunner:restartPreview': guardedRequest(
@@ -158,7 +163,7 @@ export const runnerRunRequests = {
     request<[scope: { all: true } | { runId: string }], Asked<{ cleared: number }>>()(options),
   ),
   'localRunner:clearEvidenceRefs': guardedRequest(
-    request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(unread),
+    request<[references: string[]], Asked<{ cleared: number; runs: number }>>()(orNull(list(any))),
   ),
 };
 

@@ -1,6 +1,7 @@
 /** Speaking a message, and hearing an answer. */
+import { idOrNull, recordOrNull } from './arguments.ts';
 import { event } from './group.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { type Refusal, request } from './request.ts';
 
 /** `armed`: the next recording of the page may begin. */
 export type MicrophonePhase = 'idle' | 'armed' | 'recording';
@@ -19,20 +20,20 @@ export interface VoiceRecording {
 export const speechRequests = {
   /** Only the person's own act outside the page starts a recording: its shortcut, or the system's menu. */
   'speech:beginRecording': request<[], MicrophoneBeginResult>()(),
-  'speech:endRecording': request<[grantId: string], { ok: boolean }>()(unread),
+  'speech:endRecording': request<[grantId: string], { ok: boolean }>()(idOrNull),
   'speech:uploadRecording': request<[recording: VoiceRecording], { success: true; attachmentId: string } | Refusal>()(
-    unread,
+    recordOrNull,
   ),
   'speech:transcribe': request<
     [of: { attachmentId: string; modelId?: string }],
     { success: true; text: string } | Refusal
-  >()(unread),
+  >()(recordOrNull),
   'speech:synthesize': request<
     [of: { conversationId: string; messageId: string; modelId?: string }],
     { success: true; attachmentId: string } | Refusal
-  >()(unread),
+  >()(recordOrNull),
   /** MP3. */
-  'speech:audio': request<[attachmentId: string], { success: true; bytes: Uint8Array } | Refusal>()(unread),
+  'speech:audio': request<[attachmentId: string], { success: true; bytes: Uint8Array } | Refusal>()(idOrNull),
 };
 
 export const speechEvents = {

@@ -3,7 +3,8 @@ import type {
   RunEvidenceItem,
   readRunEvidenceClearResponse,
 } from '../../core-adapter/conversation-facts/progress/runEvidence.ts';
-import { type Refusal, request, unread } from './request.ts';
+import { idOrNull, pathOrNull } from './arguments.ts';
+import { type Refusal, request } from './request.ts';
 
 export interface RunEvidenceImage {
   success: true;
@@ -29,7 +30,7 @@ export const taskRequests = {
   'assistantRun:getEvidence': request<
     [runId: string, ref: string, variant?: 'full' | 'thumbnail'],
     RunEvidenceImage | Refusal
-  >()(unread, unread, unread),
-  'assistantRun:listEvidence': request<[runId: string], RunEvidenceList | Refusal>()(unread),
-  'assistantRun:clearEvidence': request<[runId: string], RunEvidenceCleared | Refusal>()(unread),
+  >()(idOrNull, pathOrNull, idOrNull),
+  'assistantRun:listEvidence': request<[runId: string], RunEvidenceList | Refusal>()(idOrNull),
+  'assistantRun:clearEvidence': request<[runId: string], RunEvidenceCleared | Refusal>()(idOrNull),
 };

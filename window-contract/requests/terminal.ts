@@ -1,5 +1,6 @@
 /** Terminals of a project's folder. What they show and what is typed crosses only to their own view. */
-import { isRecord } from '../../shared/reading/read.ts';
+import { ifReads, isRecord, or, record } from '../../shared/reading/read.ts';
+import { number, text } from '../../shared/reading/values.ts';
 import {
   clampTerminalSize,
   type LocalTerminalExitEvent,
@@ -8,8 +9,9 @@ import {
   type LocalTerminalShowEvent,
   type TerminalSize,
 } from '../terminal/localTerminalContracts.ts';
+import { boundsOrNull, flag, recordOrNone } from './arguments.ts';
 import { type Bounds, boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, type Refusal, request, unread } from './request.ts';
+import { guardedRequest, type Refusal, request } from './request.ts';
 
 /** Which page may write is proven by a token that the bridge keeps to itself. */
 interface WithToken {
@@ -30,29 +32,37 @@ export interface TerminalCommand {
   cwd?: string | null;
 }
 
+const id = or(text(512, 0), '');
+
 export const terminalRequests = {
   'localTerminal:open': guardedRequest(
-    request<[asked: { projectId: string } & Partial<TerminalSize>], TerminalOpened | Refusal>()(unread),
+    request<[asked: { projectId: string } & Partial<TerminalSize>], TerminalOpened | Refusal>()(
+      record({ projectId: id, cols: ifReads(number()), rows: ifReads(number()) }),
+    ),
   ),
   'localTerminal:write': guardedRequest(
-    request<[sessionId: string, data: string, token: string], { ok: boolean; code?: string }>()(unread, unread, unread),
+    request<[sessionId: string, data: string, token: string], { ok: boolean; code?: string }>()(
+      id,
+      or(text(undefined, 0), ''),
+      id,
+    ),
   ),
-  'localTerminal:resize': guardedRequest(request<[sessionId: string, size: TerminalSize], boolean>()(unread, unread)),
-  'localTerminal:close': guardedRequest(request<[sessionId: string], boolean>()(unread)),
-  'localTerminal:list': guardedRequest(request<[projectId: string], LocalTerminalSessionView[]>()(unread)),
-  'localTerminal:replay': guardedRequest(request<[sessionId: string], TerminalOpened | Refusal>()(unread)),
+  'localTerminal:resize': guardedRequest(request<[sessionId: string, size: TerminalSize], boolean>()(id, recordOrNone)),
+  'localTerminal:close': guardedRequest(request<[sessionId: string], boolean>()(id)),
+  'localTerminal:list': guardedRequest(request<[projectId: string], LocalTerminalSessionView[]>()(id)),
+  'localTerminal:replay': guardedRequest(request<[sessionId: string], TerminalOpened | Refusal>()(id)),
   'localTerminal:revealFolder': guardedRequest(
-    request<[projectId: string], { success: true; revealed: true } | Refusal>()(unread),
+    request<[projectId: string], { success: true; revealed: true } | Refusal>()(id),
   ),
   'localTerminal:runCommand': guardedRequest(
-    request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(unread),
+    request<[asked: TerminalCommand], { success: true; sessionId: string; created: boolean } | Refusal>()(recordOrNone),
   ),
   'localTerminal:viewShow': guardedRequest(
-    request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(unread),
+    request<[asked: { sessionId: string; bounds: Bounds }], TerminalViewAnswer>()(recordOrNone),
   ),
-  'localTerminal:viewBounds': guardedRequest(request<[bounds: Bounds], boolean>()(unread)),
+  'localTerminal:viewBounds': guardedRequest(request<[bounds: Bounds], boolean>()(boundsOrNull)),
   'localTerminal:viewHide': guardedRequest(request<[], boolean>()()),
-  'localTerminal:viewObscured': guardedRequest(request<[isObscured: boolean], boolean>()(unread)),
+  'localTerminal:viewObscured': guardedRequest(request<[isObscured: boolean], boolean>()(flag)),
 };
 
 export const terminalEvents = {

@@ -1,6 +1,7 @@
 import { uiLibsSchemeUrl } from '../../core-contracts/ui-components/libraries.ts';
+import { pathOrNull } from './arguments.ts';
 import type { PlainGroup } from './group.ts';
-import { request, unread } from './request.ts';
+import { request } from './request.ts';
 
 /** A file of Core's UI libraries. `status` is meant as in HTTP; the body is empty unless it is fine. */
 export interface UiLibsFetchResult {
@@ -10,7 +11,7 @@ export interface UiLibsFetchResult {
 }
 
 export const uiLibsRequests = {
-  'uiLibs:fetch': request<[path: string], UiLibsFetchResult>()(unread),
+  'uiLibs:fetch': request<[path: string], UiLibsFetchResult>()(pathOrNull),
 };
 
 export const uiLibsGroup = (plain: PlainGroup<'uiLibs', typeof uiLibsRequests>) => ({

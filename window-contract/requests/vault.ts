@@ -1,4 +1,5 @@
 /** The folders of notes that the person connected on this computer. */
+import { idOrNull, recordOrNone } from './arguments.ts';
 import { event } from './group.ts';
 import { request, unread } from './request.ts';
 
@@ -36,14 +37,17 @@ export type VaultSyncUpdate = { sourceId: string } & (
 export const vaultRequests = {
   'knowledgeVault:list': request<[], VaultAnswer<VaultListEntry[]>>()(),
   'knowledgeVault:connect': request<[options?: { veskId?: string | null }], VaultAnswer<VaultConnected>>()(unread),
-  'knowledgeVault:sync': request<[sourceId: string], VaultAnswer<unknown>>()(unread),
-  'knowledgeVault:revoke': request<[id: string], VaultAnswer<{ revoked: boolean; coreConfirmed: boolean }>>()(unread),
-  'knowledgeVault:writeBack': request<[sourceId: string], VaultAnswer<unknown>>()(unread),
+  'knowledgeVault:sync': request<[sourceId: string], VaultAnswer<unknown>>()(idOrNull),
+  'knowledgeVault:revoke': request<[id: string], VaultAnswer<{ revoked: boolean; coreConfirmed: boolean }>>()(idOrNull),
+  'knowledgeVault:writeBack': request<[sourceId: string], VaultAnswer<unknown>>()(idOrNull),
   'knowledgeVault:setWriteBack': request<
     [sourceId: string, input: { enabled: boolean; memoryMirror?: boolean }],
     VaultAnswer<unknown>
-  >()(unread, unread),
-  'knowledgeVault:revertWrite': request<[sourceId: string, writeId: string], VaultAnswer<unknown>>()(unread, unread),
+  >()(idOrNull, recordOrNone),
+  'knowledgeVault:revertWrite': request<[sourceId: string, writeId: string], VaultAnswer<unknown>>()(
+    idOrNull,
+    idOrNull,
+  ),
 };
 
 export const vaultEvents = { 'knowledgeVault:update': event<VaultSyncUpdate>() };
