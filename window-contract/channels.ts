@@ -112,5 +112,16 @@ export const groups = {
   uiLibs: uiLibsGroup,
 };
 
+/** Areas of one request each. Pages find them together: `orchestrator:request` is `api.core.orchestratorRequest(…)`. */
+export const coreAreas = [
+  'agentKernelToolPolicy',
+  'capabilityCatalog',
+  'kernelSkills',
+  'kernelToolCatalog',
+  'orchestrator',
+  'permissionAuto',
+  'projectRules',
+] as const;
+
 export type WindowChannels = typeof windowChannels;
 export type WindowChannel = keyof WindowChannels;

@@ -1,13 +1,21 @@
 /** Makes the groups that pages call out of the tables: for the bridge, and for whoever plays the main process to a page. */
-import { groupEvents, groups, type WindowChannels, windowChannels } from './channels.ts';
+import { coreAreas, groupEvents, groups, type WindowChannels, windowChannels } from './channels.ts';
 import type { AreaOf, EventRow, Hear, PlainGroup } from './requests/group.ts';
+import type { Answer, Asked } from './requests/request.ts';
 
 type Groups = typeof groups;
 type GroupEvents = typeof groupEvents;
+type CoreArea = (typeof coreAreas)[number];
 export type WindowGroups = {
-  [Area in AreaOf<keyof WindowChannels | keyof GroupEvents>]: Area extends keyof Groups
+  [Area in Exclude<AreaOf<keyof WindowChannels | keyof GroupEvents>, CoreArea>]: Area extends keyof Groups
     ? ReturnType<Groups[Area]>
     : PlainGroup<Area, WindowChannels, GroupEvents>;
+} & {
+  core: {
+    [Area in CoreArea as `${Area}Request`]: (
+      ...args: Asked<WindowChannels[`${Area}:request`]>
+    ) => Promise<Answer<WindowChannels[`${Area}:request`]>>;
+  };
 };
 
 export interface GroupCalls {
@@ -20,8 +28,9 @@ export function makeGroups({ ask, hear }: GroupCalls): WindowGroups {
   const made: Record<string, Record<string, unknown>> = {};
   const add = (channel: string, nameOf: (action: string) => string, member: unknown) => {
     const [area = '', action = ''] = channel.split(':');
-    made[area] ??= {};
-    made[area][nameOf(action)] = member;
+    const isOfCore = coreAreas.some(one => one === area);
+    const group = (made[isOfCore ? 'core' : area] ??= {});
+    group[isOfCore ? `${area}Request` : nameOf(action)] = member;
   };
   for (const channel of Object.keys(windowChannels)) {
     add(

@@ -26,7 +26,7 @@ const readDecisions = record({ decisions: readable(decision) });
 export type AutoDecision = NonNullable<ReturnType<typeof readDecisions>>['decisions'][number];
 
 const { settings, browserDecision, mode: modeRoute, decisions, undo } = permissionAutoRoutes;
-const ask = (path: string, init?: { method: string; body?: unknown }) => api.permissionAuto.request(path, init);
+const ask = (path: string, init?: { method: string; body?: unknown }) => api.core.permissionAutoRequest(path, init);
 
 export const autoSettings = () => part(ask(settings.path()), ({ payload }) => readSettings(payload)?.settings);
 export const saveAutoSettings = (next: { defaultMode: PermissionMode; judgeModelId: string | null }) =>

@@ -19,7 +19,7 @@ const readSaid = orNull(record({ interjections: readable(record({ interjectionId
 
 async function told<T>(path: string | null, read: (payload: unknown) => T): Promise<NonNullable<T> | Refusal> {
   if (path === null) return { success: false, code: 'orchestrator_path_not_allowed' };
-  const answer = await ask(api.orchestrator.request(path));
+  const answer = await ask(api.core.orchestratorRequest(path));
   if (isRefusal(answer)) return answer;
   return read(answer.payload) ?? { success: false, code: 'answer_unreadable' };
 }

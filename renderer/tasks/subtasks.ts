@@ -29,7 +29,7 @@ export const SUBTASK = 'subtask';
 type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
 
 export interface SubtasksOptions {
-  api: Pick<WindowApi, 'on' | 'core' | 'orchestrator'>;
+  api: Pick<WindowApi, 'on' | 'core'>;
   now: { put(now: Now): void; drop(id: string): void };
   notStopped(chat: string, task: Subtask): void;
   /** Goals that go on beside the same chat, as Core sent them. */
@@ -81,7 +81,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
 
   async function readDetail(taskId: string): Promise<AssistantSubtaskDetail | null> {
     const path = orchestratorSubtaskPath(taskId);
-    const answer = path === null ? null : await ask(api.orchestrator.request(path));
+    const answer = path === null ? null : await ask(api.core.orchestratorRequest(path));
     const read = answer && !isRefusal(answer) ? readAssistantSubtaskDetail(answer.payload) : null;
     if (read) details.set(taskId, read);
     return read;
@@ -94,7 +94,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
     const { revision } = (await readDetail(taskId)) ?? task.subagent;
     if (path === null || revision === null) return notStopped(chat, task);
     const body = { expectedRevision: revision, idempotencyKey: crypto.randomUUID() };
-    const answer = await ask(api.orchestrator.request(path, { method: 'POST', body }));
+    const answer = await ask(api.core.orchestratorRequest(path, { method: 'POST', body }));
     if (isRefusal(answer)) notStopped(chat, task);
     if (chats.has(chat)) await look(chat);
   }

@@ -35,7 +35,7 @@ async function statesIn(conversationId: string): Promise<ReadonlyMap<string, str
   const path = orchestratorInterjectionsPath(conversationId);
   if (path === null) return new Map();
   for (let tries = 1; ; tries++) {
-    const answer = await ask(api.orchestrator.request(path));
+    const answer = await ask(api.core.orchestratorRequest(path));
     const told = isRefusal(answer) ? null : readAdded(answer.payload);
     if (told) return new Map(told.interjections.map(one => [one.clientMessageId, one.state]));
     if (isRefusal(answer) && answer.status === 404) return new Map();
@@ -78,7 +78,7 @@ export async function addToAnswer(conversationId: string, said: string): Promise
   const key = `${conversationId} ${said}`;
   if (last.key !== key) Object.assign(last, { key, id: crypto.randomUUID() });
   const clientMessageId = last.id;
-  const asked = ask(api.orchestrator.request(path, { method: 'POST', body: { text: said, clientMessageId } }));
+  const asked = ask(api.core.orchestratorRequest(path, { method: 'POST', body: { text: said, clientMessageId } }));
   const isTaken = asked.then(async answer => {
     if (!isRefusal(answer)) return true;
     // Core may have it though its answer was lost: then it must not be sent a second time.

@@ -136,7 +136,7 @@ export const switchConnector = ({ endpointId }: McpConfigListEntryV1, enabled: b
 /** Core connects to one in the cloud, and tells anew how it is. */
 export const tryConnector = ({ endpointId: mcpEndpointId }: McpConfigListEntryV1) =>
   connectorChange(
-    api.capabilityCatalog.request(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
+    api.core.capabilityCatalogRequest(endpointAction.path({ mcpEndpointId, mcpEndpointAction: 'test' }), {
       method: 'POST',
     }),
   ); // assumed: both of Core's catalogs give a connector the same id

@@ -13,7 +13,7 @@ import { useStore } from '../../state/createStore.ts';
 import { createFollowedAnswer, lookedAnswer } from '../catalog/followed.ts';
 
 const ask = (path: string, method = 'GET', body?: unknown) =>
-  api.kernelSkills.request(path, { method, ...(body !== undefined && { body }) });
+  api.core.kernelSkillsRequest(path, { method, ...(body !== undefined && { body }) });
 
 export const skillCatalog = createFollowedAnswer<KernelSkillList>(async () =>
   lookedAnswer(

@@ -39,7 +39,10 @@ const context = () => session.get().productContext ?? null;
 const kernel = createAgentKernelClient({
   transport: (path, init) =>
     payloadOf(
-      api.agentKernelToolPolicy.request(path, init ? { method: init.method, body: parsedJson(init.body) } : undefined),
+      api.core.agentKernelToolPolicyRequest(
+        path,
+        init ? { method: init.method, body: parsedJson(init.body) } : undefined,
+      ),
     ),
   context,
   basePath: '/v1/agent-kernel',
@@ -65,7 +68,8 @@ export async function isStoreWhole(): Promise<boolean> {
   return isRefusal(health) || (health.catalog.status === 'ready' && health.bodyPack.status === 'ready');
 }
 
-const catalog = (path: string, init?: { method: string; body?: unknown }) => api.capabilityCatalog.request(path, init);
+const catalog = (path: string, init?: { method: string; body?: unknown }) =>
+  api.core.capabilityCatalogRequest(path, init);
 const listOf =
   <T>(key: string, row: Reader<T>) =>
   ({ payload }: { payload?: unknown }) =>
@@ -119,4 +123,4 @@ const readChatTool = record({
   reason: orNull(code(120)),
 }); // assumed
 export const toolsOfChat = (conversationId: string) =>
-  part(api.kernelToolCatalog.request(conversationId), listOf('tools', readChatTool));
+  part(api.core.kernelToolCatalogRequest(conversationId), listOf('tools', readChatTool));

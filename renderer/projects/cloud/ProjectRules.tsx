@@ -23,7 +23,7 @@ async function asked<T>(
   operation: ProjectRulesOperation,
   read: (payload: unknown) => T | null | undefined,
 ): Promise<T | Refusal> {
-  const answer = await api.projectRules.request(operation);
+  const answer = await api.core.projectRulesRequest(operation);
   const { status, error, payload } = answer;
   if (!answer.success) return { success: false, ...(status && { status }), ...(error && { error, code: error }) };
   return read(payload) ?? { success: false, code: 'answer_unreadable' };
