@@ -4,7 +4,7 @@ import type { VeskAreaOp } from '../../core-adapter/knowledge/agentArea.ts';
 import type { VeskSpaceOp } from '../../core-adapter/knowledge/agentSpaces.ts';
 import type { FoundationAnswer } from '../../core-adapter/knowledge/foundation.ts';
 import type { PersonalAgentProfile, ToldPersonalTask } from '../../core-adapter/knowledge/personalTasks.ts';
-import { idOrNull, recordOrNull } from './arguments.ts';
+import { idOrNull, recordOrNone, recordOrNull } from './arguments.ts';
 import { type Refusal, request, unread } from './request.ts';
 
 /** In whose name it is asked; the default agent without one. `fresh`: the person has just opened what needs it. */
@@ -71,7 +71,7 @@ export const knowledgeRequests = {
 
   'knowledgeFoundation:call': request<[operation: string, args?: Fields, scope?: KnowledgeScope], FoundationAnswer>()(
     idOrNull,
-    unread,
+    recordOrNone,
     recordOrNull,
   ),
 
