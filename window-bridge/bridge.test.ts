@@ -56,7 +56,7 @@ test('only the known events can be heard, with one listener for all subscribers'
   assert.equal(new Set(rendererEventChannels).size, 42);
   for (const channel of ['inAppBrowser:event', 'AUTH:updated', 'toString']) {
     api.on(channel as 'auth:updated', () => {})();
-    assert.equal(ipc.listenerCount(channel), 0);
+    assert.equal(ipc.listenerCount(channel), 0, channel);
   }
   const heard: unknown[] = [];
   const hear = (payload: unknown) => heard.push(payload);

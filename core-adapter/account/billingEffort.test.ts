@@ -29,7 +29,7 @@ test('the effort facts leave the summary, and those that read come back', () => 
   assert.deepEqual(withholdBillingSummaryEffort(event({ effortTier: 'max' })), { event: event({}) });
   for (const other of [event({ cost: 1 }), event({ effortTier: 'deep' }, { type: 'run_succeeded' }), null]) {
     assert.equal(withholdBillingSummaryEffort(other).event, other, JSON.stringify(other));
-    assert.equal(hasBillingSummaryEffort(other), false);
+    assert.equal(hasBillingSummaryEffort(other), false, JSON.stringify(other));
   }
 });
 

@@ -34,8 +34,10 @@ test('a video is asked for once, and followed from the last event', async () => 
     ['/media/video-jobs/v1/events?afterSeq=2', { method: 'GET' }],
   ]);
   await assert.rejects(client.createVideoJob({ ...wanted, prompt: '' }, 'key'), /prompt/);
-  for (const key of ['', 'k'.repeat(257)]) await assert.rejects(client.createVideoJob(wanted, key), /idempotency key/);
-  for (const cursor of [-1, 1.5]) await assert.rejects(client.events('v1', cursor), /cursor is invalid/);
+  for (const key of ['', 'k'.repeat(257)])
+    await assert.rejects(client.createVideoJob(wanted, key), /idempotency key/, key);
+  for (const cursor of [-1, 1.5])
+    await assert.rejects(client.events('v1', cursor), /cursor is invalid/, JSON.stringify(cursor));
   assert.equal(asked.length, 3);
 });
 
@@ -48,6 +50,6 @@ test('a job’s answer holds the job, and perhaps that it is an old one', () => 
     { ok: 1, job },
     { ok: true },
   ]) {
-    assert.throws(() => parseMediaVideoJobResponse(answer), /^Error: Core media-generation/);
+    assert.throws(() => parseMediaVideoJobResponse(answer), /^Error: Core media-generation/, JSON.stringify(answer));
   }
 });

@@ -166,7 +166,7 @@ test('the local Core offers models, and issues the one that was picked for a run
     [changed({ role: 'video' }), expected],
     [changed(used), expected],
   ] as const) {
-    assert.throws(() => parseVeskBrellModelSelectionCreateResponse(sent, wanted), refused);
+    assert.throws(() => parseVeskBrellModelSelectionCreateResponse(sent, wanted), refused, JSON.stringify(sent));
   }
   assert.throws(
     () => parseVeskBrellModelSelectionCreateResponse(answer, { ...expected, contextId: 'context_2' }),

@@ -17,7 +17,7 @@ test('a failed step of a sign-in has one of four codes', () => {
   ];
   for (const [error, code, status] of cases) {
     const expected = { code, afterCoreAccepted: true, ...(status && { status }) };
-    assert.deepEqual(classifySignInFailure(error, true), expected);
+    assert.deepEqual(classifySignInFailure(error, true), expected, JSON.stringify(error));
   }
   assert.equal('code' in httpStepError('x', 403, ''), false);
 });

@@ -60,7 +60,8 @@ test('a year has 365 days, one after the other', () => {
     assert.equal(read(answer(from)).activity.to, to);
   }
   const broken = { message: 'User insights hydrate must contain exactly 365 ascending calendar dates.' };
-  for (const length of [364, 366]) assert.throws(() => read(answer('2025-07-01', length)), broken);
+  for (const length of [364, 366])
+    assert.throws(() => read(answer('2025-07-01', length)), broken, JSON.stringify(length));
   const gap = answer();
   gap.insights.activity.days[200]!.date = '2020-01-01';
   assert.throws(() => read(gap), broken);
@@ -103,6 +104,6 @@ test('the local Core’s insights read, and it takes every time zone that this s
     assert.equal(parseVeskBrellUserInsightsProfileResponse(told.body, { contextId }).timezone, name);
   }
   for (const name of ['', ' UTC', 'Asia/Shang hai', '../UTC', 'x'.repeat(65), null]) {
-    assert.throws(() => parseVeskBrellUserInsightsTimezoneInput(name), /timezone/);
+    assert.throws(() => parseVeskBrellUserInsightsTimezoneInput(name), /timezone/, JSON.stringify(name));
   }
 });

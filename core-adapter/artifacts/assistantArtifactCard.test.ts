@@ -17,9 +17,9 @@ const card = { artifactId: 'a1', artifactVersionId: 'v2' };
 test('a card needs a version that was committed, and its facts to be shown', () => {
   const message = 'Assistant artifact card precedes its committed version fact.';
   for (const show of [assertAssistantArtifactCardCommitted, present]) {
-    assert.throws(() => show(empty, card), { name: 'AssistantArtifactStateConflictError', message });
-    assert.throws(() => show(hold(snapshotOf()), { ...card, artifactId: 'a2' }), /conflicting facts/);
-    assert.throws(() => show(empty, { artifactId: 'a1' }), { name: 'ShapeError' });
+    assert.throws(() => show(empty, card), { name: 'AssistantArtifactStateConflictError', message }, String(show));
+    assert.throws(() => show(hold(snapshotOf()), { ...card, artifactId: 'a2' }), /conflicting facts/, String(show));
+    assert.throws(() => show(empty, { artifactId: 'a1' }), { name: 'ShapeError' }, String(show));
   }
   const payload = { ...card, primaryFilePath: 'index.html', contentHash: HASH, previewUrl: null };
   const announced = applyAssistantArtifactEvent(empty, runEvent(1, 'artifact_version_committed', payload));

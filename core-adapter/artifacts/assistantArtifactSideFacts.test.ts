@@ -185,7 +185,8 @@ test('a launch is just the one that was asked for', () => {
       },
     ],
   ];
-  for (const [change, of] of refused) assert.throws(() => launch(change, of), { code: /preview_transport_invalid/ });
+  for (const [change, of] of refused)
+    assert.throws(() => launch(change, of), { code: /preview_transport_invalid/ }, JSON.stringify(change));
   assert.equal(assistantArtifactWebLaunchBindingKey(input), JSON.stringify(['r1', 'a1', 'v2', 'v2', 'd', HASH]));
 
   const code = 'assistant_artifact_preview_not_ready';

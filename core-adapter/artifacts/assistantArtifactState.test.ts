@@ -66,8 +66,8 @@ test('nothing is taken of an answer that belongs elsewhere or does not read', ()
     good(path, 'v2'),
     snapshotOf('v2', { preview: { lastKnownGood: undefined } }),
   ]) {
-    assert.throws(() => merge(empty, sent), transport);
-    assert.throws(() => mergePage(empty, { ...pageOf([]), artifacts: [sent] }), transport);
+    assert.throws(() => merge(empty, sent), transport, JSON.stringify(sent));
+    assert.throws(() => mergePage(empty, { ...pageOf([]), artifacts: [sent] }), transport, JSON.stringify(sent));
   }
   assert.throws(() => mergeAssistantArtifactBffSnapshot(empty, 'text'), transport);
   const capability = { runtime: 'raster-image', canPreview: true, imagePreviewMode: 'sideways' };
@@ -142,7 +142,11 @@ test('the events of a run lead to one state, whatever their order', () => {
   assert.ok(!matchesCommittedSource(fold(committed()), 'v2', source));
 
   for (const known of [file(), manifest, committed()]) {
-    assert.throws(() => checkArtifactVersionIdentity(fold(known), { ...ids, artifactId: 'a2' }), /conflicting facts/);
+    assert.throws(
+      () => checkArtifactVersionIdentity(fold(known), { ...ids, artifactId: 'a2' }),
+      /conflicting facts/,
+      JSON.stringify(known),
+    );
   }
   const fields = [
     [committed({ contentHash: OTHER_HASH }), 'version.contentHash'],
@@ -161,10 +165,11 @@ test('an event is checked before anything of it is kept', () => {
     assert.throws(
       () => fold(committed({ previewUrl })),
       refused('Assistant artifact preview fact has a foreign transport path.'),
+      previewUrl,
     );
   }
   for (const event of [committed({ contentHash: 'x' }), file({ byteLength: -1 }), file({ artifactId: null })]) {
-    assert.throws(() => fold(event), { name: 'ShapeError' });
+    assert.throws(() => fold(event), { name: 'ShapeError' }, JSON.stringify(event));
   }
   assert.throws(() => fold({ ...manifest, conversationId: 'c2' }), /another conversation/);
 });

@@ -47,7 +47,7 @@ test('file names are made fit for Core', () => {
   ];
   for (const [name, fitted] of cases) {
     assert.equal(fitAssistantAttachmentFileName(name), fitted, JSON.stringify(name));
-    assert.ok(Buffer.byteLength(fitted) <= 255);
+    assert.ok(Buffer.byteLength(fitted) <= 255, fitted);
   }
 });
 

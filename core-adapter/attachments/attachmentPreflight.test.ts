@@ -78,7 +78,7 @@ test('limits that keep to the contract', () => {
     { ...published, perMessage: { ...published.perMessage, maxReferences: 33 } },
     null,
   ]) {
-    assert.equal(readAssistantAttachmentLimits(refused), null);
+    assert.equal(readAssistantAttachmentLimits(refused), null, JSON.stringify(refused));
   }
   assert.deepEqual([404, 405, 501, 500, 403].map(isLegacyAttachmentLimitsStatus), [true, true, true, false, false]);
 });

@@ -78,7 +78,7 @@ test('a document that stays here is told to Core without its name', () => {
     { contentRevision, displayName: '' },
     { contentRevision, expiresAt: 'soon' },
   ]) {
-    assert.equal(readDeviceLocalHandle({ ...handle, ...refused }), null);
+    assert.equal(readDeviceLocalHandle({ ...handle, ...refused }), null, JSON.stringify(refused));
   }
 });
 

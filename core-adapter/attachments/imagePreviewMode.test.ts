@@ -31,7 +31,7 @@ test('a mode is taken off a version and put back', () => {
   assert.deepEqual(restoreAssistantImagePreviewMode(image('v'), 'isolated'), sent);
   for (const stays of [image('v'), image('v', 'sideways'), image('v', 'direct', 'html'), { preview: 7 }, null]) {
     const { snapshot, mode } = withholdAssistantImagePreviewMode(stays);
-    assert.ok(snapshot === stays && mode === null);
+    assert.ok(snapshot === stays && mode === null, JSON.stringify(stays));
     assert.equal(restoreAssistantImagePreviewMode(stays, null), stays);
   }
 
@@ -42,6 +42,9 @@ test('a mode is taken off a version and put back', () => {
   assert.deepEqual(restored, { ...page, artifacts: [image('v1', 'direct'), image('v2'), image(7)] });
   for (const plain of [{ artifacts: [image('v2')] }, { artifacts: 7 }, null]) {
     const { page: same, modeByVersionId } = withholdAssistantImagePreviewModePage(plain);
-    assert.ok(same === plain && restoreAssistantImagePreviewModePage(plain, modeByVersionId) === plain);
+    assert.ok(
+      same === plain && restoreAssistantImagePreviewModePage(plain, modeByVersionId) === plain,
+      JSON.stringify(plain),
+    );
   }
 });

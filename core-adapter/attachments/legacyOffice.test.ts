@@ -20,7 +20,7 @@ test('which conversion a file needs', () => {
   ];
   for (const [name, mimeType, type] of cases) {
     assert.equal(convertibleAttachmentMimeTypeFor({ name, mimeType }), type, name);
-    assert.ok(type === null || isConvertibleAttachmentMimeType(type));
+    assert.ok(type === null || isConvertibleAttachmentMimeType(type), JSON.stringify(type));
   }
 });
 

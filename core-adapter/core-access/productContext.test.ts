@@ -30,9 +30,13 @@ test('a context of this product reads, with what a newer Core adds', () => {
   const read = parseVeskBrellProductContextResponse(answer({ region: 'eu', personalAgent: { enabled: true } }));
   assert.deepEqual(read, { ...context, region: 'eu' });
   for (const other of [{ product: 'veskline' }, { productForm: 'veskbrell_ios' }]) {
-    assert.throws(() => parseVeskBrellProductContextResponse(answer(other)), {
-      message: 'The current ProductContext does not belong to VeskBrell.',
-    });
+    assert.throws(
+      () => parseVeskBrellProductContextResponse(answer(other)),
+      {
+        message: 'The current ProductContext does not belong to VeskBrell.',
+      },
+      JSON.stringify(other),
+    );
   }
   for (const broken of [
     null,
@@ -44,7 +48,7 @@ test('a context of this product reads, with what a newer Core adds', () => {
     answer({ sessionGeneration: undefined }),
     answer({ organizationId: 7 }),
   ]) {
-    assert.throws(() => parseVeskBrellProductContextResponse(broken), { name: 'ShapeError' });
+    assert.throws(() => parseVeskBrellProductContextResponse(broken), { name: 'ShapeError' }, JSON.stringify(broken));
   }
 });
 

@@ -34,7 +34,11 @@ test('a replay passes through every status in turn, and a terminal one stays', (
     ['routed', fact('artifact_version_committed')],
     ['executing', fact('run_created')],
   ] as const) {
-    assert.throws(() => reduceAssistantRunStatusV1(status, next), { name: 'AssistantRunStateConflictError' });
+    assert.throws(
+      () => reduceAssistantRunStatusV1(status, next),
+      { name: 'AssistantRunStateConflictError' },
+      JSON.stringify(status),
+    );
   }
 });
 

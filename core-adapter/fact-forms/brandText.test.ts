@@ -20,8 +20,8 @@ test('one place of a fixed text changes', () => {
     ['VeskBrell', 'VeskBrell'],
   ] as const) {
     assert.equal(brandTextV1Legacy(current), legacy);
-    assert.equal(isBrandTextV1(legacy, current), true);
-    assert.equal(isBrandTextV1(`${legacy} `, current), false);
+    assert.equal(isBrandTextV1(legacy, current), true, legacy);
+    assert.equal(isBrandTextV1(`${legacy} `, current), false, legacy);
   }
 });
 
@@ -33,7 +33,7 @@ test('an event is checked in legacy words and kept in its own', () => {
   for (const other of [event(), event('Ask VeskBrell about it.'), event(7), { payload: null }, null]) {
     assert.equal(currentBrandText(other), '', JSON.stringify(other));
     assert.equal(withLegacyBrandText(other), other);
-    assert.equal(restoreBrandText(legacy, other), legacy);
+    assert.equal(restoreBrandText(legacy, other), legacy, JSON.stringify(other));
   }
 });
 

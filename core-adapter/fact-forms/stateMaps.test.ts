@@ -25,7 +25,7 @@ test('a map is the same to its readers, however long it is and however often one
     plain.set(key, value);
     assert.deepEqual(told(map), told(plain), key);
     assert.deepEqual(told(before), held);
-    assert.equal(withEntry(map, key, value), map);
+    assert.equal(withEntry(map, key, value), map, key);
     assert.deepEqual([map.get(key), map.get('key 0'), map.has(key), map.has('none')], [value, 0, true, false]);
   }
   assert.equal(

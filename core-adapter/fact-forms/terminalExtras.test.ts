@@ -81,7 +81,7 @@ test('replies and closures are read by their own rules', () => {
     { ...reply, replySource: null },
     { messageId: 'm', length: 1 },
   ]) {
-    assert.equal(readAssistantRunTerminalReply(bad), null);
+    assert.equal(readAssistantRunTerminalReply(bad), null, JSON.stringify(bad));
   }
   assert.deepEqual(
     readAssistantRunClosure({ ...closure, completedSteps: 10_000, models: [{ model: 'x', calls: 0 }] }),

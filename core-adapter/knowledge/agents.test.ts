@@ -56,7 +56,11 @@ test('what Core tells of the personal agent is taken whole or not at all', () =>
   assert.deepEqual(parsePersonalAgentProfile(profile), profile);
   assert.equal(parsePersonalAgentProfile(null), null);
   for (const bad of [{ ...profile, more: 1 }, { ...profile, product: 'other' }, undefined]) {
-    assert.throws(() => parsePersonalAgentProfile(bad), /^Error: personal_assistant_contract_invalid$/);
+    assert.throws(
+      () => parsePersonalAgentProfile(bad),
+      /^Error: personal_assistant_contract_invalid$/,
+      JSON.stringify(bad),
+    );
   }
   const run = { runId: 'r1', conversationId: 'c1', status: 'running' };
   const binding = {
@@ -68,7 +72,7 @@ test('what Core tells of the personal agent is taken whole or not at all', () =>
   const list = (tasks: unknown[]) => ({ ok: true, schema: 'personal-task-v1', tasks, more: false });
   assert.deepEqual(parsePersonalTaskList(list([])), { tasks: [], more: false });
   for (const bad of [list([foreign]), list(Array.from({ length: 51 }, () => ({}))), { ...list([]), more: 1 }]) {
-    assert.throws(() => parsePersonalTaskList(bad), /^Error: personal_task_contract_invalid$/);
+    assert.throws(() => parsePersonalTaskList(bad), /^Error: personal_task_contract_invalid$/, JSON.stringify(bad));
   }
   assert.deepEqual(
     ['/v1/personal-agent?x=1', '/api/personal-agent/tasks', '/v1/personal-agents'].map(isPersonalAgentPath),

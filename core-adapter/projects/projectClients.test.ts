@@ -215,7 +215,11 @@ test('an artifact on its way into a project', () => {
     ...[{ confirmation: { ...confirmation, risk: 'high' } }, { more: 1 }],
   ];
   for (const changes of wrong)
-    assert.throws(read(changes), { message: 'Project workspace artifact adoption is invalid.' });
+    assert.throws(
+      read(changes),
+      { message: 'Project workspace artifact adoption is invalid.' },
+      JSON.stringify(changes),
+    );
   assert.throws(read({}, { more: 1 }), { message: 'Project workspace artifact adoption response is invalid.' });
   const asked = { artifactId: 'a', artifactVersionId: 'v', more: 1 };
   assert.deepEqual(projectWorkspaceArtifactAdoptionRequest(asked), { artifactId: 'a', artifactVersionId: 'v' });
@@ -244,5 +248,5 @@ test('the rules of a project, as Core tells them', () => {
   assert.deepEqual([told?.source, told?.entries], ['file', [{ text: 'Use tabs.', date: null, sha256: DIGEST }]]);
   // Else a page would say that there are none.
   for (const unread of [undefined, {}])
-    assert.equal(readProjectRuleEntries({ location: 'cloud', entries: unread }), null);
+    assert.equal(readProjectRuleEntries({ location: 'cloud', entries: unread }), null, JSON.stringify(unread));
 });

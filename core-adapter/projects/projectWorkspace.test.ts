@@ -162,7 +162,7 @@ test('which lists are cut, and the events that follow', () => {
     JSON.stringify({ files: { returned: 2, total: 1 } }),
     `{"a":"${' '.repeat(4_096)}"}`,
   ]) {
-    assert.equal(read(other), null);
+    assert.equal(read(other), null, JSON.stringify(other));
   }
   const page =
     (afterSeq: number, latestSeq: number, ...seqs: number[]) =>

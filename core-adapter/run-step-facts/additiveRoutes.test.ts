@@ -64,8 +64,8 @@ test('decisions of the newer routes are accepted as they came', () => {
   for (const [name, more, accepted] of cases) {
     const input = decided(ADDITIVE_ROUTES[name], more);
     assert.equal(read[name](input), accepted ? input : null, `${name} ${JSON.stringify(more)}`);
-    assert.equal(read[name]({ ...input, ninth: 1 }), null);
-    assert.equal(read[name]({ ...input, type: 'run_created' }), null);
+    assert.equal(read[name]({ ...input, ninth: 1 }), null, name);
+    assert.equal(read[name]({ ...input, type: 'run_created' }), null, name);
   }
   assert.equal(parseAssistantRunDesktopRouteDecisionEvent(decided(document)), null);
 });
@@ -160,6 +160,7 @@ test('a conversation with newer routes and facts loads, and gets them back', () 
     assert.throws(
       () => withholdConversationDocumentRouteDecisions({ routeDecisions }),
       AssistantDocumentRouteDecisionContractError,
+      JSON.stringify(routeDecisions),
     );
   }
 });

@@ -34,7 +34,7 @@ test('only codes of the tables have words', () => {
   assert.equal(appPreviewFailureText('host_timeout')?.zh, '截图不可用：桌面应用没有及时响应');
   for (const code of ['toString', 'constructor', '__proto__', '', null]) {
     assert.equal(appControlErrorText(code), null, JSON.stringify(code));
-    assert.equal(appPreviewFailureText(code), null);
+    assert.equal(appPreviewFailureText(code), null, JSON.stringify(code));
   }
 });
 

@@ -144,7 +144,7 @@ test('the identity of a plan or a step is strict', () => {
   ];
   for (const payload of refused) {
     assert.equal(parseAssistantRunDesktopEvent(stepEvent(payload)), null, JSON.stringify(payload));
-    assert.equal(readAssistantRunDesktopStep(payload), null);
+    assert.equal(readAssistantRunDesktopStep(payload), null, JSON.stringify(payload));
   }
 });
 

@@ -135,6 +135,7 @@ test('an unknown source fails the decision', () => {
     assert.throws(
       () => withholdRouteDecisionSource(decision({ routeSource: bad })),
       new SyntaxError('Assistant route source is invalid.'),
+      JSON.stringify(bad),
     );
   }
 });

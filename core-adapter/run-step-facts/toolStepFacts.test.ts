@@ -43,7 +43,7 @@ test('a tool step keeps its identity and what reads of the rest', () => {
   ];
   for (const more of refused) {
     assert.equal(readAssistantRunToolStep({ ...step, ...more }), null, JSON.stringify(more));
-    assert.equal(parseAssistantRunToolStepEvent(stepEvent({ ...step, ...more })), null);
+    assert.equal(parseAssistantRunToolStepEvent(stepEvent({ ...step, ...more })), null, JSON.stringify(more));
   }
   const event = stepEvent({ ...step, newer: 1 });
   assert.equal(parseAssistantRunToolStepEvent(event), event);

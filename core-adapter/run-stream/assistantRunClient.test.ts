@@ -186,7 +186,7 @@ test('a frame that breaks the contract ends it at once, and one that only does n
   ]) {
     let last = created;
     const options = { onState: (state: AssistantRunState) => void (last = state) };
-    await assert.rejects(follow(told(frame), options), isAssistantRunContractFailure);
+    await assert.rejects(follow(told(frame), options), isAssistantRunContractFailure, JSON.stringify(frame));
     assert.equal(last.runs.get('r')?.reconnectAfterSeq, 4);
   }
   for (const frame of [
@@ -195,7 +195,7 @@ test('a frame that breaks the contract ends it at once, and one that only does n
     { type: 'heartbeat' },
     7,
   ]) {
-    assert.equal(shown((await follow(told(frame as object))).state), REPLY);
+    assert.equal(shown((await follow(told(frame as object))).state), REPLY, JSON.stringify(frame));
   }
 });
 

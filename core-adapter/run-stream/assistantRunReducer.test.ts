@@ -58,7 +58,7 @@ test('an event that contradicts what is held changes nothing', () => {
     event(9, 'run_failed'),
     event(9, 'assistant_content_done', { content: 'x' }),
   ].map((one, at) => (at === 4 ? { ...one, messageId: 'other' } : one))) {
-    assert.throws(() => reduce(whole, ...ofStream(bad)), conflict);
+    assert.throws(() => reduce(whole, ...ofStream(bad)), conflict, JSON.stringify(bad));
   }
   // Facts may follow the end, and move nothing.
   const late = reduce(whole, ...ofStream(step(9, 'provider.chat_answer.started'), event(10, 'run_succeeded')));
@@ -90,7 +90,7 @@ test('a snapshot that is older only fills what was not known', () => {
   assert.equal(reduce(whole, get(4)).runs.get('r')?.status, 'succeeded');
 
   for (const change of [{ conversationId: 'x' }, { assistantMessageId: 'x' }, { clientMessageId: 'x' }]) {
-    assert.throws(() => reduce(running, get(4, change)), conflict);
+    assert.throws(() => reduce(running, get(4, change)), conflict, JSON.stringify(change));
   }
   assert.throws(() => reduce(whole, get(RECORDED.length, { status: 'failed' })), conflict);
 

@@ -38,7 +38,7 @@ test('output of a command reads whole or not at all', () => {
     { toolCallId: 'a b' },
     { tool: 5 },
   ]) {
-    assert.equal(readAssistantRunToolOutputFrame({ ...frame, ...change }), null);
+    assert.equal(readAssistantRunToolOutputFrame({ ...frame, ...change }), null, JSON.stringify(change));
   }
 });
 

@@ -31,7 +31,7 @@ test('the item of the wheel that a message came from', () => {
     { ...routine, routine: { schedule, owner: 'me' } },
     null,
   ]) {
-    assert.equal(normalizeAssistantRunIntentStrict(bad), null);
+    assert.equal(normalizeAssistantRunIntentStrict(bad), null, JSON.stringify(bad));
   }
   const loose = { ...routine, routine: { schedule: {}, owner: 'me' } };
   assert.deepEqual(normalizeAssistantRunIntent(loose), loose);
@@ -108,7 +108,7 @@ test('what Core answers about an item', () => {
     { error: { code: 'vesk_routine_confirmation_required', details: { confirmation } } },
     { confirmation },
   ]) {
-    assert.deepEqual(readAssistantRunRoutineConfirmation(payload), read);
+    assert.deepEqual(readAssistantRunRoutineConfirmation(payload), read, JSON.stringify(payload));
   }
   assert.equal(readAssistantRunRoutineConfirmation({ confirmation: { ...confirmation, actions: ['think'] } }), null);
 });

@@ -104,7 +104,7 @@ test('an element that is late or of another kind changes nothing', () => {
     delta('rows', { a: 2 }, { deltaSeq: 2, attemptGeneration: 2 }),
     delta('items', { id: 'i', title: 'T', day: 1 }, { deltaSeq: 2 }),
   ]) {
-    assert.equal(after(draft, frame), draft);
+    assert.equal(after(draft, frame), draft, JSON.stringify(frame));
   }
   assert.equal(after(draft, delta('rows', { a: 2 }, { deltaSeq: 2, index: 1 })).rows.length, 2);
   assert.equal(applyUiComponentDeltaFrame(undefined, readAssistantRunUiComponentDeltaFrame(row)!), undefined);

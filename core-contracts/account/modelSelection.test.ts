@@ -69,10 +69,12 @@ for (const [name, changes, places] of [
       [AssistantModelSelectionV1, assistant],
     ] as const) {
       const changed = { ...selection, ...changes };
-      assert.deepEqual(places.length === 0 ? [] : reasons(shape, changed).map(({ path }) => path.join('.')), [
-        ...places,
-      ]);
-      assert.deepEqual(shape(changed), places.length === 0 ? changed : undefined);
+      assert.deepEqual(
+        places.length === 0 ? [] : reasons(shape, changed).map(({ path }) => path.join('.')),
+        [...places],
+        String(shape),
+      );
+      assert.deepEqual(shape(changed), places.length === 0 ? changed : undefined, String(shape));
     }
   });
 }

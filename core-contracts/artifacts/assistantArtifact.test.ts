@@ -60,7 +60,11 @@ test('the facts of a version fit together', () => {
     { version: { ...whole.version, seriesId: 's' } },
     { preview: { ...preview, capability } },
   ]) {
-    assert.deepEqual(said(reasons(AssistantArtifactSnapshotV1, { ...whole, ...change })), ['unrecognized_keys']);
+    assert.deepEqual(
+      said(reasons(AssistantArtifactSnapshotV1, { ...whole, ...change })),
+      ['unrecognized_keys'],
+      JSON.stringify(change),
+    );
   }
 });
 
@@ -123,6 +127,6 @@ test('a whole number may arrive as the text of a query', () => {
   );
   assert.equal(wireInteger(1, 9)('0'), undefined);
   for (const value of ['0', '10', '9007199254740992']) {
-    assert.deepEqual(said(reasons(wireInteger(1, 9), value)), ['Query integer is outside public bounds.']);
+    assert.deepEqual(said(reasons(wireInteger(1, 9), value)), ['Query integer is outside public bounds.'], value);
   }
 });

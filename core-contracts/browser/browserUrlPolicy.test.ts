@@ -79,7 +79,7 @@ test('the lists of an operator bind both, and the allow list only what is public
   assert.deepEqual(createUrlPolicy({ extraPorts: 8080 }).extraPorts, ['8080']);
   const operator = { deny: ['a.org'], extraPorts: '8080' };
   for (const body of [{ policy: { operator } }, { operator }]) {
-    assert.deepEqual(readOperatorPolicy(body).policy, createUrlPolicy({ deny: ['a.org'] }));
+    assert.deepEqual(readOperatorPolicy(body).policy, createUrlPolicy({ deny: ['a.org'] }), JSON.stringify(body));
   }
 });
 

@@ -91,7 +91,7 @@ test("a binding reads with what can be read of it, and never shows a folder's pl
   );
   assert.equal(sanitizeRunnerBinding({ ...row, rootLabel: '/home/site', label: 'site' })?.label, null);
   for (const bad of [{ generation: 0 }, { generation: null }, { rootId: 'local_root_' }]) {
-    assert.equal(sanitizeRunnerBinding({ ...row, ...bad }), null);
+    assert.equal(sanitizeRunnerBinding({ ...row, ...bad }), null, JSON.stringify(bad));
   }
 });
 
@@ -129,7 +129,8 @@ test('a refused run ends under the code that Core gives it', () => {
   ];
   for (const [code, detail, expected] of cases) assert.equal(deviceRunRefusalTerminalCode(code, detail), expected);
   assert.equal(deviceRunBindingTerminal('device_runner_folder_missing')?.action, 'restore_folder');
-  for (const other of ['constructor', 'device_runner_busy', null]) assert.equal(deviceRunBindingTerminal(other), null);
+  for (const other of ['constructor', 'device_runner_busy', null])
+    assert.equal(deviceRunBindingTerminal(other), null, JSON.stringify(other));
 });
 
 test("the agent's facts tell what did not reach Core", () => {

@@ -35,7 +35,7 @@ test('a status counts only when it says everything', () => {
     { ...answer, allowedVersions: Array(33).fill('1') },
     { ...answer, checkedAt: 'today' },
   ];
-  for (const value of bad) assert.equal(parseDocumentsConverterStatus(value), null);
+  for (const value of bad) assert.equal(parseDocumentsConverterStatus(value), null, JSON.stringify(value));
 });
 
 test('a trial or a reading never makes up a passed check', () => {

@@ -18,11 +18,15 @@ test('what the sign-in screen sends is looked at before anything leaves', async 
     ['auth:startOAuth', 'google', 'short'],
   ];
   for (const [channel, ...args] of refusals) {
-    assert.deepEqual(await ask(channel, ...args), {
-      success: false,
-      code: 'credential_input_invalid',
-      error: 'Invalid input.',
-    });
+    assert.deepEqual(
+      await ask(channel, ...args),
+      {
+        success: false,
+        code: 'credential_input_invalid',
+        error: 'Invalid input.',
+      },
+      channel,
+    );
   }
   assert.deepEqual(core.requests(), []);
   const { user } = core.people;

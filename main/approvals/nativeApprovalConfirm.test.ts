@@ -68,7 +68,11 @@ test('nobody but a person is asked, and never without a key or with half a text'
   assert.deepEqual(await driven.confirm(prompt, subject, null), { ok: false, code: 'automation_context' });
   const free = desk();
   for (const bad of [null, 'ab', key.toUpperCase()]) {
-    assert.deepEqual(await free.confirm(prompt, subject, bad), { ok: false, code: 'native_confirmation_unavailable' });
+    assert.deepEqual(
+      await free.confirm(prompt, subject, bad),
+      { ok: false, code: 'native_confirmation_unavailable' },
+      JSON.stringify(bad),
+    );
   }
   const long = {
     ...prompt,

@@ -76,6 +76,6 @@ test('a question of the window names its verb, and Return never destroys anythin
   const plain = confirmChoiceOptions({ ...choice, destructive: 'true', cancelLabel: 'Keep' }, true)?.box;
   assert.deepEqual([plain?.defaultId, plain?.cancelId, plain?.buttons?.[1]], [0, 1, 'Keep']);
   for (const nothing of [null, [], { message: '\u0001\u0002', confirmLabel: 'Go' }, { message: 'Sure?' }]) {
-    assert.equal(confirmChoiceOptions(nothing, false), null);
+    assert.equal(confirmChoiceOptions(nothing, false), null, JSON.stringify(nothing));
   }
 });

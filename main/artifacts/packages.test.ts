@@ -53,7 +53,11 @@ test('an archive that others read, with every field where it belongs', async () 
   );
   assert.deepEqual([(await buildZip([])).length, dosDateTime(new Date(1979, 0, 1)).date], [22, 33]);
   for (const names of [['a', 'a'], ['../a'], ['/a'], ['']]) {
-    await assert.rejects(buildZip(names.map(name => ({ name, bytes: noise }))), { message: 'Invalid ZIP entry name.' });
+    await assert.rejects(
+      buildZip(names.map(name => ({ name, bytes: noise }))),
+      { message: 'Invalid ZIP entry name.' },
+      JSON.stringify(names),
+    );
   }
 });
 
@@ -107,7 +111,7 @@ test('a ZIP comes whole or not at all, and replaces only what the person chose',
   answers.zip = '';
   const closed = add('zip', 2);
   for (const name of ['a', 'b'])
-    await assert.rejects(write(closed, name, 'x'), { code: 'native_artifact_save_cancelled' });
+    await assert.rejects(write(closed, name, 'x'), { code: 'native_artifact_save_cancelled' }, name);
   assert.equal(asked.length, 4, 'the person is not asked again');
   packages.forget(closed.packageId, new NativeArtifactError('x', 'x'));
   assert.equal(packages.get(closed.packageId), null);
@@ -128,7 +132,7 @@ test('a folder of its own takes every file, and goes along when the person renam
   await assert.rejects(write(of, 'out/x.txt', 'x'), { code: 'native_artifact_write_failed' });
   await fs.rm(join(parent, 'Mine', 'out'));
   for (const path of ['../x', '/x', 'a/../../x', '.git/x']) {
-    await assert.rejects(write(of, path, 'x'), { code: 'native_artifact_request_invalid' });
+    await assert.rejects(write(of, path, 'x'), { code: 'native_artifact_request_invalid' }, path);
   }
   assert.deepEqual(await write(of, '\u00e9.txt', 'two'), { path: join(parent, 'Mine'), digest: null });
   assert.deepEqual((await fs.readdir(join(parent, 'Mine'), { recursive: true })).sort(), [

@@ -72,7 +72,11 @@ test('of two sends in one conversation, none is lost that Core may have', async 
   release.resolve();
   for (const { success, runId } of [second, await first]) {
     assert.equal(success, true);
-    assert.equal((await hub.heard('chat:terminal', one => one.runId === runId)).status, 'succeeded');
+    assert.equal(
+      (await hub.heard('chat:terminal', one => one.runId === runId)).status,
+      'succeeded',
+      JSON.stringify(runId),
+    );
   }
 });
 

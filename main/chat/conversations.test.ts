@@ -113,9 +113,9 @@ test('runs that go on are told and followed again when their conversation is ope
   for (const runId of ids) {
     const [whole] = on('chat:textSegments').find(one => one.runId === runId)?.segments ?? [];
     assert.ok(whole?.text && !('offset' in whole));
-    assert.equal(core.requests(runRoutes.stream).filter(({ path }) => path.includes(runId)).length, 1);
+    assert.equal(core.requests(runRoutes.stream).filter(({ path }) => path.includes(runId)).length, 1, runId);
     core.runs.play(runId);
-    assert.equal((await heard('chat:terminal', one => one.runId === runId)).status, 'succeeded');
+    assert.equal((await heard('chat:terminal', one => one.runId === runId)).status, 'succeeded', runId);
   }
   assert.ok(log.lines.some(line => line.includes('resume stream reused')));
 });

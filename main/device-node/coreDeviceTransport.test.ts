@@ -60,9 +60,9 @@ test('nothing is signed outside the device routes, for nobody, or for an unregis
     '/v2/device-nodes/desktop/a\\..\\b',
   ]) {
     const refused = { code: 'desktop_device_path_invalid', message: 'Only Desktop device routes can be signed.' };
-    await assert.rejects(actions.signedCoreRequest('POST', path, {}), refused);
-    await assert.rejects(actions.request('POST', path, { signed: true }), refused);
-    assert.throws(() => actions.signedHeaders('POST', path, ''), refused);
+    await assert.rejects(actions.signedCoreRequest('POST', path, {}), refused, path);
+    await assert.rejects(actions.request('POST', path, { signed: true }), refused, path);
+    assert.throws(() => actions.signedHeaders('POST', path, ''), refused, path);
   }
   const importPath = '/v1/project-workspaces/local-folder-imports';
   const importing = (path: string, key = 'key') => actions.signedProjectWorkspaceLocalImport(path, '{}', key);
@@ -71,7 +71,7 @@ test('nothing is signed outside the device routes, for nobody, or for an unregis
   });
   await assert.rejects(importing(CLAIM), { code: 'desktop_device_path_invalid' });
   for (const key of ['', 'a b', 'é', 'k'.repeat(257)]) {
-    await assert.rejects(importing(importPath, key), { code: 'project_workspace_idempotency_invalid' });
+    await assert.rejects(importing(importPath, key), { code: 'project_workspace_idempotency_invalid' }, key);
   }
   const { deviceToken } = held;
   held.deviceToken = '';

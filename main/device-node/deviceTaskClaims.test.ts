@@ -217,7 +217,7 @@ test('handlers read project workspaces and nothing else', async t => {
   attach(async (_work, { coreGet }) => {
     const answers = [await coreGet(`${workspace}/hydrate`), await coreGet(file)];
     for (const path of [`${workspace}/hydrate?x=1`, `${workspace}/../hydrate`, '/v1/memory', `${file}&x=1`]) {
-      await assert.rejects(coreGet(path), { code: 'desktop_device_path_invalid' });
+      await assert.rejects(coreGet(path), { code: 'desktop_device_path_invalid' }, path);
     }
     return { answers };
   });

@@ -142,6 +142,6 @@ test('work is bound only when its task and lease belong together', () => {
     { task, lease: { ...lease, leaseToken: null } },
     { task: { taskId: path }, lease: { ...lease, taskId: path } },
   ]) {
-    assert.equal(bindLease(work), null);
+    assert.equal(bindLease(work), null, JSON.stringify(work));
   }
 });

@@ -104,7 +104,7 @@ for (const [name, options, answer] of untouched) {
   test(`nothing is cleared, and nobody quits, when ${name}`, async () => {
     for (const action of ['handleConfirmedClearAllData', 'handleUninstall'] as const) {
       const of = computer(options);
-      assert.deepEqual(await of[action](), { success: false, ...answer });
+      assert.deepEqual(await of[action](), { success: false, ...answer }, action);
       await of.clock.advance(500);
       assert.deepEqual(of.kept(), UNTOUCHED);
       assert.ok(!of.done.includes('quit') && !of.done.includes('download page'));

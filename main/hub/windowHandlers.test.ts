@@ -67,7 +67,7 @@ test('the page hears which of its items was picked, also when the menu closed fi
     ['elsewhere', items],
     ['main', 'none'],
   ] as const) {
-    assert.equal(await pick(event, sent), null);
+    assert.equal(await pick(event, sent), null, event);
   }
   assert.equal(shown.length, 1);
 });

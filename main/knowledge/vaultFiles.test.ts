@@ -205,5 +205,5 @@ test('a task with one bad write is not begun', () => {
     [item('c.md', null, null)],
     null,
   ];
-  for (const list of bad) assert.equal(parseVaultWriteItems(list), null);
+  for (const list of bad) assert.equal(parseVaultWriteItems(list), null, JSON.stringify(list));
 });

@@ -239,7 +239,7 @@ test('only connectors that run here have somebody to sign in to', () => {
     [{ ...config, transport: 'stdio' }, deviceId],
     [{ ...config, executionSite: { kind: 'cloud_isolated' } }, deviceId],
   ];
-  for (const [entry, device] of others) assert.equal(deviceOAuthConfigOf(entry, device), null);
+  for (const [entry, device] of others) assert.equal(deviceOAuthConfigOf(entry, device), null, JSON.stringify(entry));
   const without = new DeviceMcpOAuthHost({ keychain: null, openExternal: null } as never);
   assert.equal(without.available(), false);
 });

@@ -159,7 +159,7 @@ test('names and facts of Core', () => {
   const ask = { ...base, kind: 'folder_auto_create', blocking: false };
   assert.ok(readProjectFolderSoftAsk(ask));
   for (const changed of [{ blocking: true }, { more: 1 }, { resumeRunId: undefined }]) {
-    assert.equal(readProjectFolderSoftAsk({ ...ask, ...changed }), null);
+    assert.equal(readProjectFolderSoftAsk({ ...ask, ...changed }), null, JSON.stringify(changed));
   }
   const item = { ...base, conversationId: 'c', resumeRunId: null };
   const { resumeRunId: _, ...torn } = item;

@@ -34,7 +34,8 @@ test('a project is listed with what this computer knows of its folder', () => {
     { binding: { domain: 'assistant', artifactId: 'a' } },
   ];
   const message = 'Project Workspace crossed the VeskBrell Assistant boundary.';
-  for (const changes of foreign) assert.throws(() => canonicalProjectSummary(core.project(changes)), { message });
+  for (const changes of foreign)
+    assert.throws(() => canonicalProjectSummary(core.project(changes)), { message }, JSON.stringify(changes));
 });
 
 test('the files of a project, and those that only its folder has', () => {
@@ -65,9 +66,13 @@ test('the files of a project, and those that only its folder has', () => {
   assert.deepEqual([onDevice.entries, onDevice.deviceBinding], [[], { ...ids, generation: 3 }]);
   assert.equal(canonicalProjectFileEntries({ ...told, origin: device }, projectId, '').deviceBinding, undefined);
   for (const other of [null, { ...told, origin: undefined }, { ...told, project: core.project() }]) {
-    assert.throws(() => canonicalProjectFileEntries(other, projectId, ''), {
-      message: 'Project Workspace hydrate is invalid.',
-    });
+    assert.throws(
+      () => canonicalProjectFileEntries(other, projectId, ''),
+      {
+        message: 'Project Workspace hydrate is invalid.',
+      },
+      JSON.stringify(other),
+    );
   }
 });
 
@@ -112,7 +117,11 @@ test('requests go to the routes of projects alone, in the name of whoever is sig
     [`${path}/../x`, 'GET'],
     [`${path}/local-folder-imports`, 'POST'],
   ]) {
-    assert.deepEqual(await ask(other, { method }), { success: false, error: 'project_workspace_path_not_allowed' });
+    assert.deepEqual(
+      await ask(other, { method }),
+      { success: false, error: 'project_workspace_path_not_allowed' },
+      JSON.stringify(other),
+    );
   }
   answer = { ok: true, status: 200, data: 1, headers: new Headers({ 'x-vesk-hydrate-truncation': '{}' }) };
   assert.equal(((await ask(`${path}/hydrate`, null)) as { hydrateTruncation?: string }).hydrateTruncation, '{}');

@@ -72,6 +72,6 @@ test("the page's own menu items are bounded, and bad ones left out", () => {
   const items = rendererContextMenuItems(many);
   assert.deepEqual([items?.length, items?.[0]?.label.length, items?.[0]?.enabled], [12, 80, false]);
   for (const input of [null, {}, [], [{ id: 'x'.repeat(65), label: 'x' }]]) {
-    assert.equal(rendererContextMenuItems(input), null);
+    assert.equal(rendererContextMenuItems(input), null, JSON.stringify(input));
   }
 });

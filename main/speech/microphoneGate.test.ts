@@ -87,7 +87,7 @@ test('only the armed page gets the sound, once, and not for long', async () => {
     { mediaTypes: ['audio', 'video'] },
     { mediaTypes: [] },
   ]) {
-    assert.equal(gate.allowMediaRequest({ ...audio, ...wrong }), false);
+    assert.equal(gate.allowMediaRequest({ ...audio, ...wrong }), false, JSON.stringify(wrong));
   }
   assert.equal(gate.allowMediaCheck({ trustedSource: true, mediaType: 'video' }), false);
   assert.equal(gate.allowMediaRequest(audio), true);
@@ -128,11 +128,12 @@ test('only what is known goes to Core, and only sound comes back', async () => {
     { contentBase64: 'AAA' },
     { idempotencyKey: 'a/b' },
   ]) {
-    assert.equal(speechRecordingRequest({ ...recording, ...wrong }), null);
+    assert.equal(speechRecordingRequest({ ...recording, ...wrong }), null, JSON.stringify(wrong));
   }
   const message = { conversationId: 'c', messageId: 'm' };
   assert.ok(speechSynthesisRequest({ ...message, modelId: 'a/b:free' }));
-  for (const modelId of ['A/b', 'ab', null]) assert.equal(speechSynthesisRequest({ ...message, modelId }), null);
+  for (const modelId of ['A/b', 'ab', null])
+    assert.equal(speechSynthesisRequest({ ...message, modelId }), null, JSON.stringify(modelId));
 
   const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
   let answer = new Response('ID3....');

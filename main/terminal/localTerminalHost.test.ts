@@ -156,7 +156,7 @@ test('the assistant does not finish a line of the person, nor one that was place
   assert.match(sent.outputTail, /^o1k$/m);
   assert.equal(sent.quiet, true);
   for (const input of ['two\nlines', '', 'x'.repeat(2001), '\x1b[A']) {
-    await assert.rejects(agent.send(id, input, wait), { code: 'terminal_invalid_input' });
+    await assert.rejects(agent.send(id, input, wait), { code: 'terminal_invalid_input' }, input);
   }
   await assert.rejects(agent.send(id, 'ls', { waitMs: 30_001, quietMs: 200 }), { code: 'terminal_invalid_input' });
   const refused = [{ cwd: '../x' }, { command: 'a\rb' }, { command: 'a\u202eb' }, { projectId: '' }];

@@ -59,7 +59,7 @@ test('versions and contracts fit by their numbers, and a newer minor of Core alw
     assertHotCompatibility(manifest, shell, { version, contractVersion });
   fits('1.2.0');
   for (const refused of [['1.2.1'], ['0.9.9'], ['1.1.0', '0.9.0'], ['1.1.0', '1.0.0', 'c2.47.0']] as const)
-    assert.throws(() => fits(...(refused as [string])), /hot_update_incompatible/);
+    assert.throws(() => fits(...(refused as [string])), /hot_update_incompatible/, JSON.stringify(refused));
 });
 
 test('an archive counts only as it was signed, and with nothing in it but pages', async () => {

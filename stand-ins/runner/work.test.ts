@@ -86,6 +86,6 @@ test('many deletions, protected files and work in a copy wait for the person', a
   });
   symlinkSync('/etc', join(path, 'link'));
   for (const bad of ['../x', 'link/passwd', 'link']) {
-    await assert.rejects(ask('files.read', { rootId, path: bad, encoding: 'utf8' }), { code: 'path_denied' });
+    await assert.rejects(ask('files.read', { rootId, path: bad, encoding: 'utf8' }), { code: 'path_denied' }, bad);
   }
 });

@@ -115,7 +115,7 @@ test('an element shows what becomes of it, harmless, and has its own content bac
       `<p id="new"${busy}>b</p>`,
     ],
   ] as const) {
-    assert.equal(await edit('edit.preview', { html }), 'ok');
+    assert.equal(await edit('edit.preview', { html }), 'ok', html);
     assert.equal(await now(), shown);
     assert.equal(await page.evaluate(() => (window as unknown as { ran: number }).ran), 0, html);
   }

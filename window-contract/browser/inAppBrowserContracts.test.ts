@@ -85,6 +85,6 @@ test('only pixels of the right number are an icon', () => {
   const rgba = Buffer.alloc(4096).toString('base64');
   assert.deepEqual(readInAppBrowserFavicon({ rgba }), { width: 32, height: 32, rgba });
   for (const bad of [rgba, { rgba: rgba.slice(1) }, { rgba: `${rgba}A` }, { rgba: `<${rgba.slice(1)}` }]) {
-    assert.equal(readInAppBrowserFavicon(bad), null);
+    assert.equal(readInAppBrowserFavicon(bad), null, JSON.stringify(bad));
   }
 });

@@ -138,6 +138,6 @@ test('content is shown once it has proved to be the one that was meant', async (
     [{ ...sent, ok: false }, text],
     [null, text],
   ] as const) {
-    assert.equal(await read(payload, of), null);
+    assert.equal(await read(payload, of), null, JSON.stringify(payload));
   }
 });

@@ -80,7 +80,7 @@ test('copies of one message lose nothing to each other', () => {
   for (const [copy, expected] of cases) {
     const [only, ...others] = merged([{ ...reply, ...run(1, 2) }], [{ ...reply, ...copy }]);
     assert.deepEqual(others, []);
-    assert.deepEqual({ ...only, ...expected }, only);
+    assert.deepEqual({ ...only, ...expected }, only, JSON.stringify(expected));
   }
   const [own] = merged([JSON.parse('{"messageId": "m", "__proto__": {"role": "user"}}')], [{ messageId: 'm' }]);
   assert.equal(own?.role, undefined);

@@ -32,7 +32,7 @@ test('the origin of a message is one of four, or none', () => {
   ];
   for (const origin of good) {
     assert.deepEqual(parseAssistantMessageAnyOrigin(origin), origin, JSON.stringify(origin));
-    assert.equal(parseAssistantMessageAnyOrigin({ ...origin, extra: 1 }), null);
+    assert.equal(parseAssistantMessageAnyOrigin({ ...origin, extra: 1 }), null, JSON.stringify(origin));
   }
   for (const bad of [
     { kind: 'agent', runId: 'r' },
@@ -42,7 +42,7 @@ test('the origin of a message is one of four, or none', () => {
     { ...vesk, delegationId: `vx_${hex}` },
     null,
   ]) {
-    assert.equal(parseAssistantMessageAnyOrigin(bad), null);
+    assert.equal(parseAssistantMessageAnyOrigin(bad), null, JSON.stringify(bad));
   }
 });
 
@@ -81,7 +81,7 @@ test('the facts of named agents are carried unread, as long as they are small an
     entry({ a: Object.fromEntries(Array.from({ length: 33 }, (_, at) => [`k${at}`, 0])) }),
     entry({ a: Number.NaN }),
   ]) {
-    assert.equal(read(entry(), bad), null);
+    assert.equal(read(entry(), bad), null, JSON.stringify(bad));
   }
   assert.equal(read(...Array(33).fill(entry())), null);
 

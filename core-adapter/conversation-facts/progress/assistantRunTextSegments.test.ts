@@ -160,6 +160,6 @@ test('the path of a page', () => {
     ['..', 0, 64],
     ['run:1', 0, 64, 'toString'],
   ] as const) {
-    assert.equal(assistantRunTextSegmentsPagePath(run, after, limit, surface), null);
+    assert.equal(assistantRunTextSegmentsPagePath(run, after, limit, surface), null, run);
   }
 });

@@ -50,6 +50,6 @@ test('what was read of an attachment belongs to its own step', () => {
     { toolCallId: 'call_1' },
     { stepId: 'tool.web.guess' },
   ]) {
-    assert.equal(readAssistantRunChatTool({ ...search, ...more }), null);
+    assert.equal(readAssistantRunChatTool({ ...search, ...more }), null, JSON.stringify(more));
   }
 });

@@ -102,7 +102,7 @@ test("the list of a run's evidence leaves out what does not read", () => {
     { ok: true, runId: ' r', items: [] },
     { ok: true, runId: 'r' },
   ]) {
-    assert.equal(readRunEvidenceListResponse(body), null);
+    assert.equal(readRunEvidenceListResponse(body), null, JSON.stringify(body));
   }
 });
 

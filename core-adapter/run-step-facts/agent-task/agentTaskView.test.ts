@@ -244,6 +244,10 @@ test('an answer to the question about the budget', () => {
     null,
   ];
   for (const input of refused) {
-    assert.throws(() => assistantAgentTaskBudgetRequest(input), new TypeError('Agent task budget request is invalid.'));
+    assert.throws(
+      () => assistantAgentTaskBudgetRequest(input),
+      new TypeError('Agent task budget request is invalid.'),
+      JSON.stringify(input),
+    );
   }
 });

@@ -113,6 +113,6 @@ test('a cursor frame starts anywhere, and one that is malformed moves nothing', 
     { eventId: 'e' },
     { runId: '' },
   ]) {
-    assert.equal(readAssistantRunBrowserCursorFrame({ ...frame, ...more }), null);
+    assert.equal(readAssistantRunBrowserCursorFrame({ ...frame, ...more }), null, JSON.stringify(more));
   }
 });

@@ -32,6 +32,6 @@ test('values are put in once, as they are', () => {
   }
   for (const unknown of ['kernel.reminder.newer', 'constructor']) {
     assert.equal(assistantRunKernelTemplateText(unknown, 'zh'), null, JSON.stringify(unknown));
-    assert.equal(assistantRunKernelTemplateTextComplete(unknown, 'zh'), null);
+    assert.equal(assistantRunKernelTemplateTextComplete(unknown, 'zh'), null, unknown);
   }
 });

@@ -197,7 +197,7 @@ test('lines and offers read whole or not at all', () => {
     { routed: 1 },
     { newer: 1 },
   ]) {
-    assert.equal(readAssistantRunKernelToolErrorReason({ ...errorReason, ...more }), null);
+    assert.equal(readAssistantRunKernelToolErrorReason({ ...errorReason, ...more }), null, JSON.stringify(more));
   }
   assert.deepEqual(readAssistantRunKernelToolDisplayTitle(lines), lines);
   assert.equal(readAssistantRunKernelToolDisplayTitle({ ...lines, zh: ' ' }), null);
@@ -214,6 +214,6 @@ test('lines and offers read whole or not at all', () => {
     { where: 'web' },
     { newer: 1 },
   ]) {
-    assert.equal(readAssistantRunRemoteControlOffer({ ...offer, ...more }), null);
+    assert.equal(readAssistantRunRemoteControlOffer({ ...offer, ...more }), null, JSON.stringify(more));
   }
 });

@@ -116,7 +116,7 @@ test('a fact that nobody reads keeps its place and is told once', () => {
     step('route.started', { status: 7 }),
     decision({ route: 'teleport' }),
   ]) {
-    assert.throws(() => parseDurableEvent(broken), ShapeError);
+    assert.throws(() => parseDurableEvent(broken), ShapeError, JSON.stringify(broken));
   }
 });
 
@@ -233,7 +233,7 @@ test('the events that Core left out are named in full or the page is refused', (
   assert.equal(withholdSkippedEvents(plain).body, plain);
   const many = Array.from({ length: 1_001 }, (_, at) => ({ ...entry, seq: at + 1 }));
   for (const bad of [[], many, [{ ...entry, more: 1 }], [{ ...entry, seq: 0 }], [{ seq: 1 }], [entry, entry], null]) {
-    assert.throws(() => page(bad), { message: 'Assistant event page skippedEvents is invalid.' });
+    assert.throws(() => page(bad), { message: 'Assistant event page skippedEvents is invalid.' }, JSON.stringify(bad));
   }
 });
 

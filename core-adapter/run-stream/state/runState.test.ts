@@ -34,6 +34,6 @@ test('the context fold is read with its four keys only', () => {
     short,
     null,
   ]) {
-    assert.equal(readAssistantConversationContextFold(bad), null);
+    assert.equal(readAssistantConversationContextFold(bad), null, JSON.stringify(bad));
   }
 });

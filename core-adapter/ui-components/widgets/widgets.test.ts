@@ -97,7 +97,7 @@ test('what a widget keeps is plain and its own', () => {
     { runId: 'x' },
     { state: null },
   ]) {
-    assert.equal(readUiSandboxComponentState({ ...held, state, ...change }, asked), null);
+    assert.equal(readUiSandboxComponentState({ ...held, state, ...change }, asked), null, JSON.stringify(change));
   }
 });
 

@@ -216,7 +216,7 @@ test('artifacts of a run', () => {
     'rac2:1:runtime_artifact_version_a',
     null,
   ]) {
-    assert.equal(artifacts.cursorParts(cursor), null);
+    assert.equal(artifacts.cursorParts(cursor), null, JSON.stringify(cursor));
   }
   assert.deepStrictEqual(artifacts.expectedPreviewCapability('HTML'), {
     level: 'file_card',

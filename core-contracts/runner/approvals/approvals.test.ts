@@ -103,7 +103,7 @@ test('strict records refuse what they do not know', () => {
   const vpn = { provider: 'openvpn', profile: 'work' };
   assert.ok(sanitizeApprovalVpnFacts(vpn));
   for (const bad of [{ note: 1 }, { echo: 'yes' }, { authUrl: 'http://a.example' }, { secretToken: '' }]) {
-    assert.equal(sanitizeApprovalVpnFacts({ ...vpn, ...bad }), null);
+    assert.equal(sanitizeApprovalVpnFacts({ ...vpn, ...bad }), null, JSON.stringify(bad));
   }
   const ssh = { host: 'h', port: 22, username: 'me' };
   const file = { kind: 'attachment', attachmentId: `assistant_attachment_${'0a'.repeat(16)}`, fileName: 'hosts.txt' };
@@ -114,7 +114,7 @@ test('strict records refuse what they do not know', () => {
     { targetSource: { ...file, secretRef: 'a' } },
     { credentialSource: file },
   ]) {
-    assert.equal(sanitizeApprovalSshFacts({ ...ssh, ...bad }), null);
+    assert.equal(sanitizeApprovalSshFacts({ ...ssh, ...bad }), null, JSON.stringify(bad));
   }
 });
 

@@ -65,7 +65,7 @@ test('patterns stay in the folder and name real hosts', () => {
   ];
   for (const [kind, value, expected] of cases) assert.equal(rulePattern(kind, value), expected, `${kind} ${value}`);
   for (const host of ['a..b', '.a', 'a.', '*', 'a.*.b', `${'a'.repeat(64)}.b`])
-    assert.equal(allowlistDomain(host), null);
+    assert.equal(allowlistDomain(host), null, host);
 });
 
 test('every preset reads back as itself, and changing an axis renames the policy', () => {
@@ -92,7 +92,7 @@ test('an older Runner is told what it can do, and the person what it can not', (
     lossy: ['scope_unsandboxed', 'network', 'rules'],
   });
   for (const preset of ['analysis_only', 'project_work', 'strong_isolation'] as const) {
-    assert.deepEqual(legacyPresetForPolicy(policyFromLegacyPreset(preset)).lossy, []);
+    assert.deepEqual(legacyPresetForPolicy(policyFromLegacyPreset(preset)).lossy, [], preset);
   }
 });
 
@@ -163,5 +163,5 @@ test('an item that was withdrawn can be taken out, and only ever narrows', () =>
     2,
     'project_work',
   ]);
-  for (const item of [broad, host]) assert.equal(policyWithoutRetiredItem(full, item), null);
+  for (const item of [broad, host]) assert.equal(policyWithoutRetiredItem(full, item), null, JSON.stringify(item));
 });

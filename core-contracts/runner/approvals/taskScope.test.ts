@@ -18,7 +18,7 @@ const grantId = `run_grant_${'0a'.repeat(16)}`;
 test('a scope reads whole or not at all', () => {
   assert.deepEqual(sanitizeTaskScopeEntry(entry('  src/** ')), entry('src/**'));
   const badEntries = [{ ...entry('a'), note: '' }, entry('a\\b'), entry('a\tb'), entry(' '), entry('a'.repeat(513))];
-  for (const bad of badEntries) assert.equal(sanitizeTaskScopeEntry(bad), null);
+  for (const bad of badEntries) assert.equal(sanitizeTaskScopeEntry(bad), null, JSON.stringify(bad));
 
   const offer = { scopes: [entry('b'), entry('a')], operations: ['write', 'write'] };
   assert.deepEqual(sanitizeTaskScopeOffer(offer), offer);
@@ -29,7 +29,7 @@ test('a scope reads whole or not at all', () => {
     { ...offer, operations: ['write', 'write', 'write', 'write'] },
     { ...offer, operations: ['format'] },
   ];
-  for (const bad of badOffers) assert.equal(sanitizeTaskScopeOffer(bad), null);
+  for (const bad of badOffers) assert.equal(sanitizeTaskScopeOffer(bad), null, JSON.stringify(bad));
 });
 
 test('offers that mean the same are bound by the same text', () => {

@@ -160,6 +160,6 @@ test('activity of the Runner', () => {
     { kind: 'process.output', payload: {} },
     { kind: 'file_batch.pending' },
   ]) {
-    assert.equal(sanitizeRunnerActivity(row), null);
+    assert.equal(sanitizeRunnerActivity(row), null, JSON.stringify(row));
   }
 });

@@ -194,10 +194,10 @@ test('what Core asks of a photographed page is taken exactly', () => {
   const viewport = { width: 800, height: 600, deviceScaleFactor: 4 };
   assert.deepEqual(readHostPreviewViewport(viewport), viewport);
   for (const bad of [{ deviceScaleFactor: 4.5 }, { width: 1 }, { mobile: true }]) {
-    assert.equal(readHostPreviewViewport({ ...viewport, ...bad }), null);
+    assert.equal(readHostPreviewViewport({ ...viewport, ...bad }), null, JSON.stringify(bad));
   }
   assert.deepEqual(readHostPreviewProbeRequest({ selectors: ['main > h1'] }), { selectors: ['main > h1'] });
   for (const bad of [{ selectors: [] }, { selectors: ['h1'], properties: [] }, { selectors: ['h1'], script: '' }]) {
-    assert.equal(readHostPreviewProbeRequest(bad), null);
+    assert.equal(readHostPreviewProbeRequest(bad), null, JSON.stringify(bad));
   }
 });

@@ -65,11 +65,12 @@ test('every text has both languages, and unknown reasons still tell of the pause
 
 test('names, runs and changes as the Runner reports them', () => {
   for (const name of ['Büro', '😀'.repeat(64)]) assert.equal(readRunnerDeviceDisplayName(name), name);
-  for (const name of ['', 'a ', 'a\u202eb', '😀'.repeat(65)]) assert.equal(readRunnerDeviceDisplayName(name), null);
+  for (const name of ['', 'a ', 'a\u202eb', '😀'.repeat(65)])
+    assert.equal(readRunnerDeviceDisplayName(name), null, name);
   const run = { runId: 'r', attemptId: 'a', state: 'running' };
   assert.deepEqual(sanitizeRunnerActiveRuns([]), []);
   for (const bad of [Array(201).fill(run), [run, { ...run, extra: 1 }]])
-    assert.equal(sanitizeRunnerActiveRuns(bad), null);
+    assert.equal(sanitizeRunnerActiveRuns(bad), null, JSON.stringify(bad));
   assert.equal(readFsChangedChange({ kind: 'modified' }), null);
   assert.equal(readFsChangedChange({ path: null, kind: 'touched', previousPath: 'b' })?.previousPath, null);
   assert.equal(readFsChangedChange({ path: 'a', kind: 'x'.repeat(40) })?.kind.length, 32);
@@ -168,10 +169,11 @@ test('a question is never lost for a detail, but a status of Core is exact', () 
     { choices: Array(7).fill('a') },
     { questionDigest: `dlr1:${digest}` },
   ]) {
-    assert.equal(strictDeviceRunOpenClarification({ ...open, ...bad }), null);
+    assert.equal(strictDeviceRunOpenClarification({ ...open, ...bad }), null, JSON.stringify(bad));
   }
   assert.deepEqual(localRunnerClarificationBody('s1', ` ${'😀'.repeat(4_000)} `)?.answer.length, 8_000);
-  for (const answer of [' ', '😀'.repeat(4_001), null]) assert.equal(localRunnerClarificationBody('s1', answer), null);
+  for (const answer of [' ', '😀'.repeat(4_001), null])
+    assert.equal(localRunnerClarificationBody('s1', answer), null, JSON.stringify(answer));
   const status = { runId: 'r1', nodeId: `device_node_${hex}`, phase: 'paused', clarification: open };
   assert.equal(sanitizeDeviceAgentRunStatus(status)?.clarification?.stepKey, 's1');
   assert.equal(sanitizeDeviceAgentRunStatus({ ...status, clarification: { ...open, more: 1 } }), null);
@@ -196,7 +198,8 @@ test('money is decided on only when its numbers agree', () => {
     { budget: { ...budget, increaseMicroUsd: 9 } },
     { budget: { ...budget, currency: 'EUR' } },
   ];
-  for (const change of bad) assert.equal(strictDeviceRunDecisionQuote({ ...quote, ...change }), null);
+  for (const change of bad)
+    assert.equal(strictDeviceRunDecisionQuote({ ...quote, ...change }), null, JSON.stringify(change));
   const receipt = {
     runId: 'r1',
     assistantRunId: 'a1',
@@ -214,7 +217,8 @@ test('money is decided on only when its numbers agree', () => {
 
 test('what a check expects', () => {
   assert.deepEqual(readAgentCheckExpect({ exitCode: [0, 0, 1], negate: false }), { exitCode: [0, 1] });
-  for (const nothing of [undefined, {}, { negate: false }]) assert.equal(readAgentCheckExpect(nothing), undefined);
+  for (const nothing of [undefined, {}, { negate: false }])
+    assert.equal(readAgentCheckExpect(nothing), undefined, JSON.stringify(nothing));
   for (const bad of [
     [],
     { exitCode: 256 },

@@ -142,7 +142,7 @@ test('one bad process makes the whole view unreadable', () => {
   const view = (...processes: object[]) => sanitizeLocalRunProcessView({ processes, truncated: false });
   assert.deepEqual(view(process)?.processes, [process]);
   for (const bad of [{ exitCode: 256 }, { signal: 'sigkill' }, { state: 'running' }, { stdout: null }]) {
-    assert.equal(view(process, { ...process, ...bad }), null);
+    assert.equal(view(process, { ...process, ...bad }), null, JSON.stringify(bad));
   }
   assert.equal(view(...Array(9).fill(process)), null);
 });

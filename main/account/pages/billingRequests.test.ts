@@ -36,7 +36,7 @@ test('people pay in their browser, on the payment provider’s pages', async t =
     ['auth:purchasePlan', 'pro', 'month'],
     ['auth:openBillingPortal'],
   ]) {
-    assert.deepEqual(await ask(channel!, ...args), { success: false, error: 'No browser.' });
+    assert.deepEqual(await ask(channel!, ...args), { success: false, error: 'No browser.' }, JSON.stringify(channel));
   }
 });
 

@@ -18,7 +18,7 @@ test('a person reports what is harmful, and sees what they reported', async t =>
   core.forgetRequests();
   const refusals = [ask('POST', { ...report, targetKind: 'project' }), ask('POST'), ask('DELETE', report)];
   for (const { status, code } of await Promise.all(refusals)) {
-    assert.deepEqual([status, code], [400, 'report_request_invalid']);
+    assert.deepEqual([status, code], [400, 'report_request_invalid'], JSON.stringify(status));
   }
   assert.deepEqual(core.requests(), []);
 

@@ -89,7 +89,7 @@ test('availability is asked for as many models as the window wants', async t => 
     [undefined, ''],
   ] as const) {
     core.forgetRequests();
-    assert.equal((await ask('modelSelection:getAvailability', limit)).success, true);
+    assert.equal((await ask('modelSelection:getAvailability', limit)).success, true, JSON.stringify(limit));
     assert.equal(core.requests()[0]!.path, modelRoutes.availability.path() + query);
   }
 });
@@ -131,7 +131,11 @@ test('a person finds models in the catalog, and keeps those that they want', asy
     { operation: 'save' },
     { operation: 'remove', modelId: 'a/b/../c' },
   ]) {
-    assert.equal((await ask('modelSelection:userModels', wrong)).code, 'user_model_request_invalid');
+    assert.equal(
+      (await ask('modelSelection:userModels', wrong)).code,
+      'user_model_request_invalid',
+      JSON.stringify(wrong),
+    );
   }
   assert.deepEqual(core.requests(), []);
 

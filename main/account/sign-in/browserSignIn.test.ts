@@ -28,7 +28,7 @@ test('the browser comes back to this computer, and the person is signed in', asy
   const everything = [html, disk.filesAsText(), log.lines, JSON.stringify([told, person.notices])].join('\n');
   for (const secret of [valueIn(address, 'state'), valueIn(address, 'code'), verifier, account.session.token()]) {
     assert.ok(secret.length > 40, JSON.stringify(secret));
-    assert.equal(everything.includes(secret), false);
+    assert.equal(everything.includes(secret), false, JSON.stringify(secret));
   }
 });
 

@@ -42,7 +42,7 @@ test('names and passwords are bounded text', () => {
     ['a'.repeat(321), 'p'],
     [{ length: 1 }, 'p'],
   ]) {
-    assert.equal(loginInputValid(name, password), false);
+    assert.equal(loginInputValid(name, password), false, JSON.stringify(name));
   }
   assert.equal(signupEmailInput(' a@b.test '), 'a@b.test');
   assert.equal(signupEmailInput('   '), null);

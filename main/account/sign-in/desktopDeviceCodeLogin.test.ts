@@ -58,7 +58,7 @@ test("Core's answers are read to the letter", () => {
   ];
   for (const [ok, status, data, outcome] of starts) {
     const expected = 'kind' in outcome ? outcome : { kind: 'failed', status, ...outcome };
-    assert.deepEqual(interpretDeviceCodeStart(ok, status, data), expected);
+    assert.deepEqual(interpretDeviceCodeStart(ok, status, data), expected, JSON.stringify(ok));
   }
   const exchanges: [boolean, unknown, object][] = [
     [true, { authenticated: true, token: ' t ', user: [] }, { kind: 'session', token: 't', user: null }],
@@ -68,7 +68,7 @@ test("Core's answers are read to the letter", () => {
   ];
   for (const [ok, data, outcome] of exchanges) {
     const expected = 'kind' in outcome ? outcome : { kind: 'failed', status: 200, ...outcome };
-    assert.deepEqual(interpretDeviceCodeExchange(ok, 200, data), expected);
+    assert.deepEqual(interpretDeviceCodeExchange(ok, 200, data), expected, JSON.stringify(ok));
   }
   const words: [string, string, number, string][] = [
     ['auth_code_expired', 'en', 429, 'The sign-in timed out. Please sign in again.'],

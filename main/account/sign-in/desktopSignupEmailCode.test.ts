@@ -8,7 +8,7 @@ test('who has no account yet gets a code, and disturbs nobody who has one', asyn
   const { signup } = account;
   for (const address of ['  ', 'a'.repeat(321), 7]) {
     const refused = { success: false, status: 400, code: 'signup_email_invalid' };
-    assert.deepEqual(await signup.requestEmailCode(address), refused);
+    assert.deepEqual(await signup.requestEmailCode(address), refused, JSON.stringify(address));
   }
   assert.equal(core.requests(authRoutes.signupEmailCode).length, 0);
   const sent = await signup.requestEmailCode(' new@b.test ');

@@ -172,7 +172,7 @@ test('documents are pasted from their project without a proof, by their names to
   assert.deepEqual(await paste('2025.txt'), [1]);
   assert.deepEqual(await paste('', projectRoot, [join(home, 'taxes/a')]), [0, 'device_local_format_unsupported']);
   for (const outside of ['Lease.txt', 'taxes/link.txt']) {
-    assert.deepEqual(await paste(join(home, outside)), [0, 'attachment_path_outside_project']);
+    assert.deepEqual(await paste(join(home, outside)), [0, 'attachment_path_outside_project'], outside);
   }
   for (const names of ['twice.txt', 'gone.txt', '2025.txt\nmissing.txt', '../Lease.txt']) {
     assert.equal(await paste(names), 'pasted_paths_none', names);

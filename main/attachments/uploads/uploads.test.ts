@@ -23,8 +23,8 @@ test('a large document goes up whole, and the same content again is no second at
   assert.equal(puts(core).length, 1, 'a chip that was tried again sends no byte that Core has');
   const other = await upload('chip-2', 'copy.pdf', bytes);
   for (const { outcome } of [again, other]) {
-    assert.ok(outcome.success);
-    assert.deepEqual(outcome.attachmentRef, first.outcome.attachmentRef);
+    assert.ok(outcome.success, JSON.stringify(outcome));
+    assert.deepEqual(outcome.attachmentRef, first.outcome.attachmentRef, JSON.stringify(outcome));
   }
 });
 
@@ -71,7 +71,7 @@ test('no file goes up from a strict-local conversation, and none is left over at
   await core.requestTo(startUpload);
   await endSession();
   for (const ended of await Promise.all(running)) {
-    assert.deepEqual(codeOf(ended), ['attachment_upload_cancelled', true]);
+    assert.deepEqual(codeOf(ended), ['attachment_upload_cancelled', true], JSON.stringify(ended));
   }
   assert.equal(service.uploader.activeCount, 0);
 });

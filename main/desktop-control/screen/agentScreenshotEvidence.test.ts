@@ -70,7 +70,7 @@ test('a picture that cannot be kept is handed on all the same', async () => {
     keepAgentScreenshot({ put, log }, { runId: null, source: 'vesk_use', dataUrl: urlOf(png(4, 4)), frame: null });
   const refuse = (code: string) => async () => ({ ok: false, code }) as never;
   const failing = [refuse('runner_unavailable'), refuse('evidence_full'), () => Promise.reject(new Error('secret'))];
-  for (const put of failing) assert.equal((await keep(put)).evidence, null);
+  for (const put of failing) assert.equal((await keep(put)).evidence, null, String(put));
   assert.deepEqual(
     log.lines.map(line => /\((\w+)\)\.$/.exec(String(line))?.[1]),
     ['evidence_full', 'evidence_put_failed'],

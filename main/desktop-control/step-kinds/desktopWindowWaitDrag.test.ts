@@ -89,7 +89,7 @@ test('a wait ends when it holds, and says so when nobody can tell', async t => {
   assert.equal((await waitOnDesktop(blind, { for: 'change' })).unavailable, 'no_image_codec');
   assert.equal((await waitOnDesktop(blind, { for: 'text', text: 'a' })).unavailable, 'permission_denied');
   for (const bad of [{ for: 'time' }, { for: 'text', text: '\u0001 ' }]) {
-    await assert.rejects(wait(bad), fails('desktop_control_params_invalid'));
+    await assert.rejects(wait(bad), fails('desktop_control_params_invalid'), JSON.stringify(bad));
   }
   const stop = new Error('revoked');
   const revoked = {

@@ -42,7 +42,8 @@ test('only so many notifications, and only those that were shown count', async (
   const notify = (params: JsonRecord) => execute({ action: 'desktop.notify', ...params }, SOFAR, holdOf());
   assert.deepEqual([available('darwin'), available('linux')], [true, false]);
   const bad = [{}, { title: ' ' }, { title: 'a'.repeat(65) }, { title: 'a\u0007' }, { title: 'a', sound: 1 }];
-  for (const params of bad) await assert.rejects(notify(params), fails('desktop_notify_invalid'));
+  for (const params of bad)
+    await assert.rejects(notify(params), fails('desktop_notify_invalid'), JSON.stringify(params));
   isShown = false;
   await assert.rejects(notify({ title: 'no' }), fails('desktop_notify_unsupported'));
   isShown = true;
@@ -118,7 +119,11 @@ test('a command is read as strictly as it was confirmed', () => {
     command('ls', { action: 'desktop.click' }),
   ];
   for (const params of bad) {
-    assert.throws(() => parseDesktopCommandParams(params), fails('desktop_control_params_invalid'));
+    assert.throws(
+      () => parseDesktopCommandParams(params),
+      fails('desktop_control_params_invalid'),
+      JSON.stringify(params),
+    );
   }
 });
 

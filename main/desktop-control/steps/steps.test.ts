@@ -337,7 +337,7 @@ test('keys, texts and addresses are taken apart with care', () => {
   assert.deepEqual(resolveKeyChord(['Cmd', 'Shift', 'a']), { modifiers: ['command', 'shift'], keyCode: 0 });
   assert.deepEqual(resolveKeyChord(['Shift', '?']), { modifiers: ['shift'], keyCode: 44 });
   for (const keys of [['Cmd'], ['a', 'b'], ['constructor']]) {
-    assert.throws(() => resolveKeyChord(keys), { code: 'desktop_key_unsupported' });
+    assert.throws(() => resolveKeyChord(keys), { code: 'desktop_key_unsupported' }, JSON.stringify(keys));
   }
   const family = '👨‍👩‍👧';
   const text = `${'x'.repeat(39)}${family}`;

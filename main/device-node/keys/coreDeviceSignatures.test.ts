@@ -62,6 +62,7 @@ test('what cannot be signed gives null, never an error', () => {
     assert.deepEqual(
       [signer.nativeApproval(review), signer.remoteControlThread(thread), signer.chatOrigin(message)],
       [null, null, null],
+      JSON.stringify(signer),
     );
   }
   const signer = signerOf();

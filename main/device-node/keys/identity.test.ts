@@ -217,7 +217,10 @@ test('a power cut between any two writes leaves a device that is whole', () => {
 
     const importing = computer();
     const before = importing.start().load();
-    assert.ok(cut(() => importIdentity(importing.start({ writes }).storage, file)));
+    assert.ok(
+      cut(() => importIdentity(importing.start({ writes }).storage, file)),
+      JSON.stringify(writes),
+    );
     const now = importing.start().load();
     assert.ok([before.deviceId, incoming.deviceId].includes(now.deviceId));
     assert.deepEqual(importing.start().load(), now);

@@ -75,7 +75,7 @@ test('an answer reads whole or not at all', () => {
     answer(1, [{ ...good, signature: `${good.signature}=` }]),
     answer(1, [{ ...good, version: 'other' }]),
   ]) {
-    assert.equal(read(value), null);
+    assert.equal(read(value), null, JSON.stringify(value));
   }
   assert.equal(remoteApprovalKeyIdOf('a'.repeat(42)), null);
 });

@@ -77,7 +77,11 @@ test('the tools of one conversation', async () => {
   });
   assert.equal((await ask('c:1')).success, true);
   for (const id of ['', 'a b', 'a'.repeat(513), 1]) {
-    assert.deepEqual(await ask(id), { success: false, error: 'kernel_tool_catalog_conversation_invalid' });
+    assert.deepEqual(
+      await ask(id),
+      { success: false, error: 'kernel_tool_catalog_conversation_invalid' },
+      JSON.stringify(id),
+    );
   }
   assert.deepEqual(asked, ['/v1/kernel/tool-catalog?conversationId=c%3A1']);
 });

@@ -37,10 +37,10 @@ test('a credential is kept under its reference, and never stands in the argument
 
   const calls = tool.calls();
   for (const value of ['', 'a"b', 'a\\b', 'a\nb', 'é', 'v'.repeat(3_801)]) {
-    await assert.rejects(keychain.write(ref, value), { code: 'keychain_value_unsupported' });
+    await assert.rejects(keychain.write(ref, value), { code: 'keychain_value_unsupported' }, value);
   }
   for (const bad of [`cred:keychain:${'r'.repeat(201)}`, 'cred:keychain:a b', '-s']) {
-    await assert.rejects(keychain.read(bad), { code: 'keychain_reference_invalid' });
+    await assert.rejects(keychain.read(bad), { code: 'keychain_reference_invalid' }, bad);
   }
   assert.equal(tool.calls(), calls);
 

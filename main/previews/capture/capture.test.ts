@@ -183,7 +183,7 @@ test('the check of a file is asked for exactly, and stays in its folder', async 
     sanitizeFileOpenCheckRequest({ requestId: 'r', kind: 'preview.fileOpenCheck', args: { ...args, ...more }, ...top });
   assert.deepEqual(ask({}), { requestId: 'r', args: { ...args, settleMs: 1_500 } });
   for (const more of [{ settleMs: -1 }, { settleMs: 1.5 }, { settleMs: 10_001 }, { other: 1 }]) {
-    assert.deepEqual(ask(more), { invalid: true, requestId: 'r' });
+    assert.deepEqual(ask(more), { invalid: true, requestId: 'r' }, JSON.stringify(more));
   }
   assert.ok('invalid' in ask({}, { other: 1 }));
   for (const path of ['', '/a.html', 'a//b.html', './a.html', 'a/../b.html', 'a\\b.html', 'a\tb.html']) {

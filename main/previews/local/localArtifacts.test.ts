@@ -153,7 +153,7 @@ test('a component is served from what lies here or from Core, to the person who 
   assert.equal(reads.filter(one => one === 'v1').length, 2, 'the oldest bytes were let go');
 
   for (const componentId of ['', 'a b', 'a/b', 'a'.repeat(513)]) {
-    assert.deepEqual(await mount('v1', componentId), { ok: false, code: 'local_sandbox_request_invalid' });
+    assert.deepEqual(await mount('v1', componentId), { ok: false, code: 'local_sandbox_request_invalid' }, componentId);
   }
   assert.deepEqual(await mount('none'), { ok: false, code: 'local_sandbox_unavailable' });
   assert.equal(bridge.unmount(`${second}?`), false);
@@ -224,7 +224,8 @@ test('a draft grows by frames that fit what is held', () => {
     { prefixHtml: 'a', snapshotSeq: 65 },
     { prefixHtml: 'a', attemptGeneration: 2 },
   ];
-  for (const changes of refused) assert.equal(parseLocalDraftFrame(frame('a', changes), expected), null);
+  for (const changes of refused)
+    assert.equal(parseLocalDraftFrame(frame('a', changes), expected), null, JSON.stringify(changes));
 
   const kinds: [object, string][] = [
     [{ status: 404, code: 'x_device_not_registered' }, 'unsupported'],

@@ -43,6 +43,6 @@ test('a pattern goes back as far as it must, and no further', () => {
   const begun = performance.now();
   assert.equal(isFound(`${'a*'.repeat(60)}b`, 'a'.repeat(500)), false);
   assert.equal(isFound(`${'**/a*/'.repeat(30)}b`, Array(200).fill('a').join('/')), false);
-  for (const one of [' ', '/', '[']) assert.equal(parseGitignore(`${one.repeat(500_000)}x\n*.md`, '').length, 1);
+  for (const one of [' ', '/', '[']) assert.equal(parseGitignore(`${one.repeat(500_000)}x\n*.md`, '').length, 1, one);
   assert.ok(performance.now() - begun < 1_000);
 });

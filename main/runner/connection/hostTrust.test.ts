@@ -82,7 +82,7 @@ test('the pairing outlives the application only where its secret is really kept'
   for (const [why, pairing] of cases) {
     assert.equal(pairing().reason, why);
     assert.equal(readFileSync(file, 'utf8'), before, `${why} leaves the file as it was`);
-    assert.notEqual(pairing().deriveHostKey(id), first.deriveHostKey(id));
+    assert.notEqual(pairing().deriveHostKey(id), first.deriveHostKey(id), String(pairing));
   }
   rmSync(file);
   assert.equal(pair(storage({ encryptString: fails })).reason, 'secure_storage_write_failed');

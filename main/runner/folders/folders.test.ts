@@ -41,7 +41,11 @@ test('a folder that moved keeps its project, and one that may not be bound is re
 
   desk.person.picks = join(desk.home, '.ssh', 'keys');
   for (const channel of ['localRunner:bindFolder', 'localRunner:rebindFolder'] as const) {
-    assert.deepEqual(await desk.handlers[channel](null, rootId), { ok: false, code: 'binding_path_protected' });
+    assert.deepEqual(
+      await desk.handlers[channel](null, rootId),
+      { ok: false, code: 'binding_path_protected' },
+      channel,
+    );
   }
   desk.person.picks = null;
   assert.deepEqual(await desk.handlers['localRunner:bindFolder'](null, null), { ok: false, code: 'cancelled' });
@@ -137,10 +141,14 @@ test('files are read, written with what was last read, searched and deleted', as
     ['a'.repeat(1_025), null],
   ];
   for (const [path, options] of bad) {
-    assert.deepEqual(await handlers['localRunner:filesRead'](null, rootId, path, options), {
-      ok: false,
-      code: 'files_request_invalid',
-    });
+    assert.deepEqual(
+      await handlers['localRunner:filesRead'](null, rootId, path, options),
+      {
+        ok: false,
+        code: 'files_request_invalid',
+      },
+      path,
+    );
   }
   const large = 'x'.repeat(4 * 1024 * 1024 + 1);
   assert.deepEqual(await handlers['localRunner:filesWrite'](null, rootId, 'b', large, null), {

@@ -26,7 +26,10 @@ test('settings and folders are kept beside each other, and a damaged file loses 
     assert.equal(readFileSync(path, 'utf8'), damaged, 'reading changes nothing');
     store.setSettings({});
     const aside = readdirSync(join(folder, 'inner')).filter(name => name.includes('damaged'));
-    assert.ok(aside.some(name => readFileSync(join(folder, 'inner', name), 'utf8') === damaged));
+    assert.ok(
+      aside.some(name => readFileSync(join(folder, 'inner', name), 'utf8') === damaged),
+      damaged,
+    );
     assert.equal(store.getBindings().length, 1);
   }
   assert.equal(log.lines.length, 2);

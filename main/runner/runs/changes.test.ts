@@ -20,7 +20,7 @@ test('what a run changed is shown, and undone where nobody worked on it since', 
   writeFileSync(join(path, 'b.txt'), 'mine\n');
   const undo = (paths: unknown) => desk.handlers['localRunner:revert'](null, rootId, runId, paths);
   for (const bad of [undefined, [], ['../a'], Array(501).fill('a')]) {
-    assert.deepEqual(await undo(bad), { ok: false, code: 'revert_request_invalid' });
+    assert.deepEqual(await undo(bad), { ok: false, code: 'revert_request_invalid' }, JSON.stringify(bad));
   }
   const reverted = await undo(null);
   assert.ok(reverted.ok);

@@ -17,7 +17,11 @@ const web = { VESKBRELL_DESKTOP_AUTH_REALM: ' Web ' };
 test('only the word "web" leaves the desktop realm', () => {
   assert.equal(resolveDesktopAuthRealmMode(web), 'web');
   for (const value of ['webview', '', undefined]) {
-    assert.equal(resolveDesktopAuthRealmMode({ VESKBRELL_DESKTOP_AUTH_REALM: value }), 'desktop');
+    assert.equal(
+      resolveDesktopAuthRealmMode({ VESKBRELL_DESKTOP_AUTH_REALM: value }),
+      'desktop',
+      JSON.stringify(value),
+    );
   }
 });
 

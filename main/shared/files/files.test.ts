@@ -77,7 +77,7 @@ test('a link that appears in the middle leads nothing out of the folder', async 
   await assert.rejects(holdFolder(path, ['moved', 'deep', 'a.txt']), { code: 'not_a_folder' });
   await assert.rejects(holdFolder(path, ['none']), { code: 'ENOENT' });
   for (const name of ['..', '.', '', 'a/b', 'a\0']) {
-    await assert.rejects(holdFolder(path, [name]), { code: 'name_invalid' });
+    await assert.rejects(holdFolder(path, [name]), { code: 'name_invalid' }, name);
   }
 });
 
@@ -127,7 +127,7 @@ test('a process that ends between any two steps leaves the old file or the new o
         const found = await read(folder, 'a.txt').catch(() => null);
         assert.ok(allowed.includes(found), `${way}, killed before step ${step}: ${found?.length}`);
         const others = (await fs.readdir(folder)).filter(name => !/^a\.txt$|\.partial$|\.tmp$/.test(name));
-        for (const other of others) assert.equal(await read(folder, other), text);
+        for (const other of others) assert.equal(await read(folder, other), text, other);
         if (isDone) assert.equal(found ?? '', allowed.at(-1));
       }
       assert.ok(step > 5, `${way} has steps to be killed at`);

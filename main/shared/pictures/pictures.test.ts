@@ -59,7 +59,7 @@ test('a grid of points with its numbers', () => {
   assert.equal(drawScreenshotLabel(blank(100, 20), 'D0', 0, 0, 2), 26);
   assert.equal(drawScreenshotLabel(blank(100, 20), '-x', 0, 0, 2), 2);
   for (const glyph of Object.values(GLYPHS)) {
-    assert.ok(glyph.length <= 7 && glyph.every(line => line.length <= 5));
+    assert.ok(glyph.length <= 7 && glyph.every(line => line.length <= 5), JSON.stringify(glyph));
   }
   assert.equal(new Set(Object.values(GLYPHS).map(String)).size, 11);
 });

@@ -68,9 +68,13 @@ test('each purpose has its own path, fixed values and extras', () => {
   ];
   for (const [purpose, extra, expected] of cases) {
     assert.deepEqual(buildChildEnv(purpose, { extra }, linux), { ...expected, ...extra }, purpose);
-    assert.throws(() => buildChildEnv(purpose, { extra: { LD_PRELOAD: '/x.so' } }, linux), {
-      code: 'child_env_name_not_allowed',
-    });
+    assert.throws(
+      () => buildChildEnv(purpose, { extra: { LD_PRELOAD: '/x.so' } }, linux),
+      {
+        code: 'child_env_name_not_allowed',
+      },
+      purpose,
+    );
   }
   assert.ok(buildChildEnv('privileged-auth', {}, { ...context, home: '' }), 'it needs no home folder');
 });

@@ -33,7 +33,7 @@ test('a signal reaches only a running process of ours', async () => {
   const kill = (...sent: unknown[]) => void killed.push(sent);
   for (const pid of [0, -5, 1, 1.5, Number.NaN, process.pid, process.ppid]) {
     assert.notEqual(signalTargetRefusal(pid), null, `${pid}`);
-    assert.equal(guardedSignal(pid, 'SIGTERM', { kill, log, label: 'Runner' }), false);
+    assert.equal(guardedSignal(pid, 'SIGTERM', { kill, log, label: 'Runner' }), false, JSON.stringify(pid));
   }
   assert.equal(log.lines[0], 'warn: Runner: SIGTERM not sent (pid_invalid, pid 0)');
   assert.deepEqual(killed, []);

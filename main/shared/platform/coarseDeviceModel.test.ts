@@ -35,7 +35,7 @@ test('the hardware profile gives two facts, or none', () => {
     chip: 'x'.repeat(60),
   });
   for (const json of ['', 'null', '{"SPHardwareDataType":{"0":{}}}', '{"SPHardwareDataType":[]}']) {
-    assert.deepEqual(parseSystemProfilerHardware(json), { machineName: null, chip: null });
+    assert.deepEqual(parseSystemProfilerHardware(json), { machineName: null, chip: null }, json);
   }
 });
 

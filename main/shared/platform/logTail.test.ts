@@ -45,7 +45,7 @@ test('the newest lines come back, over the change of day, oldest first', async (
     assert.deepEqual(await tail(options), [messages, truncated], JSON.stringify(options));
   }
   for (const wrong of [{ sinceMs: Number.NaN }, { limit: 0 }, { level: 'all' as 'info' }, { grep: '' }]) {
-    await assert.rejects(tail(wrong), { code: 'log_tail_invalid_input' });
+    await assert.rejects(tail(wrong), { code: 'log_tail_invalid_input' }, JSON.stringify(wrong));
   }
 });
 

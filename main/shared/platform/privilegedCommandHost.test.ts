@@ -54,7 +54,7 @@ test('a cancelled prompt runs nothing, and neither does one that is answered too
   run('b', '/bin/echo', 'b');
   host.dispose();
   for (const id of ['a', 'b']) {
-    assert.deepEqual(await result(id), { ok: false, code: 'privileged_cancel_outcome_unknown' });
+    assert.deepEqual(await result(id), { ok: false, code: 'privileged_cancel_outcome_unknown' }, id);
   }
   const marked = readdirSync(folder).map(name => existsSync(join(folder, name, 'cancel')));
   assert.deepEqual(marked, [true, true, true]);
@@ -92,7 +92,7 @@ test('a fixed script answers the start of its output, and only where there is su
   assert.deepEqual(await host.runAdministratorScript('true', 'no'), { code: 1, stdout: '' });
   assert.deepEqual(await host.runAdministratorScript('true', 'late', 10), { code: null, stdout: '' });
   for (const command of ['', 'a\0b', 'x'.repeat(65_537)]) {
-    await assert.rejects(host.runAdministratorScript(command, ''), { message: 'privileged_command_invalid' });
+    await assert.rejects(host.runAdministratorScript(command, ''), { message: 'privileged_command_invalid' }, command);
   }
   const elsewhere = new PrivilegedCommandHost({ helperPath: null, platform: 'linux' });
   await assert.rejects(elsewhere.runAdministratorScript('true', ''), { message: 'privileged_platform_unsupported' });

@@ -15,10 +15,14 @@ test('preferences are hardened, and a wish for less creates nothing', () => {
   });
   for (const [key, value] of Object.entries({ ...HARDENED_WEB_PREFERENCES, offscreen: false })) {
     for (const weaker of [!value, value ? 0 : 1]) {
-      assert.throws(() => enforceSandboxedWebPreferences({ [key]: weaker }, 'preview view'), {
-        code: 'sandbox_policy_violation',
-        message: `preview view: refused web preferences that weaken the sandbox (${key})`,
-      });
+      assert.throws(
+        () => enforceSandboxedWebPreferences({ [key]: weaker }, 'preview view'),
+        {
+          code: 'sandbox_policy_violation',
+          message: `preview view: refused web preferences that weaken the sandbox (${key})`,
+        },
+        JSON.stringify(weaker),
+      );
     }
   }
 });

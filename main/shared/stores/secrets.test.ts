@@ -156,8 +156,8 @@ test('clearing forgets every secret in store and memory, but not who this comput
   const folderKey = app.localFolderRootKey();
   app.clearSettings();
   for (const now of [app, start()]) {
-    assert.equal(now.getStoredSecret('userToken'), '');
-    assert.equal(now.getStoredSecret(DEVICE_PRIVATE_KEY_SECRET), 'PEM');
+    assert.equal(now.getStoredSecret('userToken'), '', JSON.stringify(now));
+    assert.equal(now.getStoredSecret(DEVICE_PRIVATE_KEY_SECRET), 'PEM', JSON.stringify(now));
   }
   const newKey = app.localFolderRootKey();
   assert.notDeepEqual(newKey, folderKey);

@@ -57,7 +57,11 @@ test('a template with a misspelt role or accelerator, or an empty entry, is refu
     { label: 'A', accelerator: 'Ctrl+' },
     {},
   ]) {
-    assert.throws(() => Menu.buildFromTemplate([entry as Electron.MenuItemConstructorOptions]), TypeError);
+    assert.throws(
+      () => Menu.buildFromTemplate([entry as Electron.MenuItemConstructorOptions]),
+      TypeError,
+      JSON.stringify(entry),
+    );
   }
 });
 
