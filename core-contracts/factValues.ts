@@ -1,4 +1,4 @@
-/** The words, limits and id forms of the facts that a run reports of its steps. Core's contract, where it is marked. */
+/** The words, limits and id forms of the facts that a run reports of its steps. What is assumed of them is marked. */
 import { hexId } from './ids.ts';
 
 /** The key of one step of an agent's plan. */
@@ -6,7 +6,7 @@ export const STEP_KEY = /^[A-Za-z0-9_.:-]{1,160}$/;
 /** A task that runs beside the chat: of the agent, of a subagent, or a continuous one. */
 export const TASK_ID = /^(?:agent_run|stask|ctask)_[a-f0-9]{32}$/;
 /** The name of a file, which is no path. */
-export const ATTACHMENT_FILE_NAME = /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,255}$/; // Core's contract
+export const ATTACHMENT_FILE_NAME = /^(?!\.{1,2}$)[^/\\\u0000-\u001f\u007f]{1,255}$/; // assumed
 export const ATTACHMENT_ID = hexId('assistant_attachment');
 export const DEVICE_LOCAL_REF_ID = hexId('device_local_ref');
 /** Stands in place of a digest where the device keeps its content to itself; it is never compared with bytes. */
@@ -23,7 +23,7 @@ export const RUN_TIMELINE_SOURCE_SEQ_SPACES = [
   'device_run',
   'local_runner',
   'device_node',
-] as const; // Core's contract
+] as const; // assumed
 export const RUN_TIMELINE_FILE_OPS = [
   'read',
   'list',
@@ -39,7 +39,7 @@ export const RUN_TIMELINE_FILE_OPS = [
   'copy',
   'mkdir',
   'batch',
-] as const; // Core's contract
+] as const; // assumed
 export const RUN_TIMELINE_LINE_LIMIT = 100_000_000; // assumed
 export const RUN_TIMELINE_APPROVAL_RESULTS = [
   'approved',
@@ -49,7 +49,7 @@ export const RUN_TIMELINE_APPROVAL_RESULTS = [
   'cancelled',
   'superseded',
 ] as const; // assumed
-export const RUN_TIMELINE_APPROVAL_SURFACES = ['desktop', 'web', 'ios', 'android', 'companion', 'core'] as const; // Core's contract
+export const RUN_TIMELINE_APPROVAL_SURFACES = ['desktop', 'web', 'ios', 'android', 'companion', 'core'] as const; // assumed
 export const RUN_TIMELINE_TARGET_KINDS = [
   'project_file',
   'project_folder',
@@ -70,7 +70,7 @@ export const RUN_TIMELINE_TARGET_KINDS = [
   'device',
   'skill',
   'mcp',
-] as const; // Core's contract
+] as const; // assumed
 /** What the user is asked to confirm before a step that stopped goes on. */
 export const RUN_TIMELINE_CONFIRMATION_KINDS = [
   'tool',
@@ -82,15 +82,15 @@ export const RUN_TIMELINE_CONFIRMATION_KINDS = [
   'app',
   'mcp',
   'budget',
-] as const; // Core's contract
+] as const; // assumed
 export const RUN_TIMELINE_CONFIRMATION_LINK_KEYS = ['kind', 'toolCallId', 'toolStepId', 'confirmationId'] as const;
 
 export const RUN_TIMELINE_EVIDENCE_LIMITS = {
   /** The largest evidence image. */
   bytes: 5 * 1024 * 1024,
   dimension: 32_768, // assumed
-  title: 300, // Core's contract
-  label: 300, // Core's contract
+  title: 300, // assumed
+  label: 300, // assumed
 } as const;
 /** What a tool call came to, in one line. */
 export const ASSISTANT_RUN_TOOL_RESULT_SUMMARY_MAX = 400; // assumed

@@ -3,7 +3,7 @@
 /** The client contract that this build was made for, on every request to Core. */
 export const CLIENT_CONTRACT_HEADER = 'X-Vesk-Client-Contract';
 /** From this contract on, Core names the events that a replay leaves out. */
-export const CLIENT_CONTRACT = 'c2.78.8'; // Core's contract
+export const CLIENT_CONTRACT = 'c2.78.8'; // assumed
 
 /** The named agent that a request acts for: `personal_agent_` and 32 hexadecimal digits. */
 export const NAMED_AGENT_HEADER = 'X-Vesk-Id';

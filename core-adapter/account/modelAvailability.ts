@@ -1,4 +1,4 @@
-/** How Core's models fare at the moment. */ // Core's contract
+/** How Core's models fare at the moment. */ // assumed
 import { type Read, readable, record } from '../../shared/reading/read.ts';
 import { is } from '../../shared/reading/values.ts';
 import { catalogModelId, displayLabel, parseAvailability } from './modelFacts.ts';

@@ -133,7 +133,7 @@ export type AssistantRunBindFolderNeed = Read<typeof bindFolder>;
 /** A run's need to have a folder of this computer bound. */
 export const readAssistantRunBindFolderNeed = orNull(bindFolder);
 
-const FOLLOW_UPS = 'followUps'; // Core's contract
+const FOLLOW_UPS = 'followUps'; // assumed
 const followUp = record({ id: code(120), text: text(2_000) });
 export type AssistantRunFollowUp = Read<typeof followUp>;
 

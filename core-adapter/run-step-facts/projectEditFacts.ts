@@ -117,7 +117,7 @@ const receiptCounts = record({
   unchanged: amount,
   conflicts: amount,
   failed: amount,
-}); // Core's contract
+}); // assumed
 
 /** A fact that only the saving on a device has; elsewhere its key means something else. */
 const ofLocalSync = <T>(key: string, read: (value: unknown) => T) =>

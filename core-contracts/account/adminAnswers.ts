@@ -1,4 +1,4 @@
-/** What Core tells administrators. */ // Core's contract
+/** What Core tells administrators. */ // assumed
 import { orNull, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, code, count, line, text, time } from '../../shared/reading/values.ts';
 

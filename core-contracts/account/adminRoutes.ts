@@ -73,7 +73,7 @@ export const adminModerationRoutes = routes('bff', {
   },
 });
 
-// Core's contract
+// assumed
 export const adminBetaRoutes = routes('bff', {
   policy: { methods: ['GET', 'POST'], path: '/api/admin/beta/policy' },
   invites: { methods: ['GET', 'POST'], path: '/api/admin/beta/invites' },

@@ -1,4 +1,4 @@
-/** What Core answers around signing in, where its contract leaves the shape open. */ // Core's contract
+/** What Core answers around signing in, where its contract leaves the shape open. */ // assumed
 import { nullable, type Read, readable, record } from '../../shared/reading/read.ts';
 import { bool, count, is, line, time } from '../../shared/reading/values.ts';
 

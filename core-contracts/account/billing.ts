@@ -1,4 +1,4 @@
-/** What Core's account of plans, credits and charges can say. Core's contract, all of it. */
+/** What Core's account of plans, credits and charges can say. */ // assumed
 
 /** What a run was charged for. */
 export const TASK_KINDS = [

@@ -1,4 +1,4 @@
-/** The cost facts that Core keeps of one call of a model, version 1. Core's contract, all of it. */
+/** The cost facts that Core keeps of one call of a model, version 1. */ // assumed
 export const COST_FACTS_V1_ACCESS_PATHS = ['core_gateway', 'provider_direct', 'user_key', 'runner_local'] as const;
 export const COST_FACTS_V1_UPSTREAM_SOURCES = ['response', 'header', 'route', 'generation_record'] as const;
 export const COST_FACTS_V1_CACHE_WRITE_TTLS = ['5m', '1h', '24h'] as const;

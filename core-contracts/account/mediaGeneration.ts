@@ -1,4 +1,4 @@
-/** Videos that Core has made. Core's contract, all of it. */
+/** Videos that Core has made. */ // assumed
 import { exact, list, nullable, optional, type Read } from '../../shared/reading/read.ts';
 import { code, count, int, like, number, oneOf, text, time } from '../../shared/reading/values.ts';
 import { ID_FORMS } from '../ids.ts';

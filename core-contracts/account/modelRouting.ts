@@ -1,4 +1,4 @@
-/** Which model serves each role of the assistant. */ // Core's contract
+/** Which model serves each role of the assistant. */ // assumed
 import { list, nullable, type Read, record } from '../../shared/reading/read.ts';
 import { bool, code, like, text } from '../../shared/reading/values.ts';
 import { CATALOG_MODEL_ID } from './modelValues.ts';

@@ -1,4 +1,4 @@
-/** The words, versions and limits of the model area. Core's contract, all of it. */
+/** The words, versions and limits of the model area. */ // assumed
 
 export const VESKBRELL_MODEL_CATEGORIES = ['chat', 'reasoning', 'code', 'image', 'video', 'audio'] as const;
 export const VESKBRELL_MODEL_INPUT_MODALITIES = ['text', 'image', 'audio', 'video', 'file'] as const;

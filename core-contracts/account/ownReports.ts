@@ -1,4 +1,4 @@
-/** The reports that a person has sent, as Core tells them. */ // Core's contract
+/** The reports that a person has sent, as Core tells them. */ // assumed
 import { orNull, type Read, readable, record } from '../../shared/reading/read.ts';
 import { code, line, oneOf, text, time } from '../../shared/reading/values.ts';
 import { CONTENT_REPORT_REASONS, CONTENT_REPORT_TARGET_KINDS } from './contentReports.ts';

@@ -1,4 +1,4 @@
-/** Why Core refuses a password or a new account. */ // Core's contract
+/** Why Core refuses a password or a new account. */ // assumed
 const SIGN_IN_REFUSAL_CODES = ['auth_credentials_invalid', 'auth_account_disabled'] as const;
 const SIGN_UP_REFUSAL_CODES = [
   'signup_closed',

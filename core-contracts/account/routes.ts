@@ -8,8 +8,8 @@ export const authRoutes = routes('gateway', {
   deviceCodeExchange: { methods: ['POST'], path: '/v1/auth/device-code/exchange' },
   login: { methods: ['POST'], path: '/v1/auth/login' },
   register: { methods: ['POST'], path: '/v1/auth/register' },
-  signupEmailCode: { methods: ['POST'], path: '/v1/auth/signup/email-code' }, // Core's contract
-  betaPolicy: { methods: ['GET'], path: '/v1/auth/beta-policy' }, // Core's contract
+  signupEmailCode: { methods: ['POST'], path: '/v1/auth/signup/email-code' }, // assumed
+  betaPolicy: { methods: ['GET'], path: '/v1/auth/beta-policy' }, // assumed
   logout: { methods: ['POST'], path: '/v1/auth/logout' },
   logoutAll: { methods: ['POST'], path: '/v1/auth/logout-all' },
   sessions: { methods: ['GET'], path: '/v1/auth/sessions' },
@@ -62,7 +62,7 @@ export const modelRoutes = routes('bff', {
     query: { catalog: /^v2$/, overrides: /^v1$/ },
   },
   availability: { methods: ['GET'], path: '/api/model-routing/availability', query: { limit: wholeNumber } },
-  // The rest of the area is Core's contract.
+  // The rest of the area is assumed.
   select: { methods: ['POST'], path: '/api/model-routing/selections' },
   userModels: { methods: ['GET'], path: '/api/model-routing/user-models' },
   userModel: { methods: ['PUT', 'DELETE'], path: '/api/model-routing/user-models/:modelId' },

@@ -1,4 +1,4 @@
-/** How Core says that a sign-in is over. */ // Core's contract
+/** How Core says that a sign-in is over. */ // assumed
 
 /** With a 401: signed out elsewhere, or replaced by a newer session. */
 export const SIGNED_OUT_ELSEWHERE_CODES = [

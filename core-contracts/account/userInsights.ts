@@ -1,4 +1,4 @@
-/** A year of an account's work with the assistant. Core's contract, but for the rule about totals. */
+/** A year of an account's work with the assistant. */ // assumed, but for the rule about totals
 import { exact, list, nullable, orNull, type Read, record, rules, where } from '../../shared/reading/read.ts';
 import { bool, canonical, count, is, like, oneOf, text, time } from '../../shared/reading/values.ts';
 

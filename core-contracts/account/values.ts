@@ -46,7 +46,7 @@ export const SIGN_IN_DEEP_LINK = 'veskbrell://auth/callback';
 
 /** Comes back from the browser sign-in of an administrator, to be exchanged once for an admin token. */
 export const ADMIN_GRANT_PREFIX = 'vag_'; // assumed
-export const ADMIN_GRANT = /^vag_[A-Za-z0-9_-]{43}$/; // Core's contract
+export const ADMIN_GRANT = /^vag_[A-Za-z0-9_-]{43}$/; // assumed
 
 /** The contracts for components in a reply that Core may announce. */
 export const INTELLIGENT_UI_CONTRACTS = ['intelligent-ui.v1', 'intelligent-ui.v2'] as const; // assumed

@@ -2,7 +2,7 @@
 import { firstUsable, recordOf, words } from '../../shared/reading/loose.ts';
 import type { JsonRecord } from '../../shared/reading/read.ts';
 
-// Core's contract
+// assumed
 export const ALLOWED_ARTIFACT_PREVIEW_API_PATH_PREFIX = '/api/artifacts/';
 export const ARTIFACT_SCOPED_PREVIEW_ROUTE_TEMPLATE = '/api/artifacts/{artifactId}/preview';
 export const ARTIFACT_SCOPED_DOWNLOAD_ROUTE_TEMPLATE = '/api/artifacts/{artifactId}/download';

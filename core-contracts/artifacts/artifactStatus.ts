@@ -107,7 +107,7 @@ const REFUSALS: [ArtifactManifestCategory, codes: ReadonlySet<string>, statuses:
   ['access_denied', new Set(['access_denied', 'forbidden', 'unauthorized', 'permission_denied']), [401, 403]],
   ['invalid_path', new Set(['invalid_path', 'artifact_path_invalid', 'path_not_allowed']), [400]],
   ['unsupported', new Set(['unsupported', 'unsupported_artifact', 'unsupported_media_type']), [415]],
-]; // Core's contract
+]; // assumed
 
 /** What an answer about a manifest came to. */
 export function classifyArtifactManifestResponseCategory({

@@ -22,7 +22,7 @@ import { assistantRunId as id } from '../assistant-run/events.ts';
 import { ASSISTANT_ARTIFACT_LINEAGES, ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS } from './series.ts';
 import { artifactPreviewPath } from './versionPath.ts';
 
-const PATH_MAX = 1_024; // Core's contract
+const PATH_MAX = 1_024; // assumed
 const filePath = text(PATH_MAX);
 
 /** A file that was committed with a version. */

@@ -10,17 +10,17 @@ export const IWORK_FAMILIES = Object.freeze({
   pages: {
     application: 'Pages',
     mimeType: 'application/vnd.apple.pages',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', // Core's contract
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document', // assumed
   },
   keynote: {
     application: 'Keynote',
     mimeType: 'application/vnd.apple.keynote',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.presentationml.presentation', // Core's contract
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.presentationml.presentation', // assumed
   },
   numbers: {
     application: 'Numbers',
     mimeType: 'application/vnd.apple.numbers',
-    companionMimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', // Core's contract
+    companionMimeType: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', // assumed
   },
 } as const);
 export type IWorkFamily = keyof typeof IWORK_FAMILIES;

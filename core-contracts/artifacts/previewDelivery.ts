@@ -8,7 +8,7 @@ import { artifactIdentity, isNotEarlier, safeCode } from './forms.ts';
 import { ArtifactPreviewCapabilityLevelV1 } from './previewCapability.ts';
 import { artifactPreviewPath } from './versionPath.ts';
 
-export const ASSISTANT_ARTIFACT_PREVIEW_V1_LIMITS = Object.freeze({ contentBytes: 2_000_000 }); // Core's contract
+export const ASSISTANT_ARTIFACT_PREVIEW_V1_LIMITS = Object.freeze({ contentBytes: 2_000_000 }); // assumed
 
 export const CONVERSION_LIFECYCLES = ['queued', 'processing', 'succeeded', 'failed', 'cancelled'] as const;
 

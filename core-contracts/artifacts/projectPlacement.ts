@@ -1,5 +1,5 @@
 /** Where a version that a reply brought stands with respect to a project. */
-export const ASSISTANT_ARTIFACT_PROJECT_PLACEMENT_STATES = ['not_bound', 'not_written', 'written'] as const; // Core's contract
+export const ASSISTANT_ARTIFACT_PROJECT_PLACEMENT_STATES = ['not_bound', 'not_written', 'written'] as const; // assumed
 /** Who holds the files of the project: Core, or the folder on a device that is bound to it. */
 export const ASSISTANT_ARTIFACT_PROJECT_FILES_AUTHORITIES = ['core', 'device'] as const;
 /** What the user can do about a version that is not yet in its project. */
@@ -11,6 +11,6 @@ export const ASSISTANT_ARTIFACT_PROJECT_NEXT_ACTIONS = [
   'reconnect_device',
   'retry',
   'keep_as_artifact',
-] as const; // Core's contract
+] as const; // assumed
 /** How many of them one version may have. */
 export const ASSISTANT_ARTIFACT_PROJECT_NEXT_ACTIONS_MAX = 8;

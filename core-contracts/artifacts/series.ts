@@ -20,7 +20,7 @@ export const ASSISTANT_ARTIFACT_SERIES_VERSION_KEYS = [
   'supersededByArtifactVersionId',
   'versions',
   'status',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_ARTIFACT_SERIES_LIMITS = {
   title: 512,
@@ -28,4 +28,4 @@ export const ASSISTANT_ARTIFACT_SERIES_LIMITS = {
   path: 1_024,
   changedPaths: 500,
   versions: 500,
-} as const; // Core's contract
+} as const; // assumed

@@ -11,4 +11,4 @@ export const BRAND_PROGRESS_TEXTS = [
 ] as const;
 
 /** Current and legacy words of fixed texts that follow no rule, such as the Chinese ones. */
-export const BRAND_TABLE_TEXT_V1: readonly (readonly [current: string, legacy: string])[] = []; // Core's contract
+export const BRAND_TABLE_TEXT_V1: readonly (readonly [current: string, legacy: string])[] = []; // assumed

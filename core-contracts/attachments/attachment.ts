@@ -12,7 +12,7 @@ export const ASSISTANT_ATTACHMENT_V1_LIMITS = {
   /** The largest part of a message that is too long to be a run's text. */
   markdownDecodedBytes: 256 * KB,
   fileNameBytes: 255,
-} as const; // Core's contract
+} as const; // assumed
 /** A run has at most so many attachments. */
 export const MAX_ASSISTANT_RUN_ATTACHMENT_REFS = 32;
 /** Core counts the bytes of an attachment with 32 bits. */
@@ -60,4 +60,4 @@ export const AssistantAttachmentReadResponseV1 = exact({ ...created, contentBase
 export type AssistantAttachmentReadResponseV1 = Read<typeof AssistantAttachmentReadResponseV1>;
 
 /** Core's refusals to read an attachment that is no longer there. Any other leaves that open. */
-export const ATTACHMENT_GONE_CODE = /_(?:not_found|expired|deleted|tombstoned)$/; // Core's contract
+export const ATTACHMENT_GONE_CODE = /_(?:not_found|expired|deleted|tombstoned)$/; // assumed

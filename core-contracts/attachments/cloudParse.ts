@@ -17,7 +17,7 @@ export const ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS: Readonly<Record<CloudPars
   docx: office,
   xlsx: office,
   pptx: office,
-}; // Core's contract
+}; // assumed
 
 export const assistantAttachmentCloudParser = (format: string): Readonly<CloudParser> | null =>
   Object.hasOwn(ASSISTANT_ATTACHMENT_CLOUD_PARSE_PARSERS, format)

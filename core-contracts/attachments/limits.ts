@@ -30,24 +30,24 @@ export const CLASS_CEILING: Readonly<Record<AssistantAttachmentSizeClass, number
   text: ATTACHMENT_BYTES_MAX,
   image: ATTACHMENT_BYTES_MAX,
   audio: ATTACHMENT_BYTES_MAX,
-}; // Core's contract
+}; // assumed
 export const ASSISTANT_ATTACHMENT_LIMIT_CEILINGS = {
   uploadTtlSeconds: 30 * DAY_SECONDS,
   maxFilesPerMessage: 1_000,
   maxMessageTotalBytes: Number.MAX_SAFE_INTEGER,
-} as const; // Core's contract
+} as const; // assumed
 /** What an account has unless Core says otherwise. */
 export const ASSISTANT_ATTACHMENT_LIMIT_DEFAULTS = {
   uploadTtlSeconds: DAY_SECONDS,
   maxFilesPerMessage: 32,
   maxMessageTotalBytes: 200 * MB,
-} as const; // Core's contract
+} as const; // assumed
 /** No account has less. */
 export const ASSISTANT_ATTACHMENT_LIMIT_FLOORS = {
   uploadTtlSeconds: 3_600,
   maxFilesPerMessage: 1,
   maxMessageTotalBytes: MB,
-} as const; // Core's contract
+} as const; // assumed
 export const INLINE_AUDIO_MAX_BYTES = 10 * MB;
 
 /** Core's own path, as its answers name it; this device reaches it through the BFF. */

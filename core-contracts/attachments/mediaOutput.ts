@@ -30,7 +30,7 @@ export const ASSISTANT_MEDIA_CONVERT_OPERATIONS = [
   'thumbnail',
   'gif',
   'normalize_audio',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_MEDIA_IMAGE_OPERATIONS = {
   'image.transform': ['transform'],
   'image.edit': ['edit', 'upscale', 'remove_background'],
@@ -60,7 +60,7 @@ export const ASSISTANT_MEDIA_OUTPUT_MIME_TYPES = [
   'audio/flac',
   'text/vtt',
   'application/x-subrip',
-] as const; // Core's contract
+] as const; // assumed
 /** The types that the tools for images write. */
 export const ASSISTANT_MEDIA_IMAGE_MIME_TYPES = ['image/png', 'image/jpeg'] as const;
 export const ASSISTANT_MEDIA_OUTPUT_NOT_KEPT_REASONS = [
@@ -72,13 +72,13 @@ export const ASSISTANT_MEDIA_OUTPUT_NOT_KEPT_REASONS = [
   'empty',
   'unreadable',
   'store_failed',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_MEDIA_OUTPUT_LIMITS = {
   outputs: 32,
   facts: 32,
   streams: 64,
   dimension: 100_000,
-} as const; // Core's contract
+} as const; // assumed
 /** A container is named by all the formats that fit it: "mov,mp4,m4a". */
-export const ASSISTANT_MEDIA_FORMAT_NAME = /^[A-Za-z0-9][A-Za-z0-9_.,+/ -]{0,119}$/; // Core's contract
+export const ASSISTANT_MEDIA_FORMAT_NAME = /^[A-Za-z0-9][A-Za-z0-9_.,+/ -]{0,119}$/; // assumed

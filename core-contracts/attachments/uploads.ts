@@ -3,7 +3,7 @@ import { FILE_ATTACHMENT_KIND } from './attachment.ts';
 import { VIDEO_ATTACHMENT_KIND } from './video.ts';
 
 export const ASSISTANT_ATTACHMENT_UPLOAD_KINDS = [FILE_ATTACHMENT_KIND, VIDEO_ATTACHMENT_KIND] as const;
-export const ASSISTANT_ATTACHMENT_UPLOAD_STATES = ['receiving', 'completed', 'failed', 'expired'] as const; // Core's contract
+export const ASSISTANT_ATTACHMENT_UPLOAD_STATES = ['receiving', 'completed', 'failed', 'expired'] as const; // assumed
 export const ATTACHMENT_UPLOAD_ID_PREFIX = 'attachment_upload';
 
 /** The BFF lost its line to Core before Core had answered. */

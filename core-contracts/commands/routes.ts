@@ -16,5 +16,5 @@ export const commandRoutes = routes('gateway', {
   cancel: { methods: ['POST'], path: '/v1/commands/:commandId/cancel' },
   hydrate: { methods: ['GET'], path: '/v1/commands/:commandId/hydrate' },
   decide: { methods: ['POST'], path: '/v1/commands/pending-confirmations/:pendingConfirmationId/decision' },
-  approvalReview: { methods: ['GET'], path: '/v1/commands/approval-reviews/:approvalReviewKind/:approvalReviewId' }, // Core's contract
+  approvalReview: { methods: ['GET'], path: '/v1/commands/approval-reviews/:approvalReviewKind/:approvalReviewId' }, // assumed
 });

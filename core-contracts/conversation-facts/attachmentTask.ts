@@ -13,7 +13,7 @@ export const ASSISTANT_RUN_MODEL_SNAPSHOT_SOURCES = [
   'account',
   'inherited',
   'default',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_MODEL_POLICY_MODES = VESKBRELL_MODEL_POLICY_MODES;
 export const ASSISTANT_RUN_AUXILIARY_KINDS = [
   'title',
@@ -31,7 +31,7 @@ export const ASSISTANT_RUN_AUXILIARY_KINDS = [
   'video',
   'search',
   'safety',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_MODEL_CAPABILITY_STATES = [
   'verified',
   'declared',
@@ -39,7 +39,7 @@ export const ASSISTANT_RUN_MODEL_CAPABILITY_STATES = [
   'limited',
   'unsupported',
   'unknown',
-] as const; // Core's contract
+] as const; // assumed
 /** Why no other model took the step over; `not_allowed` where the model is fixed. */
 export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_SUBSTITUTION = [
   'not_allowed',
@@ -49,10 +49,10 @@ export const ASSISTANT_RUN_MODEL_STEP_BLOCKED_SUBSTITUTION = [
   'data_policy',
   'unavailable',
   'failed',
-] as const; // Core's contract
+] as const; // assumed
 
 /** What a call of a model is for. The answer is the chat's own; the others are steps of the agent. */
-export const ASSISTANT_RUN_MODEL_CALL_ROLES = ['answer', 'plan', 'execute', 'reflect', 'verify', 'summarize'] as const; // Core's contract
+export const ASSISTANT_RUN_MODEL_CALL_ROLES = ['answer', 'plan', 'execute', 'reflect', 'verify', 'summarize'] as const; // assumed
 export type AssistantRunModelCallRole = (typeof ASSISTANT_RUN_MODEL_CALL_ROLES)[number];
 
 export const ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS = [
@@ -74,8 +74,8 @@ export const ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS = [
   'video',
   'archive',
   'other',
-] as const; // Core's contract
-export const ASSISTANT_RUN_DOCUMENT_PARSED_ON = ['device', 'core', 'cloud_parser'] as const; // Core's contract
+] as const; // assumed
+export const ASSISTANT_RUN_DOCUMENT_PARSED_ON = ['device', 'core', 'cloud_parser'] as const; // assumed
 export const ASSISTANT_RUN_DOCUMENT_RETENTION = [
   'retained',
   'until_run_end',
@@ -83,7 +83,7 @@ export const ASSISTANT_RUN_DOCUMENT_RETENTION = [
   'deleted',
   'not_retained',
   'device_only',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_DOCUMENT_CHART_CHECKS = [
   'not_needed',
   'pending',
@@ -91,7 +91,7 @@ export const ASSISTANT_RUN_DOCUMENT_CHART_CHECKS = [
   'checked',
   'failed',
   'unavailable',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_DOCUMENT_AVAILABILITY = [
   'available',
   'partial',
@@ -99,7 +99,7 @@ export const ASSISTANT_RUN_DOCUMENT_AVAILABILITY = [
   'expired',
   'deleted',
   'unavailable',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_REQUEST_INCLUDED_MODES = [
   'full',
   'selected',
@@ -107,7 +107,7 @@ export const ASSISTANT_RUN_REQUEST_INCLUDED_MODES = [
   'overview',
   'references',
   'none',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_EVIDENCE_TASK_KINDS = [
   'question',
   'lookup',
@@ -119,7 +119,7 @@ export const ASSISTANT_RUN_EVIDENCE_TASK_KINDS = [
   'review',
   'writing',
   'other',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_EVIDENCE_VERDICTS = [
   'verified',
   'partial',
@@ -127,18 +127,18 @@ export const ASSISTANT_RUN_EVIDENCE_VERDICTS = [
   'invalid',
   'failed',
   'not_applicable',
-] as const; // Core's contract
+] as const; // assumed
 
 /** Names the rule under which a model stood in for another. */
-export const MODEL_POLICY_REF = /^[A-Za-z0-9_.:/@-]{1,512}$/; // Core's contract
+export const MODEL_POLICY_REF = /^[A-Za-z0-9_.:/@-]{1,512}$/; // assumed
 /** Names a place in a source on which an answer relies. */
-export const EVIDENCE_ID = /^[A-Za-z0-9_.:/#@-]{1,512}$/; // Core's contract
+export const EVIDENCE_ID = /^[A-Za-z0-9_.:/#@-]{1,512}$/; // assumed
 /** An attachment, or another source that Core keeps. */
-export const DOCUMENT_SOURCE_ID = /^[A-Za-z0-9_.:-]{1,512}$/; // Core's contract
-export const DOCUMENT_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const DOCUMENT_SOURCE_ID = /^[A-Za-z0-9_.:-]{1,512}$/; // assumed
+export const DOCUMENT_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
 
 const STEP_KEYS = ['stepId', 'phase', 'status', 'taskId'] as const;
-// Core's contract: the keys of each fact that a run's state keeps.
+// assumed: the keys of each fact that a run's state keeps.
 export const ASSISTANT_RUN_MODEL_SNAPSHOT_KEYS = [...STEP_KEYS, 'snapshot', 'localizedDetail'] as const;
 export const ASSISTANT_RUN_STEP_MODEL_USED_KEYS = [
   ...STEP_KEYS,

@@ -1,8 +1,8 @@
 /** How Core writes a commentary that it does not store word for word. */
 
 /** Stands where Core hid a secret. */
-export const COMMENTARY_REDACTION_MARK = /\[redacted\]/i; // Core's contract
+export const COMMENTARY_REDACTION_MARK = /\[redacted\]/i; // assumed
 /** Ends a commentary that Core shortened. */
-export const COMMENTARY_CUT_MARK = '…'; // Core's contract
+export const COMMENTARY_CUT_MARK = '…'; // assumed
 /** The longest secret that such a mark hides, white space not counted. */
-export const REDACTION_GAP_MAX = 512; // Core's contract
+export const REDACTION_GAP_MAX = 512; // assumed

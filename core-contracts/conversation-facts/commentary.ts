@@ -12,7 +12,7 @@ export const ASSISTANT_RUN_COMMENTARY_PURPOSES = [
   'next_step',
   'question',
   ASSISTANT_RUN_REPLY_TO_INTERJECT_PURPOSE,
-] as const; // Core's contract
+] as const; // assumed
 export type AssistantRunCommentaryPurpose = (typeof ASSISTANT_RUN_COMMENTARY_PURPOSES)[number];
 
 export const ASSISTANT_RUN_COMMENTARY_LIMITS = {
@@ -21,10 +21,10 @@ export const ASSISTANT_RUN_COMMENTARY_LIMITS = {
   evidenceRefs: 16,
   refChars: 512,
   attempt: 9_999,
-} as const; // Core's contract
+} as const; // assumed
 
-const NOTE_CHARS = 4_000; // Core's contract
-const REPLY_CHARS = 16_000; // Core's contract
+const NOTE_CHARS = 4_000; // assumed
+const REPLY_CHARS = 16_000; // assumed
 /** The longest commentary of a purpose. An answer to the user may be as long as the message that it answers. */
 export const assistantRunCommentaryTextChars = (purpose: unknown): number =>
   purpose === ASSISTANT_RUN_REPLY_TO_INTERJECT_PURPOSE ? REPLY_CHARS : NOTE_CHARS;
@@ -36,5 +36,5 @@ export const ASSISTANT_RUN_COMMENTARY_EVIDENCE_KINDS = [
   'document_range',
   'receipt',
   'url',
-] as const; // Core's contract
-export const COMMENTARY_SEGMENT_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+] as const; // assumed
+export const COMMENTARY_SEGMENT_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed

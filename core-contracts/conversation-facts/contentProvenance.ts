@@ -1,6 +1,6 @@
 /** Where content of a conversation comes from, as Core registers it. */
 
-export const CONTENT_PROVENANCE_KINDS = ['model', 'tool', 'deterministic', 'system_template', 'user'] as const; // Core's contract
+export const CONTENT_PROVENANCE_KINDS = ['model', 'tool', 'deterministic', 'system_template', 'user'] as const; // assumed
 export const CONTENT_PROVENANCE_TRANSFORMS = [
   'extract',
   'format',
@@ -10,8 +10,8 @@ export const CONTENT_PROVENANCE_TRANSFORMS = [
   'summarize',
   'translate',
   'truncate',
-] as const; // Core's contract
-export const CONTENT_PROVENANCE_RESOLUTIONS = ['exact', 'derived', 'fallback', 'unresolved'] as const; // Core's contract
+] as const; // assumed
+export const CONTENT_PROVENANCE_RESOLUTIONS = ['exact', 'derived', 'fallback', 'unresolved'] as const; // assumed
 export const CONTENT_PROVENANCE_FALLBACK_ORIGINS = ['model', 'system_default'] as const;
 /** What part of an entry a provenance is about. */
 export const CONTENT_PROVENANCE_PARTS = ['content', 'structure', 'fallbackText', 'planStep', 'commentary'] as const;

@@ -8,7 +8,7 @@ export const ASSISTANT_RUN_DELIVERY_EXECUTION = [
   'cancelled',
   'timed_out',
   'interrupted',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_DELIVERY_DELIVERABLE_KINDS = [
   'artifact',
   'file',
@@ -27,7 +27,7 @@ export const ASSISTANT_RUN_DELIVERY_DELIVERABLE_KINDS = [
   'task',
   'memory',
   'other',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_DELIVERY_CHECK_STATES = ['passed', 'failed', 'unverified'] as const;
 export const ASSISTANT_RUN_DELIVERY_LIMITS = {
   deliverables: 64,
@@ -36,10 +36,10 @@ export const ASSISTANT_RUN_DELIVERY_LIMITS = {
   ref: 1_024,
   text: 500,
   scope: 500,
-} as const; // Core's contract
+} as const; // assumed
 /** Names what was delivered: an id, a path or an address on one line. */
-export const DELIVERABLE_REF = /^[^\s\u0000-\u001f\u007f](?:[^\u0000-\u001f\u007f]*[^\s\u0000-\u001f\u007f])?$/; // Core's contract
-export const UNRESOLVED_CODE = /^[A-Za-z0-9_.:-]{1,120}$/; // Core's contract
+export const DELIVERABLE_REF = /^[^\s\u0000-\u001f\u007f](?:[^\u0000-\u001f\u007f]*[^\s\u0000-\u001f\u007f])?$/; // assumed
+export const UNRESOLVED_CODE = /^[A-Za-z0-9_.:-]{1,120}$/; // assumed
 
 export const ASSISTANT_RUN_ACTIVITY_CLOCK_KEYS = [
   'lastContactAt',

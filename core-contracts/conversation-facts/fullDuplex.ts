@@ -1,8 +1,8 @@
 /** What the user says into a turn that is still running, and what it changes for the work that runs beside the chat. */
 
 export const ASSISTANT_USER_INTERJECTION_EVENT_TYPE = 'assistant_user_interjection';
-export const INTERJECTION_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
-export const SCOPE_CHANGE_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const INTERJECTION_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
+export const SCOPE_CHANGE_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
 export const ASSISTANT_FULL_DUPLEX_INTERJECTION_STATES = [
   'pending',
   'sent',
@@ -10,7 +10,7 @@ export const ASSISTANT_FULL_DUPLEX_INTERJECTION_STATES = [
   'consumed',
   'expired',
   'failed',
-] as const; // Core's contract
+] as const; // assumed
 /** Who takes it into the turn. */
 export const INTERJECTION_PLACEMENTS = ['core', 'device'] as const;
-export const ASSISTANT_FULL_DUPLEX_LIMITS = { textChars: 16_000, attachments: 32, scopeInterjections: 16 } as const; // Core's contract
+export const ASSISTANT_FULL_DUPLEX_LIMITS = { textChars: 16_000, attachments: 32, scopeInterjections: 16 } as const; // assumed

@@ -6,7 +6,7 @@ export const ASSISTANT_GROUNDING_LIMITS = {
   citations: 32,
   ordinal: 100_000,
   /** Text search counts matches, so a score may go far beyond 1. */
-  score: 1_000_000, // Core's contract
+  score: 1_000_000, // assumed
 } as const;
 export const ASSISTANT_GROUNDING_RETRIEVAL_MODES = ['hybrid', 'keyword', 'none'] as const;
 /** Why Core looked for words alone, or for nothing. */
@@ -20,10 +20,10 @@ export const ASSISTANT_GROUNDING_FALLBACK_REASONS = [
   'no_sources',
   'disabled',
   'failed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_GROUNDING_MEMORY_CHANNELS = ['pinned', 'keyword', 'vector', 'hybrid'] as const;
 /** How a chunk was found, as far as this build can say it; a citation of any other channel is left out. */
-export const ASSISTANT_GROUNDING_CITATION_CHANNELS = ['keyword', 'vector', 'hybrid', 'graph'] as const; // Core's contract
-export const GROUNDING_CHANNEL = /^[a-z][a-z0-9_]{0,63}$/; // Core's contract
+export const ASSISTANT_GROUNDING_CITATION_CHANNELS = ['keyword', 'vector', 'hybrid', 'graph'] as const; // assumed
+export const GROUNDING_CHANNEL = /^[a-z][a-z0-9_]{0,63}$/; // assumed
 /** A citation, its source, or the chunk of it. */
-export const GROUNDING_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const GROUNDING_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed

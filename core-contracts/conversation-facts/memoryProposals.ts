@@ -7,10 +7,10 @@ export const ASSISTANT_RUN_MEMORY_PROPOSAL_OUTCOMES = [
   'proposed',
   'pending_confirmation',
   'rejected',
-] as const; // Core's contract
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_KINDS = MEMORY_KINDS; // Core's contract
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_SCOPES = MEMORY_SCOPES; // Core's contract
-export const ASSISTANT_RUN_MEMORY_PROPOSAL_SOURCES = ASSISTANT_MEMORY_TRUST_SOURCES; // Core's contract
+] as const; // assumed
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_KINDS = MEMORY_KINDS; // assumed
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_SCOPES = MEMORY_SCOPES; // assumed
+export const ASSISTANT_RUN_MEMORY_PROPOSAL_SOURCES = ASSISTANT_MEMORY_TRUST_SOURCES; // assumed
 export const ASSISTANT_RUN_MEMORY_PROPOSAL_REASONS = [
   'user_asked',
   'stable_fact',
@@ -23,4 +23,4 @@ export const ASSISTANT_RUN_MEMORY_PROPOSAL_REASONS = [
   'duplicate',
   'conflict',
   'limit_reached',
-] as const; // Core's contract
+] as const; // assumed

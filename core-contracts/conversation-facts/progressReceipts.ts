@@ -5,7 +5,7 @@ export const ASSISTANT_RUN_MODEL_CALL_RETRIED_LIMITS = {
   toolRound: 10_000,
   attempt: 100,
   waitedMs: 24 * 60 * 60 * 1_000,
-} as const; // Core's contract
+} as const; // assumed
 export const ASSISTANT_RUN_MODEL_CALL_RETRY_REASONS = [
   'rate_limited',
   'overloaded',
@@ -18,7 +18,7 @@ export const ASSISTANT_RUN_MODEL_CALL_RETRY_REASONS = [
   'empty_response',
   'invalid_response',
   'unknown',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_ACTIONS = [
   'start',
@@ -30,7 +30,7 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_ACTIONS = [
   'adjust',
   'extend_budget',
   'answer',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_OUTCOMES = [
   'applied',
   'requested',
@@ -40,7 +40,7 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_OUTCOMES = [
   'not_found',
   'not_allowed',
   'failed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_TASK_STATES = [
   'queued',
   'active',
@@ -53,4 +53,4 @@ export const ASSISTANT_RUN_BACKGROUND_TASK_CONTROL_TASK_STATES = [
   'cancelled',
   'interrupted',
   'timed_out',
-] as const; // Core's contract
+] as const; // assumed

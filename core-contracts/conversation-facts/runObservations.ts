@@ -10,14 +10,14 @@ export const ASSISTANT_RUN_SCREENSHOT_PURPOSES = [
   'preview',
   'delivery',
   'user_request',
-] as const; // Core's contract
+] as const; // assumed
 
 /** The tools that an ordinary chat calls by itself, without an agent. */
 export const ASSISTANT_RUN_CHAT_TOOL_STEP_IDS = [
   ASSISTANT_RUN_WEB_SEARCH_STEP_ID,
   ASSISTANT_RUN_ATTACHMENT_READ_STEP_ID,
-] as const; // Core's contract
-export const CHAT_TOOL_STATUSES = ['started', 'completed', 'failed', 'cancelled'] as const; // Core's contract
+] as const; // assumed
+export const CHAT_TOOL_STATUSES = ['started', 'completed', 'failed', 'cancelled'] as const; // assumed
 export const ASSISTANT_RUN_CHAT_TOOL_RESULT_CODES = [
   'ok',
   'partial',
@@ -31,13 +31,13 @@ export const ASSISTANT_RUN_CHAT_TOOL_RESULT_CODES = [
   'unavailable',
   'cancelled',
   'failed',
-] as const; // Core's contract
-export const RUN_TIMELINE_CHAT_TOOL_TARGET_KINDS = ['search', 'attachment'] as const; // Core's contract
-export const CHAT_TOOL_CALL_ID = /^(?:agent_|chat_)?tool_call_[a-f0-9]{32}$/; // Core's contract
+] as const; // assumed
+export const RUN_TIMELINE_CHAT_TOOL_TARGET_KINDS = ['search', 'attachment'] as const; // assumed
+export const CHAT_TOOL_CALL_ID = /^(?:agent_|chat_)?tool_call_[a-f0-9]{32}$/; // assumed
 export const ASSISTANT_RUN_CHAT_TOOL_LIMITS = {
   sources: 64,
   url: 2_048,
   title: 300,
   label: 300,
   searchRequests: 1_000,
-} as const; // Core's contract
+} as const; // assumed

@@ -1,2 +1,2 @@
-export const ASSISTANT_RUN_CONTEXT_SKILLS_LIMITS = { skills: 64 } as const; // Core's contract
-export const SKILL_ID = /^[A-Za-z0-9_.:/@-]{1,200}$/; // Core's contract
+export const ASSISTANT_RUN_CONTEXT_SKILLS_LIMITS = { skills: 64 } as const; // assumed
+export const SKILL_ID = /^[A-Za-z0-9_.:/@-]{1,200}$/; // assumed

@@ -26,9 +26,9 @@ export const STEP_FEEDBACK_REASONS = [
   'too_large',
   'timeout',
   'failed',
-] as const; // Core's contract
-export const STEP_FEEDBACK_COUNT_KEYS = ['files', 'checked', 'errors', 'warnings'] as const; // Core's contract
-export const STEP_FEEDBACK_CHECK_STATES = ['passed', 'failed', 'partial', 'not_run', 'unavailable', 'timeout'] as const; // Core's contract
+] as const; // assumed
+export const STEP_FEEDBACK_COUNT_KEYS = ['files', 'checked', 'errors', 'warnings'] as const; // assumed
+export const STEP_FEEDBACK_CHECK_STATES = ['passed', 'failed', 'partial', 'not_run', 'unavailable', 'timeout'] as const; // assumed
 export const STEP_FEEDBACK_LANGUAGES = [
   'typescript',
   'javascript',
@@ -53,7 +53,7 @@ export const STEP_FEEDBACK_LANGUAGES = [
   'cpp',
   'csharp',
   'other',
-] as const; // Core's contract
+] as const; // assumed
 export const STEP_FEEDBACK_FILE_STATUSES = [
   'clean',
   'warnings',
@@ -62,4 +62,4 @@ export const STEP_FEEDBACK_FILE_STATUSES = [
   'unsupported',
   'too_large',
   'deleted',
-] as const; // Core's contract
+] as const; // assumed

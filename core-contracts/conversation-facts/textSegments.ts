@@ -4,13 +4,13 @@ import { runRoutes } from '../run-stream/routes.ts';
 import { RUN_STREAM_HEADERS, TEXT_SEGMENT_PAGE } from '../run-stream/values.ts';
 
 /** `answer` is the reply that the chat shows; the others stay with the run's timeline. */
-export const ASSISTANT_RUN_TEXT_SEGMENT_KINDS = ['answer', 'thinking', 'interim'] as const; // Core's contract
+export const ASSISTANT_RUN_TEXT_SEGMENT_KINDS = ['answer', 'thinking', 'interim'] as const; // assumed
 
 export const ASSISTANT_RUN_TEXT_SEGMENT_LIMITS = {
   /** How many segments a stream carries that does not ask for more. */
   segments: 64,
-  deltaChars: 65_536, // Core's contract
-  contentBytes: 16 * 1024 * 1024, // Core's contract
+  deltaChars: 65_536, // assumed
+  contentBytes: 16 * 1024 * 1024, // assumed
 } as const;
 export const ASSISTANT_RUN_TEXT_SEGMENT_EXTENDED_LIMITS = { segments: 512, pageSize: TEXT_SEGMENT_PAGE } as const;
 export const ASSISTANT_RUN_TEXT_SEGMENTS_EXTENDED_HEADER = RUN_STREAM_HEADERS.textSegments;
@@ -19,5 +19,5 @@ export const ASSISTANT_RUN_TEXT_SEGMENT_STREAM = RUN_STREAM_HEADERS.textStream.v
 
 export const ASSISTANT_RUN_TEXT_SEGMENTS_ROUTES = { bff: runRoutes.textSegments.template } as const;
 
-export const ASSISTANT_RUN_THINKING_SUMMARY_LIMITS = { text: 4_800 } as const; // Core's contract
+export const ASSISTANT_RUN_THINKING_SUMMARY_LIMITS = { text: 4_800 } as const; // assumed
 export const ASSISTANT_RUN_THINKING_SUMMARY_SOURCES = ASSISTANT_RUN_THINKING_SUMMARY_BLOCK_SOURCES;

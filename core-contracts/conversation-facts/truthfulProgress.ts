@@ -7,9 +7,9 @@ export const ASSISTANT_RUN_PROGRESS_STALL_LIMITS = {
   toolCallIds: 32,
   label: 300,
   scope: 200,
-} as const; // Core's contract
+} as const; // assumed
 /** A protected path is reported sooner: repeating cannot open it. */
-export const ASSISTANT_RUN_PROTECTED_PATH_REPEATS = 1; // Core's contract
+export const ASSISTANT_RUN_PROTECTED_PATH_REPEATS = 1; // assumed
 export const ASSISTANT_RUN_PROGRESS_STALL_READ_REASONS = [
   'protected_path_repeat',
   'same_call_repeat',
@@ -18,10 +18,10 @@ export const ASSISTANT_RUN_PROGRESS_STALL_READ_REASONS = [
   'same_file_repeat',
   'no_new_evidence',
   'no_change',
-] as const; // Core's contract
-export const STALL_TOOL = /^[A-Za-z0-9_.:-]+$/; // Core's contract
+] as const; // assumed
+export const STALL_TOOL = /^[A-Za-z0-9_.:-]+$/; // assumed
 /** The state of a resource that did not change between the repeats. */
-export const PROGRESS_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const PROGRESS_VERSION = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
 
 export const ASSISTANT_RUN_TOOL_NEXT_ACTION_KINDS = [
   'review_proposal',
@@ -35,11 +35,11 @@ export const ASSISTANT_RUN_TOOL_NEXT_ACTION_KINDS = [
   'use_other_tool',
   'bind_folder',
   'stop',
-] as const; // Core's contract
-export const NEXT_ACTION_REASON = /^[A-Za-z0-9_.:-]{1,120}$/; // Core's contract
+] as const; // assumed
+export const NEXT_ACTION_REASON = /^[A-Za-z0-9_.:-]{1,120}$/; // assumed
 /** A change that is held back until the user looked at it, such as `protected_proposal_` and 32 digits. */
-export const PROPOSAL_ID = /^(?:[a-z]+_)*proposal_[a-f0-9]{32}$/; // Core's contract
-export const WRITE_PATH_MAX = 1_024; // Core's contract
+export const PROPOSAL_ID = /^(?:[a-z]+_)*proposal_[a-f0-9]{32}$/; // assumed
+export const WRITE_PATH_MAX = 1_024; // assumed
 
 export const ASSISTANT_RUN_RECOVERY_LINK_BASES = [
   'same_step',
@@ -48,7 +48,7 @@ export const ASSISTANT_RUN_RECOVERY_LINK_BASES = [
   'same_command',
   'later_attempt',
   'verification',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_RUN_MODEL_SUBSTITUTION_PURPOSES = [
   'answer',
@@ -63,7 +63,7 @@ export const ASSISTANT_RUN_MODEL_SUBSTITUTION_PURPOSES = [
   'video',
   'search',
   'document',
-] as const; // Core's contract
+] as const; // assumed
 
 /** A wait on a step of the agent's plan. */
 export const ASSISTANT_RUN_STEP_WAIT_REASONS = [
@@ -75,7 +75,7 @@ export const ASSISTANT_RUN_STEP_WAIT_REASONS = [
   'budget_confirmation',
   'permission',
   'user_action',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_DESKTOP_WAIT_REASONS = ['desktop_handoff', 'desktop_user_operating'] as const;
 export const ASSISTANT_RUN_WAITING_USER_REASONS = [
   ...ASSISTANT_RUN_STEP_WAIT_REASONS,
@@ -98,4 +98,4 @@ export const ASSISTANT_RUN_WAITING_USER_CLEARED_RESOLUTIONS = [
   'expired',
   'cancelled',
   'run_ended',
-] as const; // Core's contract
+] as const; // assumed

@@ -6,10 +6,10 @@ import { DEVICE_NODE_ID } from '../device-node/values.ts';
 
 export const DESKTOP_CONTROL_GRANT_TYPE = 'vesk_core.desktop_control_grant.v1'; // assumed
 export const DESKTOP_CONTROL_GRANT_SCOPE = 'desktop_control'; // assumed
-export const DESKTOP_CONTROL_GRANT_STATES = ['never', 'granted', 'revoked'] as const; // Core's contract
+export const DESKTOP_CONTROL_GRANT_STATES = ['never', 'granted', 'revoked'] as const;
 export const DESKTOP_CONTROL_GRANT_DEVICE_PATH = signedDeviceRoutes.controlGrant.path();
 /** With status 404: Core has switched the feature off for this account. */
-const FEATURE_DISABLED_CODE = 'feature_disabled'; // Core's contract
+const FEATURE_DISABLED_CODE = 'feature_disabled'; // assumed
 
 const named = text(200);
 

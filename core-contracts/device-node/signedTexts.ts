@@ -3,7 +3,7 @@
  * must agree byte for byte. Each kind opens with a label of its own, so no signature passes for another.
  */
 
-export const DEVICE_AUTH_LABEL = 'v2'; // Core's contract
+export const DEVICE_AUTH_LABEL = 'v2'; // assumed
 export const DEVICE_REGISTRATION_PROOF_LABEL = 'vesk-device-register-v1'; // assumed
 export const DEVICE_REQUEST_PROOF_LABEL = 'vesk-desktop-device-request-v1'; // assumed
 export const NATIVE_APPROVAL_SIGNATURE_V1_VERSION = 'vesk-native-approval-v1'; // assumed

@@ -105,7 +105,7 @@ export {
   resolveUserPoolRuntime,
 } from './runtime/userPools.ts';
 
-// Core's contract
+// assumed
 export const VESK_CONVERSATION_TURN_ROLES = Object.freeze(['user', 'assistant', 'system', 'tool'] as const);
 export const VESK_CREATION_STARTER_KINDS = Object.freeze(['web_page', 'document', 'image', 'video', 'slides'] as const);
 export type VeskCreationStarterKind = (typeof VESK_CREATION_STARTER_KINDS)[number];

@@ -6,4 +6,4 @@ export const CORE_CAPABILITY_CENTER_JSON_PATHS: ReadonlySet<string> = new Set([
   '/v1/capability-catalog/tools',
   '/v1/tool-store',
   '/v1/tool-store/health',
-]); // Core's contract
+]); // assumed

@@ -7,7 +7,7 @@ export const hubRoutes = routes('gateway', {
   decideMemoryCandidates: { methods: ['POST'], path: '/v1/memory/candidates/decide' },
 });
 
-// Core's contract
+// assumed
 export const hubBffRoutes = routes('bff', {
   attention: { methods: ['GET'], path: '/api/assistant/attention' },
   messageSearch: {

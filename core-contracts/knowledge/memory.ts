@@ -10,7 +10,7 @@ export const MEMORY_KINDS = [
   'goal',
   'decision',
   'event',
-] as const; // Core's contract
+] as const; // assumed
 /** Where a memory holds. */
 export const MEMORY_SCOPES = ['user', 'project', 'conversation'] as const;
 /** Where a memory comes from: what the user said weighs more than what an assistant came across. */
@@ -20,12 +20,12 @@ export const ASSISTANT_MEMORY_TRUST_SOURCES = [
   'assistant_inferred',
   'observed_content',
   'imported',
-] as const; // Core's contract
+] as const; // assumed
 /** What the user can say of memories that wait for them. */
 export const ASSISTANT_MEMORY_BATCH_DECISIONS = ['confirm', 'reject'] as const;
 export const MEMORY_DECISION_FAILED = 'memory_decision_failed';
 /** A project, a conversation, a message or a run that a memory belongs to. */
-export const SCOPE_ID = /^[A-Za-z0-9._:-]{1,512}$/; // Core's contract
+export const SCOPE_ID = /^[A-Za-z0-9._:-]{1,512}$/; // assumed
 /** Those that wait hold nowhere yet; the last two were given up. */
 export const MEMORY_STATUSES = ['active', 'pending_confirmation', 'superseded', 'rejected', 'archived'] as const; // assumed
 export const MEMORY_SENSITIVITIES = ['general', 'personal', 'sensitive'] as const;

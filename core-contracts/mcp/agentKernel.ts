@@ -18,9 +18,9 @@ import { PRODUCTS } from '../domains/registries/productForms.ts';
 
 export const AGENT_KERNEL_V1_LIMITS = Object.freeze({
   /** Also holds the complete history of a run. */
-  events: 5_000, // Core's contract
-  directoryEntries: 1_000, // Core's contract
-  requested: 256, // Core's contract
+  events: 5_000, // assumed
+  directoryEntries: 1_000, // assumed
+  requested: 256, // assumed
 });
 const LIMITS = AGENT_KERNEL_V1_LIMITS;
 

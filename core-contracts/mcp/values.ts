@@ -9,7 +9,7 @@ export type McpSideEffectClass = (typeof MCP_SIDE_EFFECT_CLASSES)[number];
 /** What may leave for a server. */
 export const MCP_OUTBOUND_DATA_CLASSES = ['none', 'public', 'personal', 'project_files', 'confidential'] as const; // assumed
 export type McpOutboundDataClass = (typeof MCP_OUTBOUND_DATA_CLASSES)[number];
-export const KERNEL_MCP_RISK_PROFILES = ['desktop_input'] as const; // Core's contract
+export const KERNEL_MCP_RISK_PROFILES = ['desktop_input'] as const; // assumed
 export const MCP_PROPOSAL_STATES = ['pending', 'approved', 'declined', 'expired'] as const; // assumed
 
 export const KERNEL_MCP_REGISTRY_KINDS = ['managed_npm', 'remote_url'] as const; // assumed
@@ -23,7 +23,7 @@ export const KERNEL_MCP_REGISTRY_LIMITS = Object.freeze({
 
 export const KERNEL_MCP_CONFIG_CREATE_LIMITS = Object.freeze({
   ...{ displayName: 120, command: 4_096, arg: 4_096, args: 64, cwd: 4_096, url: 4_096, projectId: 512 },
-}); // Core's contract
+});
 
 /** How many tools one permission names. */
 export const MCP_TOOL_SCOPE_MAX = 512;

@@ -1,4 +1,4 @@
-// Core's contract: where the service serves previews. A build for a deployment sets all three.
+// assumed: where the service serves previews. A build for a deployment sets all three.
 export const SERVICE_DOMAIN = 'veskbrell.example';
 /** Each preview has a host of its own under this zone. */
 export const PREVIEW_ZONE = `preview.${SERVICE_DOMAIN}`;

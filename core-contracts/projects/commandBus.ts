@@ -98,7 +98,7 @@ export type CommandBusSearchResultV1 = Read<typeof CommandBusSearchResultV1>;
 export const CommandBusContextV1 = asSent(record({ contextId: name, product: name, productForm: name, domain: name }));
 export type CommandBusContextV1 = Read<typeof CommandBusContextV1> & { sessionGeneration?: unknown };
 
-export const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 }); // Core's contract
+export const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 }); // assumed
 export const CommandBusSearchRequestV1 = exact({
   projectId: workspaceProjectId,
   query: bytes(COMMAND_BUS_SEARCH_LIMITS.queryBytes),

@@ -11,20 +11,20 @@ export const DEVICE_PROJECT_EDIT_WRITE_FILE_ACTIONS = [
   'move',
   'rename',
   'copy',
-] as const; // Core's contract
+] as const; // assumed
 /** Core may name others: they all mean that it cannot tell what was written. */
 export const DEVICE_PROJECT_EDIT_WRITE_UNKNOWN_REASONS = [
   'device_terminal_facts_missing',
   'write_in_flight',
   'commands_executed',
-] as const; // Core's contract
-export const DEVICE_PROJECT_EDIT_WRITE_ROLLBACK_KIND = 'device_run_revert'; // Core's contract
+] as const; // assumed
+export const DEVICE_PROJECT_EDIT_WRITE_ROLLBACK_KIND = 'device_run_revert'; // assumed
 export const DEVICE_PROJECT_EDIT_WRITE_STATE_LIMITS = {
   files: 500,
   count: 100_000,
   pathChars: 1_024,
   unknownReasons: 16,
-} as const; // Core's contract
+} as const; // assumed
 
 export const DEVICE_RUN_REVERT_TYPE = 'device_run_revert.v1';
-export const DEVICE_RUN_REVERT_LIMITS = { paths: 500, pathChars: 1_024 } as const; // Core's contract
+export const DEVICE_RUN_REVERT_LIMITS = { paths: 500, pathChars: 1_024 } as const; // assumed

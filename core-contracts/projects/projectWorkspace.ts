@@ -30,7 +30,7 @@ export const PROJECT_WORKSPACE_LIMITS = Object.freeze({
   previewSessions: 512,
   runtimeBindings: 512,
   events: 200,
-  packageBytes: 256 * 1024 * 1024, // Core's contract
+  packageBytes: 256 * 1024 * 1024, // assumed
 });
 const LIMITS = PROJECT_WORKSPACE_LIMITS;
 

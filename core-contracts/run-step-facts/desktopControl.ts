@@ -1,7 +1,7 @@
 /** What Core reports of a run that controls the paired desktop. */
 
 export const ASSISTANT_RUN_DESKTOP_STEP_IDS = ['desktop.plan', 'desktop.step'] as const;
-export const ASSISTANT_RUN_DESKTOP_STEP_PHASE = 'desktop'; // Core's contract
+export const ASSISTANT_RUN_DESKTOP_STEP_PHASE = 'desktop'; // assumed
 /** Of a plan and of a step alike. */
 export const ASSISTANT_RUN_DESKTOP_STEP_STATUSES = [
   'planned',
@@ -15,7 +15,7 @@ export const ASSISTANT_RUN_DESKTOP_STEP_STATUSES = [
   'expired',
   'skipped',
   'cancelled',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_DESKTOP_CONTROL_LIMITS = {
   steps: 16,
@@ -46,7 +46,7 @@ export const ASSISTANT_DESKTOP_CONTROL_CAPABILITIES = [
   'desktop.system_info',
 ] as const; // assumed
 
-export const ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS = ['none', 'low', 'medium', 'high', 'critical'] as const; // Core's contract
+export const ASSISTANT_DESKTOP_CONTROL_RISK_LEVELS = ['none', 'low', 'medium', 'high', 'critical'] as const; // assumed
 export const ASSISTANT_DESKTOP_CONTROL_RISK_REASONS = [
   'types_text',
   'submits_form',
@@ -74,7 +74,7 @@ export const ASSISTANT_DESKTOP_ATTACHMENT_PURPOSES = [
   'observation_screenshot',
   'clipboard_text',
   'accessibility_tree',
-] as const; // Core's contract
+] as const; // assumed
 
 /** What the user is asked to do at the desktop. */
 export const ASSISTANT_DESKTOP_HANDOVER_KINDS = [
@@ -84,16 +84,16 @@ export const ASSISTANT_DESKTOP_HANDOVER_KINDS = [
   'payment',
   'permission',
   'other',
-] as const; // Core's contract
-export const ASSISTANT_DESKTOP_HANDOVER_INSTRUCTION_MAX = 500; // Core's contract
+] as const; // assumed
+export const ASSISTANT_DESKTOP_HANDOVER_INSTRUCTION_MAX = 500; // assumed
 
 /** On what the check of the goal rests. */
 export const ASSISTANT_DESKTOP_VERIFICATION_BASES = ['screenshot', 'accessibility_tree', 'step_results'] as const; // assumed
 /** From this confidence an achieved goal counts as passed. */
 export const ASSISTANT_DESKTOP_VERIFICATION_PASS_CONFIDENCE = 0.7; // assumed
 
-export const ASSISTANT_DESKTOP_BROWSER_PREFERENCES = ['auto', 'in_app', 'system'] as const; // Core's contract
-export const ASSISTANT_DESKTOP_BROWSER_PLANES = ['in_app', 'system'] as const; // Core's contract
+export const ASSISTANT_DESKTOP_BROWSER_PREFERENCES = ['auto', 'in_app', 'system'] as const; // assumed
+export const ASSISTANT_DESKTOP_BROWSER_PLANES = ['in_app', 'system'] as const; // assumed
 export const ASSISTANT_DESKTOP_IN_APP_BROWSER_UNAVAILABLE_REASONS = [
   'executor_unavailable',
   'not_supported',

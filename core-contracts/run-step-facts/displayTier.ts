@@ -20,7 +20,7 @@ export const TIMELINE_TYPES = [
   'artifact_self_repair_done',
   'artifact_self_repair_failed',
   ...Object.keys(ASSISTANT_RUN_TERMINAL_EVENTS),
-]; // Core's contract
+]; // assumed
 export const DETAIL_STEP_IDS = [
   'route.started',
   ASSISTANT_RUN_MODEL_CALL_STEP_ID,
@@ -28,10 +28,10 @@ export const DETAIL_STEP_IDS = [
   ASSISTANT_RUN_STEP_MODEL_USED_STEP_ID,
   ASSISTANT_RUN_PROVIDER_HEARTBEAT_STEP_ID,
   CONTENT_PROVENANCE_STEP_ID,
-]; // Core's contract
+]; // assumed
 /** The steps that an incident counts: its row stands for them. */
 export const AGGREGATED_STEP_IDS = [
   'agent.step.failed',
   'agent.task.reflected',
   ASSISTANT_RUN_PROGRESS_STALLED_STEP_ID,
-]; // Core's contract
+]; // assumed

@@ -8,7 +8,7 @@ export const ASSISTANT_RUN_DOCUMENT_STEP_STATUSES = {
   'document.outline': ['completed'],
   'document.render': ['started', 'completed', 'failed'],
   'document.preview': ['started', 'completed', 'failed'],
-} as const satisfies Record<AssistantRunDocumentStepId, readonly string[]>; // Core's contract
+} as const satisfies Record<AssistantRunDocumentStepId, readonly string[]>; // assumed
 
 export const ASSISTANT_DOCUMENT_MIME_TYPES = {
   pptx: 'application/vnd.openxmlformats-officedocument.presentationml.presentation',
@@ -17,7 +17,7 @@ export const ASSISTANT_DOCUMENT_MIME_TYPES = {
   pdf: 'application/pdf',
   html: 'text/html',
   markdown: 'text/markdown',
-} as const; // Core's contract
+} as const; // assumed
 export type AssistantDocumentFormat = keyof typeof ASSISTANT_DOCUMENT_MIME_TYPES;
 export const ASSISTANT_DOCUMENT_FORMATS = Object.keys(
   ASSISTANT_DOCUMENT_MIME_TYPES,

@@ -11,7 +11,7 @@ export const STEP_FACT_IDS = {
   deviceAttachment: hexId('device_attachment'),
   deviceConfirmation: /^device_confirmation_[A-Za-z0-9_-]{1,180}$/,
   deviceNode: hexId('device_node'),
-  deviceTask: ID_FORMS.taskId, // Core's contract
+  deviceTask: ID_FORMS.taskId, // assumed
   documentRepresentation: hexId('docrep'),
   runnerApproval: hexId('runner_approval'),
   runnerProcess: hexId('runner_process'),

@@ -10,8 +10,8 @@ export const ASSISTANT_RUN_VPN_FACT_STATES = [
   'needs_profile',
   'error',
 ] as const; // assumed
-export const ASSISTANT_RUN_VPN_FACT_PROVIDERS = ['system', 'openvpn', 'wireguard'] as const; // Core's contract
-export const ASSISTANT_RUN_VPN_LIMITS = { choices: 64, profile: 128 } as const; // Core's contract
+export const ASSISTANT_RUN_VPN_FACT_PROVIDERS = ['system', 'openvpn', 'wireguard'] as const; // assumed
+export const ASSISTANT_RUN_VPN_LIMITS = { choices: 64, profile: 128 } as const; // assumed
 
 export const ASSISTANT_RUN_SSH_FACT_TOOLS = [
   'ssh.status',
@@ -28,17 +28,17 @@ export const ASSISTANT_RUN_SSH_FACT_STATES = [
   'completed',
   'disconnected',
   'error',
-] as const; // Core's contract
-export const SSH_HOST = /^[A-Za-z0-9_.:%[\]-]{1,253}$/; // Core's contract
-export const SSH_USER = /^[^\s\u0000-\u001f\u007f]{1,64}$/; // Core's contract
+] as const; // assumed
+export const SSH_HOST = /^[A-Za-z0-9_.:%[\]-]{1,253}$/; // assumed
+export const SSH_USER = /^[^\s\u0000-\u001f\u007f]{1,64}$/; // assumed
 
 /** The word for a state or a reason. */
-export const SESSION_CODE = /^[a-z][a-z0-9_]{0,63}$/; // Core's contract
-export const SESSION_MESSAGE_MAX = 1_000; // Core's contract
+export const SESSION_CODE = /^[a-z][a-z0-9_]{0,63}$/; // assumed
+export const SESSION_MESSAGE_MAX = 1_000; // assumed
 
 export const WEB_CRAWL_ID = /^crawl-[a-f0-9]{16}$/;
 export const WEB_CRAWL_URL = /^https?:\/\/\S+$/i;
-export const ASSISTANT_RUN_WEB_CRAWL_LIMITS = { blocked: 50, pages: 100_000, url: 2_048 } as const; // Core's contract
+export const ASSISTANT_RUN_WEB_CRAWL_LIMITS = { blocked: 50, pages: 100_000, url: 2_048 } as const; // assumed
 /** What the user may do about pages that only they get past. */
 export const ASSISTANT_RUN_WEB_CRAWL_CHOICES = ['take_over', 'skip_pages', 'stop'] as const; // assumed
 /** A run that waits for that choice says so with this kind. */

@@ -4,7 +4,7 @@ import { runRoutes } from '../run-stream/routes.ts';
 export const ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID = 'preview.service.proposed'; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID = 'preview.service.not_needed'; // assumed
 
-export const ASSISTANT_RUN_PREVIEW_SERVICE_KINDS = ['dev_server', 'static'] as const; // Core's contract
+export const ASSISTANT_RUN_PREVIEW_SERVICE_KINDS = ['dev_server', 'static'] as const; // assumed
 /** Why a development server is needed. */
 export const ASSISTANT_RUN_PREVIEW_SERVICE_RUNTIME_REASONS = [
   'dev_script',
@@ -25,15 +25,15 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_STATIC_REASONS = [
   'media_files',
   'wasm',
 ] as const; // assumed
-export const ASSISTANT_RUN_PREVIEW_SERVICE_CONSENT = ['required', 'remembered', 'not_required', 'declined'] as const; // Core's contract
+export const ASSISTANT_RUN_PREVIEW_SERVICE_CONSENT = ['required', 'remembered', 'not_required', 'declined'] as const; // assumed
 export const ASSISTANT_RUN_PREVIEW_SERVICE_OUTCOMES = [
   'awaiting_user',
   'starting',
   'started',
   'skipped',
   'failed',
-] as const; // Core's contract
-export const ASSISTANT_RUN_PREVIEW_SERVICE_VERIFICATION = ['not_run', 'passed', 'failed'] as const; // Core's contract
+] as const; // assumed
+export const ASSISTANT_RUN_PREVIEW_SERVICE_VERIFICATION = ['not_run', 'passed', 'failed'] as const; // assumed
 
 export const ASSISTANT_RUN_PREVIEW_SERVICE_DIRECT_REASONS = [
   'self_contained',
@@ -58,12 +58,12 @@ export const ASSISTANT_RUN_PREVIEW_SERVICE_OPEN_ISSUES = [
   'empty_document',
   'unreadable_entry',
 ] as const; // assumed
-export const ASSISTANT_RUN_PREVIEW_SERVICE_RECORD_OUTCOMES = ['pending', 'started', 'skipped', 'failed'] as const; // Core's contract
+export const ASSISTANT_RUN_PREVIEW_SERVICE_RECORD_OUTCOMES = ['pending', 'started', 'skipped', 'failed'] as const; // assumed
 
 /** Where the user's decision is posted. */
 export const ASSISTANT_RUN_PREVIEW_SERVICE_DECISION_PATH = runRoutes.previewService;
 
-// Core's contract: the keys of each fact that a run's state keeps.
+// assumed: the keys of each fact that a run's state keeps.
 export const ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_KEYS = [
   'stepId',
   'kind',

@@ -19,7 +19,7 @@ export const ASSISTANT_PROJECT_EDIT_LIMITS = {
   command: 4_000,
   /** The end of what a command wrote. */
   tail: 16_384,
-} as const; // Core's contract
+} as const; // assumed
 
 /** Core's words for what happens to a file, and the older ones. */
 export const ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES = {
@@ -41,11 +41,11 @@ export const ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES = {
   renamed: 'renamed',
   move: 'renamed',
   moved: 'renamed',
-} as const; // Core's contract
+} as const; // assumed
 export type AssistantProjectEditChange =
   (typeof ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES)[keyof typeof ASSISTANT_PROJECT_EDIT_CHANGE_ALIASES];
 
-export const ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS = ['none', 'repaired', 'partial', 'failed', 'skipped'] as const; // Core's contract
+export const ASSISTANT_PROJECT_EDIT_CONSISTENCY_REPAIRS = ['none', 'repaired', 'partial', 'failed', 'skipped'] as const; // assumed
 
 export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_OUTCOMES = [
   'pending',
@@ -57,7 +57,7 @@ export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_OUTCOMES = [
   'expired',
   'skipped',
   'failed',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_PROJECT_EDIT_LOCAL_SYNC_REASONS = [
   'no_folder_bound',
   'device_offline',

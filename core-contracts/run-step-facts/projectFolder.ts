@@ -5,7 +5,7 @@ import { ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS } from './toolStep.ts';
 export const PROJECT_UPDATE_REVERTED_EVENT_TYPE = 'project.update.reverted';
 export const LOCAL_RUNNER_PREVIEW_START_FOR_BINDING_METHOD = 'preview.startForBinding';
 /** Why the Runner's probe of a page got no answer. */
-export const LOCAL_RUNNER_PREVIEW_PROBE_REASONS = ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS; // Core's contract
+export const LOCAL_RUNNER_PREVIEW_PROBE_REASONS = ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS; // assumed
 export const BINDING_ID = hexId('workspace_binding');
 export const PREVIEW_SESSION_ID = hexId('preview_session');
 /** With its port, and the token that opens the page. */

@@ -8,15 +8,15 @@ export const ASSISTANT_RUN_PROJECT_UPDATE_STEP_IDS = [
 ] as const;
 
 /** What the user may do after an update; readers take any code, so that a later Core can offer more. */
-export const ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS = ['retry_apply', 'move_to_root'] as const; // Core's contract
+export const ASSISTANT_RUN_PROJECT_UPDATE_NEXT_ACTIONS = ['retry_apply', 'move_to_root'] as const; // assumed
 
 export const PROJECT_UPDATE_LIMITS = {
-  files: 500, // Core's contract
+  files: 500, // assumed
   path: 1_024,
   words: 400,
   order: 1_000,
   nextActions: 8,
 } as const;
-export const PROJECT_UPDATE_COUNT_KEYS = ['written', 'deleted', 'unchanged', 'conflicts', 'failed'] as const; // Core's contract
+export const PROJECT_UPDATE_COUNT_KEYS = ['written', 'deleted', 'unchanged', 'conflicts', 'failed'] as const; // assumed
 export const PROJECT_UPDATE_PLACEMENTS = ['root', 'subdir', 'explicit'] as const;
-export const PROJECT_APPLY_FILES_MEDIA_KINDS = [...SINGLE_FILE_KINDS, 'image', 'video', 'audio', 'media_pack'] as const; // Core's contract
+export const PROJECT_APPLY_FILES_MEDIA_KINDS = [...SINGLE_FILE_KINDS, 'image', 'video', 'audio', 'media_pack'] as const; // assumed

@@ -6,13 +6,13 @@ export const ASSISTANT_RUN_RESEARCH_STEP_STATUSES = {
   'research.plan': STATUSES,
   'research.read': STATUSES,
   'research.synthesize': STATUSES,
-} as const; // Core's contract
+} as const; // assumed
 export type AssistantRunResearchStepId = keyof typeof ASSISTANT_RUN_RESEARCH_STEP_STATUSES;
 export const ASSISTANT_RUN_RESEARCH_STEP_IDS = Object.keys(
   ASSISTANT_RUN_RESEARCH_STEP_STATUSES,
 ) as readonly AssistantRunResearchStepId[];
 
-export const ASSISTANT_RESEARCH_CITATION_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
+export const ASSISTANT_RESEARCH_CITATION_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // assumed
 export const ASSISTANT_RESEARCH_LIMITS = {
   pages: 8,
   candidates: 10,

@@ -16,4 +16,4 @@ export const ASSISTANT_RUN_HEARTBEAT_STREAM_PHASES = [
   'content',
   'tool_call',
   'idle',
-] as const; // Core's contract
+] as const; // assumed

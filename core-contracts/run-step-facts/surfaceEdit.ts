@@ -18,7 +18,7 @@ export const ASSISTANT_SURFACE_EDIT_V1_LIMITS = Object.freeze({
   fragmentChars: 262_144,
   /** The elements that a region covers. */
   regionHits: 12,
-  deltasPerAttempt: 10_000, // Core's contract
+  deltasPerAttempt: 10_000, // assumed
 });
 
 export const ASSISTANT_SURFACE_EDIT_SCOPES_V1 = ['fragment', 'document'] as const;

@@ -102,10 +102,10 @@ export const ASSISTANT_RUN_TOOL_LIMITS = {
   line: RUN_TIMELINE_LINE_LIMIT,
   /** The parts of a file that were read, or were not. */
   intervals: 1_000,
-} as const; // Core's contract
+} as const; // assumed
 
-export const ASSISTANT_RUN_TOOL_COMMAND_MODES = ['check', 'command', 'background', 'terminal', 'desktop'] as const; // Core's contract
-export const ASSISTANT_RUN_TOOL_COMMAND_NETWORKS = ['off', 'package_registries', 'allowlist', 'on'] as const; // Core's contract
+export const ASSISTANT_RUN_TOOL_COMMAND_MODES = ['check', 'command', 'background', 'terminal', 'desktop'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_COMMAND_NETWORKS = ['off', 'package_registries', 'allowlist', 'on'] as const; // assumed
 export type AssistantRunToolCommandNetwork = (typeof ASSISTANT_RUN_TOOL_COMMAND_NETWORKS)[number];
 export const NETWORK_POLICY_ID = /^network_policy_([a-z0-9][a-z0-9_-]{0,63})$/;
 /** The signal that stopped a command. */
@@ -117,16 +117,16 @@ export const ASSISTANT_RUN_COMMAND_OUTCOME_CODES = [
   'command_spawn_failed',
 ] as const;
 
-export const ASSISTANT_RUN_TOOL_DEVICE_DECISIONS = RUN_TIMELINE_APPROVAL_RESULTS; // Core's contract
-export const ASSISTANT_RUN_TOOL_CAPABILITY_KINDS = ['skill', 'mcp'] as const; // Core's contract
+export const ASSISTANT_RUN_TOOL_DEVICE_DECISIONS = RUN_TIMELINE_APPROVAL_RESULTS; // assumed
+export const ASSISTANT_RUN_TOOL_CAPABILITY_KINDS = ['skill', 'mcp'] as const; // assumed
 
 /** From where a call was asked for when it came through the relay. */
-export const ASSISTANT_RUN_REMOTE_ORIGIN_SURFACES = ['web', 'ios', 'android', 'desktop'] as const; // Core's contract
-export const ASSISTANT_RUN_REMOTE_ORIGIN_ACTORS = ['user', 'agent'] as const; // Core's contract
+export const ASSISTANT_RUN_REMOTE_ORIGIN_SURFACES = ['web', 'ios', 'android', 'desktop'] as const; // assumed
+export const ASSISTANT_RUN_REMOTE_ORIGIN_ACTORS = ['user', 'agent'] as const; // assumed
 
 /** Who carried out a call, and who passed it on. */
-export const ASSISTANT_RUN_TOOL_HOSTS = ['device', 'core'] as const; // Core's contract
-export const ASSISTANT_RUN_TOOL_RELAYS = ['runner', 'core'] as const; // Core's contract
+export const ASSISTANT_RUN_TOOL_HOSTS = ['device', 'core'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_RELAYS = ['runner', 'core'] as const; // assumed
 
 /** What of a bound folder may leave its computer. */
 export const ASSISTANT_RUN_TOOL_DATA_POLICY_IDS = [
@@ -143,14 +143,14 @@ export const ASSISTANT_RUN_TOOL_DATA_POLICY_FAMILIES = [
   'memory',
   'app',
   'device',
-] as const; // Core's contract
+] as const; // assumed
 
-export const ASSISTANT_RUN_TOOL_READ_RANGE_UNITS = ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS; // Core's contract
-export const ASSISTANT_RUN_TOOL_READ_COVERAGE_UNIT = 'line'; // Core's contract
+export const ASSISTANT_RUN_TOOL_READ_RANGE_UNITS = ASSISTANT_RUN_DOCUMENT_COVERAGE_UNITS; // assumed
+export const ASSISTANT_RUN_TOOL_READ_COVERAGE_UNIT = 'line'; // assumed
 
-export const ASSISTANT_RUN_TOOL_DOCUMENT_OPERATIONS = ['inspect', 'search', 'read', 'render'] as const; // Core's contract
-export const ASSISTANT_RUN_TOOL_DOCUMENT_FORMATS = ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS; // Core's contract
-export const DOCUMENT_DIGEST_REVISION = /^(?:sha256:)?[a-f0-9]{64}$/; // Core's contract
+export const ASSISTANT_RUN_TOOL_DOCUMENT_OPERATIONS = ['inspect', 'search', 'read', 'render'] as const; // assumed
+export const ASSISTANT_RUN_TOOL_DOCUMENT_FORMATS = ASSISTANT_RUN_DOCUMENT_SOURCE_KINDS; // assumed
+export const DOCUMENT_DIGEST_REVISION = /^(?:sha256:)?[a-f0-9]{64}$/; // assumed
 
 /** Why a probe of a preview got no HTTP answer. */
 export const ASSISTANT_RUN_TOOL_PREVIEW_PROBE_REASONS = ['preview_not_open', 'unreachable', 'timeout'] as const;
@@ -164,4 +164,4 @@ export const ASSISTANT_RUN_TOOL_SCREENSHOT_UNAVAILABLE_REASONS = [
   'capture_invalid',
   'evidence_quota_exceeded',
   'evidence_unavailable',
-] as const; // Core's contract
+] as const; // assumed

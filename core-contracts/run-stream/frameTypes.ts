@@ -11,7 +11,7 @@ export const RUN_FRAME_TYPES = {
   liveProgress: 'run_live_progress',
   browserCursor: 'browser.action.cursor',
   draftDelta: 'artifact_draft_delta',
-  // Core's contract: the other names of the draft's increments, and the frames of components in a reply.
+  // assumed: the other names of the draft's increments, and the frames of components in a reply.
   webpageDraftDelta: 'webpage_draft_delta',
   webpageDraftProgress: 'artifact_webpage_draft_delta',
   uiComponentOpen: 'ui_component.open',
@@ -22,4 +22,4 @@ export const RUN_FRAME_TYPES = {
 } as const;
 
 /** Says only that the line is alive. */
-export const RUN_STREAM_HEARTBEAT = 'heartbeat'; // Core's contract
+export const RUN_STREAM_HEARTBEAT = 'heartbeat'; // assumed

@@ -6,7 +6,7 @@ export const runRoutes = routes('bff', {
   get: { methods: ['GET'], path: '/api/chat/runs/:runId' },
   cancel: { methods: ['POST'], path: '/api/chat/runs/:runId/cancel' },
   events: { methods: ['GET'], path: '/api/chat/runs/:runId/events', query: { afterSeq: wholeNumber } },
-  stream: { methods: ['GET'], path: '/api/chat/runs/:runId/stream', query: { afterSeq: wholeNumber } }, // Core's contract
+  stream: { methods: ['GET'], path: '/api/chat/runs/:runId/stream', query: { afterSeq: wholeNumber } }, // assumed
   textSegments: {
     methods: ['GET'],
     path: '/api/chat/runs/:runId/text-segments',
@@ -22,15 +22,15 @@ export const runRoutes = routes('bff', {
     path: '/api/chat/status-line/greeting',
     query: { area: word, lang: word },
   },
-  previewService: { methods: ['GET', 'POST'], path: '/api/chat/runs/:runId/preview-service' }, // Core's contract
+  previewService: { methods: ['GET', 'POST'], path: '/api/chat/runs/:runId/preview-service' }, // assumed
   evidenceList: { methods: ['GET', 'DELETE'], path: '/api/chat/runs/:runId/evidence' },
   evidence: { methods: ['GET'], path: '/api/chat/runs/:runId/evidence/:evidenceRef', query: { variant: word } },
   uiComponentData: {
     methods: ['GET'],
-    path: '/api/chat/runs/:runId/ui-components/:componentId/data', // Core's contract
+    path: '/api/chat/runs/:runId/ui-components/:componentId/data', // assumed
     query: { kind: word, ref: freeText, cursor: freeText, limit: wholeNumber },
   },
-  uiComponentState: { methods: ['GET', 'PUT'], path: '/api/chat/runs/:runId/ui-components/:componentId/state' }, // Core's contract
+  uiComponentState: { methods: ['GET', 'PUT'], path: '/api/chat/runs/:runId/ui-components/:componentId/state' }, // assumed
   uiComponentExport: { methods: ['POST'], path: '/api/chat/runs/:runId/ui-components/:componentId/export' },
   uiComponentExports: { methods: ['GET'], path: '/api/chat/runs/:runId/ui-components/:componentId/exports' },
 });

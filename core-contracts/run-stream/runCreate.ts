@@ -30,7 +30,7 @@ export const ASSISTANT_RUN_ROUTINE_APPROVAL_ACTIONS = [
   'publish',
   'external_write',
 ] as const;
-export const ROUTINE_CONFIRMATION_TOKEN = /^rtc_[a-f0-9]{24}$/; // Core's contract
+export const ROUTINE_CONFIRMATION_TOKEN = /^rtc_[a-f0-9]{24}$/; // assumed
 /** Refusals that belong to the item which a message came from. */
 export const ASSISTANT_RUN_INTENT_REFUSAL_CODE = /^(?:intent|vesk|veskbrell|personal_agent)_[a-z_]{1,48}$/;
 export const WATCH_ID = hexId('vesk_resp');
@@ -43,9 +43,9 @@ export const RUN_MODEL_POLICY_CANDIDATE_LIMIT = 8;
 export const RUN_MODEL_POLICY_MAX_PRICE_USD = 100_000;
 
 /** How far the assistant may go on this computer, and when it asks. */
-export const DESKTOP_PERMISSION_LEVELS = ['read_only', 'ask', 'auto', 'full'] as const; // Core's contract
+export const DESKTOP_PERMISSION_LEVELS = ['read_only', 'ask', 'auto', 'full'] as const; // assumed
 export const RUN_PERMISSION_MODES = ['ask', 'auto', 'plan', 'bypass'] as const;
 export const REQUESTED_MODEL_ID_MAX = 160;
 
 /** Nobody knows any more what may leave the folder that the run would work in. */
-export const RUN_TARGET_DATA_POLICY_UNKNOWN_CODE = 'run_target_data_policy_unknown'; // Core's contract
+export const RUN_TARGET_DATA_POLICY_UNKNOWN_CODE = 'run_target_data_policy_unknown'; // assumed

@@ -12,11 +12,11 @@ export const RUN_STREAM_HEADERS = {
 } as const;
 
 /** Core sends a comment at least this often while a stream has nothing to say. */
-export const RUN_STREAM_COMMENT_EVERY_MS = 15_000; // Core's contract
+export const RUN_STREAM_COMMENT_EVERY_MS = 15_000; // assumed
 
 export const TEXT_SEGMENT_PAGE = 64;
 
 export const RUN_CANCEL_REASON = 'user_stopped_response';
 /** Where a stop came from. `unspecified` is never sent. */
 export const RUN_CANCEL_SOURCE = /^[a-z][a-z0-9_]{0,63}$/;
-export const RUN_CANCEL_CATEGORIES = ['user', 'auth', 'data', 'system'] as const; // Core's contract
+export const RUN_CANCEL_CATEGORIES = ['user', 'auth', 'data', 'system'] as const; // assumed

@@ -58,6 +58,6 @@ export function relayRuleOf(method: string, target: string): RelayRule | string 
 }
 
 /** Opens the text by which this device vouches for its Runner. */
-export const RUNNER_ATTESTATION_LABEL = 'vesk-runner-attestation-v1'; // Core's contract
+export const RUNNER_ATTESTATION_LABEL = 'vesk-runner-attestation-v1'; // assumed
 export const IDENTITY_SIGN_SKEW_MS = 60_000;
 export const IDENTITY_SIGN_RATE_PER_MINUTE = 120;

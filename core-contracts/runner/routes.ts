@@ -28,20 +28,20 @@ export const localRunnerRoutes = routes('bff', {
     path: '/api/local-runner/bindings/:bindingId/project-updates/:projectUpdateCommandId',
     query: { waitMs: wholeNumber },
   },
-  // Core's contract
+  // assumed
   projectUpdateUndo: {
     methods: ['POST'],
     path: '/api/local-runner/bindings/:bindingId/project-updates/:projectUpdateCommandId/undo',
   },
-  previewConsents: { methods: ['GET'], path: '/api/local-runner/bindings/:bindingId/preview-consents' }, // Core's contract
+  previewConsents: { methods: ['GET'], path: '/api/local-runner/bindings/:bindingId/preview-consents' }, // assumed
   previewConsent: {
     methods: ['DELETE'],
-    path: '/api/local-runner/bindings/:bindingId/preview-consents/:consentId', // Core's contract
+    path: '/api/local-runner/bindings/:bindingId/preview-consents/:consentId', // assumed
   },
   run: { methods: ['GET'], path: '/api/local-runner/runs/:localRunId' },
   clarification: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/clarification' },
   decision: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/decision' },
-  revert: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/revert' }, // Core's contract
+  revert: { methods: ['POST'], path: '/api/local-runner/runs/:localRunId/revert' }, // assumed
   observe: { methods: ['POST'], path: '/api/local-runner/nodes/:nodeId/observe/:tool' },
   control: { methods: ['POST'], path: '/api/local-runner/nodes/:nodeId/control/:tool' },
   controlCall: {
@@ -51,6 +51,6 @@ export const localRunnerRoutes = routes('bff', {
   },
   nodeStatus: { methods: ['GET'], path: '/api/local-runner/nodes/:nodeId/status' },
   /** Read and switched off from elsewhere; only the computer itself switches it on. */
-  controlGrant: { methods: ['GET', 'DELETE'], path: '/api/local-runner/nodes/:nodeId/control-grant' }, // Core's contract
+  controlGrant: { methods: ['GET', 'DELETE'], path: '/api/local-runner/nodes/:nodeId/control-grant' }, // assumed
   appAccess: { methods: ['GET'], path: '/api/local-runner/app-access', query: { limit: wholeNumber } },
 });

@@ -20,7 +20,7 @@ export const agentTaskRoutes = routes('bff', {
       limit: /^(?:[1-9]|[1-4][0-9]|50)$/,
     },
   },
-  // Core's contract
+  // assumed
   crossChatDecision: {
     methods: ['POST'],
     path: '/api/chat/cross-chat/confirmations/:crossChatConfirmationId/decision',

@@ -50,7 +50,7 @@ const STEP = {
   ...STEP_REF,
   lifecycle: oneOf(ASSISTANT_AGENT_STEP_LIFECYCLES),
   inputSummary: canonical(2_000),
-  outputRefs: list(either(canonical(2_000), object), limits.outputRefs), // Core's contract
+  outputRefs: list(either(canonical(2_000), object), limits.outputRefs), // assumed
   costMicroUsd: nullable(microUsd),
   usageKnown: bool,
   failureCode: code,

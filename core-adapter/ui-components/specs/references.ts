@@ -30,7 +30,7 @@ const ref = oneLine(limits.refChars);
 const fits = (patterns: ReadonlyMap<string, RegExp>, kind: string, value: string) =>
   patterns.get(kind)?.test(value) ?? true;
 
-// Core's contract: a part of the data, such as the pages of a document.
+// assumed: a part of the data, such as the pages of a document.
 const range = where(record({ unit: orNull(code(32)), from: count, to: count }), ({ from, to }) => from <= to);
 
 export interface UiDataRef {

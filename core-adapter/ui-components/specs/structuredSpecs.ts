@@ -108,7 +108,7 @@ const timeline = where(
 export type UiTimelineSpec = Read<typeof timeline>;
 export const readTimelineSpec = (spec: unknown): UiTimelineSpec | null => timeline(spec) ?? null;
 
-const compareValue = primitive(limits.textChars); // Core's contract
+const compareValue = primitive(limits.textChars); // assumed
 const compare = where(
   record({
     kind: is('compare'),

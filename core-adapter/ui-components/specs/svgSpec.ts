@@ -67,6 +67,6 @@ export function uiSvgDrawnElements(svg: string): number {
 const svgSpec = exact({
   kind: is('svg'),
   svg: where(text(UI_SVG_G1_LIMITS.bytes), svg => uiSvgIsCanonicalG1(svg) && uiSvgDrawnElements(svg) <= MOST_DRAWN),
-}); // Core's contract
+}); // assumed
 export type UiSvgSpec = Read<typeof svgSpec>;
 export const readSvgSpec = (spec: unknown): UiSvgSpec | null => svgSpec(spec) ?? null;

@@ -1,6 +1,6 @@
 /** The agent engines to which Core can give a run. Nobody sees them by name. */
-export const LEGACY_RUNTIME_ENGINE_ID = 'legacy_runtime'; // Core's contract
-export const LEGACY_RUNTIME_ENGINE_LABEL = 'Legacy Runtime'; // Core's contract
+export const LEGACY_RUNTIME_ENGINE_ID = 'legacy_runtime'; // assumed
+export const LEGACY_RUNTIME_ENGINE_LABEL = 'Legacy Runtime'; // assumed
 
 export interface EnginePolicy {
   id: string;

@@ -18,7 +18,7 @@ export interface McpEndpointRow {
   auditTraceLevel: 'full' | 'minimal';
 }
 
-const inside = (name: string) => `https://${name}.mcp.internal.${SERVICE_DOMAIN}/`; // Core's contract
+const inside = (name: string) => `https://${name}.mcp.internal.${SERVICE_DOMAIN}/`; // assumed
 const tools = (names: Readonly<Record<string, string>>) =>
   Object.entries(names).map(([toolId, mcpToolName]) => ({ toolId, mcpToolName }));
 
@@ -93,7 +93,7 @@ const ROWS: readonly McpEndpointRow[] = [
   {
     mcpId: 'mcp.local_filesystem_personal',
     mcpVendor: 'Local Filesystem',
-    endpoint: 'stdio://veskbrell-filesystem-mcp', // Core's contract
+    endpoint: 'stdio://veskbrell-filesystem-mcp', // assumed
     authType: 'none',
     exposedTools: [],
     exposedPrompts: ['prompt.local_filesystem.organize_workspace'],

@@ -24,4 +24,4 @@ const everywhere = <const V extends string>(visibility: V) =>
   Object.freeze(ALL_PRODUCT_FORMS.map(productForm => Object.freeze({ productForm, visibility })));
 export const defaultVisibility = everywhere('default_visible');
 export const advancedOnlyVisibility = everywhere('advanced_only');
-export const hiddenVisibilityAll = everywhere('hidden'); // Core's contract
+export const hiddenVisibilityAll = everywhere('hidden'); // assumed

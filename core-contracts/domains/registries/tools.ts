@@ -29,7 +29,7 @@ export interface ToolRow {
   description: string;
 }
 
-// Core's contract
+// assumed
 export const TOOL_RECEIPT_SCHEMA = closedSchema('Vesk Core tool receipt', ['requestId', 'toolId', 'status'], {
   requestId: filledText,
   toolId: filledText,

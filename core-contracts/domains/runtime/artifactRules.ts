@@ -17,7 +17,7 @@ export function expectedPreviewCapability(kind: string) {
 
 const encode = (part: string) => encodeURIComponent(part.toWellFormed());
 export const runtimePreviewPath = (runId: string, artifactId: string, artifactVersionId: string): string =>
-  `/v1/runtime/runs/${encode(runId)}/artifacts/${encode(artifactId)}/versions/${encode(artifactVersionId)}/preview`; // Core's contract
+  `/v1/runtime/runs/${encode(runId)}/artifacts/${encode(artifactId)}/versions/${encode(artifactVersionId)}/preview`; // assumed
 
 const MAX_DATE_MILLIS = 8.64e15;
 const CURSOR = /^rac1:(\d{1,16}):(runtime_artifact_version_[A-Za-z0-9_.:-]+)$/;

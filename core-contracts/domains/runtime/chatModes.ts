@@ -3,8 +3,8 @@ import { compact, fold } from '../../../shared/reading/loose.ts';
 
 export const VESKBRELL_ENGINE = 'openbrell';
 export const VESKBRELL_AGENT_MODE = 'standard';
-export const VESKBRELL_GATEWAY_FAST_MODEL = 'vesk/gateway-fast'; // Core's contract
-export const VESKBRELL_GATEWAY_REASONING_MODEL = 'vesk/gateway-reasoning'; // Core's contract
+export const VESKBRELL_GATEWAY_FAST_MODEL = 'vesk/gateway-fast'; // assumed
+export const VESKBRELL_GATEWAY_REASONING_MODEL = 'vesk/gateway-reasoning'; // assumed
 
 export interface VeskBrellChatMode {
   id: string;

@@ -16,7 +16,7 @@ export const DeviceNodeTaskLifecycleV1 = oneOf([
   'failed',
   'cancelled',
   'expired',
-]); // Core's contract
+]); // assumed
 
 export const DeviceNodeTaskV1 = exact({
   type: is('device_node.task.v1'),

@@ -2,7 +2,7 @@
 import { amountOf, firstGiven, firstUsable, isFilled, recordOf, words } from '../../../shared/reading/loose.ts';
 import { members, raw } from '../../../shared/reading/members.ts';
 
-export const ENTITLEMENT_SNAPSHOT_VERSION = 'entitlement_snapshot.v1'; // Core's contract
+export const ENTITLEMENT_SNAPSHOT_VERSION = 'entitlement_snapshot.v1'; // assumed
 const GATEWAY = 'gateway-v4';
 
 const source = (value: unknown, fallback: string) => words(value) ?? fallback;

@@ -3,7 +3,7 @@ import { compareIds } from '../../../shared/collation.ts';
 import { isRecord, type JsonRecord, type Reader, type Report, rules } from '../../../shared/reading/read.ts';
 import { byteLength, object } from '../../../shared/reading/values.ts';
 
-// Core's contract
+// assumed
 export const PUBLIC_RECORD_MAX_NODES = 2_000;
 export const PUBLIC_RECORD_MAX_DEPTH = 12;
 export const PUBLIC_RECORD_MAX_STRING_LENGTH = 16_384;

@@ -10,7 +10,7 @@ export const RESEARCH_GROUNDING_V1_LIMITS = Object.freeze({
   sources: 200,
   claims: 200,
   citationsPerClaim: 50,
-}); // Core's contract
+}); // assumed
 const LIMITS = RESEARCH_GROUNDING_V1_LIMITS;
 
 export const RESEARCH_CONFIDENCES = ['high', 'medium', 'low', 'unknown'] as const;

@@ -3,7 +3,7 @@ import { recordOf, vocabulary } from '../../../shared/reading/loose.ts';
 import { asSent, isRecord, type JsonRecord, or, type Read, record } from '../../../shared/reading/read.ts';
 import { bool, is, object, oneOf, text } from '../../../shared/reading/values.ts';
 
-// Core's contract
+// assumed
 export const SURFACE_CANCEL_RECEIPT_TYPE = 'surface.cancel_receipt.v1';
 export const SURFACE_CANCEL_TERMINAL_KINDS = Object.freeze(['cancelled', 'stopped'] as const);
 export const SURFACE_CANCEL_REASON_CODES = Object.freeze([

@@ -24,7 +24,7 @@ const tierOf = vocabulary({
   personal: 'starter standard',
   pro: 'plus personal_pro power',
   enterprise: 'team business organization',
-}); // Core's contract
+}); // assumed
 const LOCAL_USER = 'local_';
 
 export interface UserPoolRequest {

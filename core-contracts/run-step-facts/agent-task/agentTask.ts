@@ -40,7 +40,7 @@ export const ASSISTANT_RUN_AGENT_TASK_PAUSE_REASONS = [
   'user_input',
   'executor_offline',
   'inactive',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_AGENT_TASK_PAUSED_TITLE = 'Agent task paused'; // assumed
 export const ASSISTANT_RUN_AGENT_TASK_ANSWERED_TITLE = 'Clarification answered'; // assumed
 
@@ -67,10 +67,10 @@ export const ASSISTANT_RUN_AGENT_REFLECTION_REASON_CODES = [
   'needs_information',
   'out_of_reach',
 ] as const; // assumed
-export const ASSISTANT_RUN_AGENT_REFLECTED_STATUSES = ['completed', 'failed'] as const; // Core's contract
+export const ASSISTANT_RUN_AGENT_REFLECTED_STATUSES = ['completed', 'failed'] as const; // assumed
 
 export const ASSISTANT_RUN_AGENT_PREVIEW_SOURCES = ['task', 'user'] as const;
-export const ASSISTANT_RUN_AGENT_TASK_LIMITS = { words: 4_000, summary: 100_000 } as const; // Core's contract
+export const ASSISTANT_RUN_AGENT_TASK_LIMITS = { words: 4_000, summary: 100_000 } as const; // assumed
 
 export const ASSISTANT_AGENT_TASK_TERMINAL_STATES = [
   'succeeded',
@@ -78,13 +78,13 @@ export const ASSISTANT_AGENT_TASK_TERMINAL_STATES = [
   'cancelled',
   'timed_out',
   'budget_exhausted',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_AGENT_TASK_STATES = [
   'active',
   'awaiting_confirmation',
   'awaiting_budget_confirmation',
   ...ASSISTANT_AGENT_TASK_TERMINAL_STATES,
-] as const; // Core's contract
+] as const; // assumed
 export type AssistantAgentTaskState = (typeof ASSISTANT_AGENT_TASK_STATES)[number];
 
 /** How far a step is; one that a later task took over as it was is carried. */
@@ -96,7 +96,7 @@ export const ASSISTANT_AGENT_TASK_PROJECTION_LIMITS = {
   steps: 512,
   outputRefs: 32,
   usageUnknownAttempts: 1_000,
-  credits: 1_000_000_000, // Core's contract
+  credits: 1_000_000_000, // assumed
 } as const;
 /** By how much a task's budget can be extended at once. */
 export const ASSISTANT_AGENT_TASK_EXTENSION_CREDITS_MAX = 1_000_000;

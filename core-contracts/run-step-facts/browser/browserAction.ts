@@ -41,7 +41,7 @@ export const IN_APP_BROWSER_ACTION_KINDS = [
   'scroll',
   'hover',
   'wait',
-] as const; // Core's contract
+] as const; // assumed
 export const IN_APP_BROWSER_ACTION_OUTCOMES = [
   'done',
   'confirmation_required',
@@ -88,10 +88,10 @@ export const IN_APP_BROWSER_CURSOR_KINDS = ['move', 'click', 'type', 'scroll'] a
 
 export const IN_APP_BROWSER_FACT_LIMITS = { factUrlChars: 300, seqMax: 100_000 } as const;
 /** Core writes labels too; those of this device are shorter. */
-export const IN_APP_BROWSER_FACT_LABEL_MAX = 200; // Core's contract
-export const IN_APP_BROWSER_TAB_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // Core's contract
+export const IN_APP_BROWSER_FACT_LABEL_MAX = 200; // assumed
+export const IN_APP_BROWSER_TAB_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
 /** An element of the latest snapshot of a page. */
-export const IN_APP_BROWSER_TARGET_REF = /^e\d{1,9}$/; // Core's contract
+export const IN_APP_BROWSER_TARGET_REF = /^e\d{1,9}$/; // assumed
 /** Scheme, host, port and path; a query, a fragment or a user name never gets into a fact. */
-export const IN_APP_BROWSER_FACT_URL = /^https?:\/\/[^\s/\\?#@:]+(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i; // Core's contract
+export const IN_APP_BROWSER_FACT_URL = /^https?:\/\/[^\s/\\?#@:]+(?::\d{1,5})?(?:\/[^\s\\?#]*)?$/i; // assumed
 export const IN_APP_BROWSER_REASON_CODE = /^[a-z0-9_]{1,64}$/;

@@ -10,7 +10,7 @@ export const BROWSER_DECISION_LIMITS = {
   latencyMsMax: 600_000,
   costMicroUsdMax: 1_000_000_000,
   maxOptions: 1_000,
-} as const; // Core's contract
+} as const; // assumed
 /** After these the run's own model decided. */
 export const BROWSER_DECISION_FALLBACK_OUTCOMES = [
   'low_confidence',
@@ -19,11 +19,11 @@ export const BROWSER_DECISION_FALLBACK_OUTCOMES = [
   'model_failed',
   'no_options',
 ] as const; // assumed
-export const BROWSER_DECISION_OUTCOMES = ['chosen', 'finished', ...BROWSER_DECISION_FALLBACK_OUTCOMES] as const; // Core's contract
-export const BROWSER_DECISION_TOOLS = IN_APP_BROWSER_TOOL_NAMES; // Core's contract
+export const BROWSER_DECISION_OUTCOMES = ['chosen', 'finished', ...BROWSER_DECISION_FALLBACK_OUTCOMES] as const; // assumed
+export const BROWSER_DECISION_TOOLS = IN_APP_BROWSER_TOOL_NAMES; // assumed
 /** One of the offered options, by the name that the model was given for it. */
-export const BROWSER_DECISION_OPTION = /^[A-Za-z0-9_.:-]{1,120}$/; // Core's contract
+export const BROWSER_DECISION_OPTION = /^[A-Za-z0-9_.:-]{1,120}$/; // assumed
 
 /** Who chose the model that takes effect. */
-export const BROWSER_DECISION_MODEL_SOURCES = ['user', 'account', 'default', 'none'] as const; // Core's contract
+export const BROWSER_DECISION_MODEL_SOURCES = ['user', 'account', 'default', 'none'] as const; // assumed
 export const BROWSER_DECISION_TIMEOUT_MAX_MS = 600_000;

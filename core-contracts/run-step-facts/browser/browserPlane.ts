@@ -29,4 +29,4 @@ export interface BrowserPlaneChoiceRequest {
 } // assumed
 /** Where it goes, by Core's own path or by the one that it has on the web side; it names the run. */
 export const ASSISTANT_RUN_BROWSER_DECISION_PATH =
-  /^\/(?:api|v1)\/chat\/runs\/(?!\.{1,2}\/)([A-Za-z0-9._:-]{1,512})\/browser-plane$/; // Core's contract
+  /^\/(?:api|v1)\/chat\/runs\/(?!\.{1,2}\/)([A-Za-z0-9._:-]{1,512})\/browser-plane$/; // assumed

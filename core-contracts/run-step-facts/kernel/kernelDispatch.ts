@@ -4,7 +4,7 @@
 export const ASSISTANT_RUN_KERNEL_AVAILABILITY_CODES = [
   'needs_device',
   'needs_dependency',
-  'disabled_by_policy', // Core's contract
+  'disabled_by_policy', // assumed
 ] as const;
 export const ASSISTANT_RUN_KERNEL_DISPATCH_CODES = [
   'executor_offline',
@@ -24,7 +24,7 @@ export const ASSISTANT_RUN_KERNEL_UNAVAILABLE_REASONS = [
   'model_capability',
   'feature_disabled',
   'not_registered',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_PERMISSION_REASONS = [
   'content_requested_action',
   'user_rule',
@@ -54,14 +54,14 @@ export const ASSISTANT_RUN_KERNEL_NEEDS_DEVICE_REASONS = [
   'device_not_bound',
   'device_capability',
 ] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_DEPENDENCY_INSTALL_KINDS = ['guide', 'action', 'managed'] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DEPENDENCY_INSTALL_KINDS = ['guide', 'action', 'managed'] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_DISABLED_BY_POLICY_POLICIES = [
   'user',
   'project',
   'conversation',
   'organization',
   'data_policy',
-] as const; // Core's contract
+] as const; // assumed
 
 export const ASSISTANT_RUN_KERNEL_AVAILABILITY_LIMITS = {
   dependencyName: 200,
@@ -71,9 +71,9 @@ export const ASSISTANT_RUN_KERNEL_AVAILABILITY_LIMITS = {
 } as const; // assumed
 
 /** Names one of the texts that Core and the window render alike. */
-export const KERNEL_TEMPLATE_KEY = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
+export const KERNEL_TEMPLATE_KEY = /^[A-Za-z0-9_.:-]{1,160}$/; // assumed
 /** The work goes on in the cloud, without a project on this computer: their words are for the model only. */
-export const ASSISTANT_RUN_KERNEL_NO_LOCAL_PROJECT_TEMPLATES = ['kernel.dispatch.no_local_folder'] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_NO_LOCAL_PROJECT_TEMPLATES = ['kernel.dispatch.no_local_folder'] as const; // assumed
 
 export const KERNEL_MCP_SERVER_ID = /^[A-Za-z0-9_.-]{1,128}$/;
 /** The place in the settings where a tool is switched on again. */

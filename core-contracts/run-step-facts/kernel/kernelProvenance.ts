@@ -14,11 +14,11 @@ export const KERNEL_PROVENANCE_CARRYOVER_PARTS = [
   'tool_results',
 ] as const; // assumed
 /** The field of a model's answer that holds a summary. */
-export const KERNEL_PROVENANCE_SUMMARY_FIELD = 'summary'; // Core's contract
+export const KERNEL_PROVENANCE_SUMMARY_FIELD = 'summary'; // assumed
 export const KERNEL_PROVENANCE_LIMITS = { records: 512, entries: 64 } as const; // assumed
 export const KERNEL_RUN_PROVENANCE_RESPONSE_LIMITS = { stages: 1_000, skills: 200 } as const; // assumed
 /** A record that Core keeps of a run, such as that of a model's answer. */
-export const KERNEL_RECORD_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // Core's contract
+export const KERNEL_RECORD_ID = /^[A-Za-z0-9_.:-]{1,200}$/; // assumed
 
 /** How far a skill came, lowest first. */
 export const SKILL_USAGE_STAGES = [
@@ -30,5 +30,5 @@ export const SKILL_USAGE_STAGES = [
 ] as const;
 export type SkillUsageStage = (typeof SKILL_USAGE_STAGES)[number];
 /** Where the skill was found. */
-export const SKILL_USAGE_ROOTS = ['builtin', 'user', 'home', 'bound', 'project', 'account'] as const; // Core's contract
-export const SKILL_USAGE_DELIVERY_CHECKS = ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS; // Core's contract
+export const SKILL_USAGE_ROOTS = ['builtin', 'user', 'home', 'bound', 'project', 'account'] as const; // assumed
+export const SKILL_USAGE_DELIVERY_CHECKS = ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS; // assumed

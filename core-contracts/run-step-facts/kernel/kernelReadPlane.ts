@@ -4,7 +4,7 @@ import { ASSISTANT_RUN_TOOL_DATA_POLICY_IDS } from '../toolStep.ts';
 import { ASSISTANT_RUN_KERNEL_DISPATCH_CODES } from './kernelDispatch.ts';
 
 export const ASSISTANT_RUN_KERNEL_READ_PLANE_LIMITS = { toolCalls: 2_000, reminders: 1_000 } as const; // assumed
-export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS; // Core's contract
+export const ASSISTANT_RUN_KERNEL_READ_PLANE_DATA_POLICIES = ASSISTANT_RUN_TOOL_DATA_POLICY_IDS; // assumed
 /** Whether Core kept where the content of the run comes from. */
 export const KERNEL_READ_PLANE_PROVENANCES = ['recorded', 'none'] as const;
 
@@ -15,8 +15,8 @@ export const ASSISTANT_RUN_KERNEL_TOOL_CALL_SITES = [
   'runner',
   'desktop',
   'browser_extension',
-] as const; // Core's contract
-export const ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES = ['ok', 'tool_error', 'refused', 'cancelled'] as const; // Core's contract
+] as const; // assumed
+export const ASSISTANT_RUN_KERNEL_TOOL_RESULT_OUTCOMES = ['ok', 'tool_error', 'refused', 'cancelled'] as const; // assumed
 /** A refusal that is told by its code alone. */
 export const ASSISTANT_RUN_KERNEL_READ_PLANE_REFUSAL_CODES = [
   ...ASSISTANT_RUN_KERNEL_DISPATCH_CODES,
@@ -35,15 +35,15 @@ export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_CLASSES = [
   'external',
   'destructive',
 ] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // Core's contract
-export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // Core's contract
+export const ASSISTANT_RUN_KERNEL_SIDE_EFFECT_OUTCOMES = ['none', 'succeeded', 'failed', 'unknown'] as const; // assumed
+export const KERNEL_PROVENANCE_ID = /^[A-Za-z0-9_.:-]{1,160}$/; // assumed
 
 /** A tool that is called by its name through this one stands for itself in the row. */
 export const KERNEL_INVOKE_TOOL = 'tool.invoke';
 export const KERNEL_BINARY_INSPECT_TOOL = 'binary.inspect';
 export const KERNEL_DELIVERABLE_VERIFY_TOOL = 'deliverable.verify';
 export const MEDIA_ROW_TOOLS = ASSISTANT_MEDIA_OUTPUT_FACT_TOOLS;
-export const FILE_CONVERT_ROW_TOOLS = ['file.convert'] as const; // Core's contract
+export const FILE_CONVERT_ROW_TOOLS = ['file.convert'] as const;
 
 /** The values that fill a text of Core's. */
 export const KERNEL_TEMPLATE_VALUE_NAME = /^[A-Za-z]{1,40}$/;
@@ -73,7 +73,7 @@ export const ASSISTANT_RUN_KERNEL_TOOL_ERROR_REASON_CODES = [
 export const KERNEL_TOOL_ERROR_REASON_LINE_MAX = 160;
 export const ASSISTANT_RUN_KERNEL_TOOL_CALL_DISPLAY_TITLE_MAX = 120; // assumed
 
-export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_LIMITS = { checks: 64, gaps: 100, gapText: 400, path: 4_096 } as const; // assumed
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
   'file',
   'folder',
@@ -88,7 +88,7 @@ export const ASSISTANT_RUN_KERNEL_DELIVERABLE_KINDS = [
   'archive',
   'code',
   'data',
-] as const; // Core's contract
+] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
   'exists',
   'not_empty',
@@ -101,7 +101,7 @@ export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECKS = [
   'runs',
   'matches_request',
 ] as const; // assumed
-export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_DELIVERABLE_CHECK_STATES = ['passed', 'failed', 'skipped', 'unavailable'] as const; // assumed
 
 /** Offers to let the conversation go on from another computer. */
 export const KERNEL_REMOTE_CONTROL_OFFER_PLACE = 'desktop_thread_switch';

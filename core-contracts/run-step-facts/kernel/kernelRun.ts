@@ -12,10 +12,10 @@ export const ASSISTANT_RUN_KERNEL_PAUSE_REASONS = [
   'runner_restarted',
   'lease_expired',
   'inactive',
-] as const; // Core's contract
+] as const; // assumed
 /** What the user may choose when the kernel does not know how to go on. */
 export const ASSISTANT_RUN_KERNEL_CLARIFICATION_OPTIONS = ['change_approach', 'accept_current', 'stop'] as const;
-export const ASSISTANT_RUN_KERNEL_CONFIRMATION_KINDS = ['plan', 'tool', 'delivery'] as const; // Core's contract
+export const ASSISTANT_RUN_KERNEL_CONFIRMATION_KINDS = ['plan', 'tool', 'delivery'] as const; // assumed
 export const ASSISTANT_RUN_KERNEL_END_STATES = [
   'completed',
   'succeeded',
@@ -25,12 +25,12 @@ export const ASSISTANT_RUN_KERNEL_END_STATES = [
   'interrupted',
   'timed_out',
   'paused',
-] as const; // Core's contract
+] as const; // assumed
 export const KERNEL_PAUSE_REASON = /^[a-z_]{1,64}$/;
 
 /** A pause with this reason hands the turn over to the route that follows the prefix. */
-export const ASSISTANT_RUN_KERNEL_ROUTE_HANDOFF_PAUSE_PREFIX = 'route_handoff_'; // Core's contract
-export const KERNEL_ROUTE_HANDOFF_KEY = /^[a-z]+(?:_[a-z]+)*$/; // Core's contract
+export const ASSISTANT_RUN_KERNEL_ROUTE_HANDOFF_PAUSE_PREFIX = 'route_handoff_'; // assumed
+export const KERNEL_ROUTE_HANDOFF_KEY = /^[a-z]+(?:_[a-z]+)*$/; // assumed
 
 /** With it the kernel keeps its list of what is to be done. */
 export const KERNEL_TODO_TOOL = 'todo.write';
@@ -40,7 +40,7 @@ export const ASSISTANT_RUN_KERNEL_TODO_STATUSES = [
   'completed',
   'cancelled',
   'blocked',
-] as const; // Core's contract
+] as const; // assumed
 export const KERNEL_RUN_LIMITS = {
   question: 2_000,
   todoItems: 100,

@@ -5,14 +5,14 @@ import { DesktopControlError } from '../companion/desktopControlError.ts';
 
 export const DESKTOP_APP_SCRIPT = 'desktop.app_script';
 
-export const DESKTOP_APP_SCRIPT_NATIVE_APPS = ['notes', 'reminders', 'calendar', 'mail'] as const; // Core's contract
+export const DESKTOP_APP_SCRIPT_NATIVE_APPS = ['notes', 'reminders', 'calendar', 'mail'] as const;
 export const DESKTOP_APP_SCRIPT_APPS = [
   'blender',
   'keynote',
   'finder',
   'music',
   ...DESKTOP_APP_SCRIPT_NATIVE_APPS,
-] as const; // Core's contract
+] as const;
 type App = (typeof DESKTOP_APP_SCRIPT_APPS)[number];
 
 const languagesOf = (app: App): readonly string[] => (app === 'blender' ? ['python'] : ['applescript', 'jxa']);
