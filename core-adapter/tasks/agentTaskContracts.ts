@@ -280,5 +280,5 @@ const crossChatList =
     const items = looked.flatMap(entry => item(entry) ?? []);
     return { items, dropped: looked.length - items.length };
   };
-export const parseCrossChatConfirmations = crossChatList('confirmations', crossChatConfirmation);
-export const parseCrossChatRules = crossChatList('rules', crossChatRule);
+export const readCrossChatConfirmations = crossChatList('confirmations', crossChatConfirmation);
+export const readCrossChatRules = crossChatList('rules', crossChatRule);

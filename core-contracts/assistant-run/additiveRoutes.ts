@@ -68,7 +68,7 @@ export const ADDITIVE_ROUTES = {
       publicTitle: 'Project edit started',
       publicDetail: 'VeskBrell is planning the changes to your project.',
       safeCode: 'project_edit_provider_started',
-    }),
+    }), // assumed
   },
   kernel: { route: ASSISTANT_KERNEL_ROUTE, operation: ASSISTANT_KERNEL_OPERATION, providerStart: null },
 } as const satisfies Record<string, AdditiveRoute>;

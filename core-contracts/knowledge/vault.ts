@@ -27,11 +27,11 @@ export const VAULT_WRITES_PER_TASK = 50;
 
 export const VAULT_SOURCE_ID = hexId('knowledge_source');
 export const VAULT_TASK_ID = hexId('vault_task');
-export const VAULT_LEASE_ID = hexId('vault_lease');
+export const VAULT_LEASE_ID = hexId('vault_lease'); // assumed
 export const VAULT_WRITE_ID = hexId('vault_write');
 
 export const VAULT_READ_TASK_KINDS = ['vault.enumerate', 'vault.read_batch'] as const;
-export const VAULT_WRITE_TASK_KINDS = ['vault.write', 'vault.revert'] as const;
+export const VAULT_WRITE_TASK_KINDS = ['vault.write', 'vault.revert'] as const; // assumed: the first
 
 const VAULT = '/v2/device-nodes/desktop/vault';
 

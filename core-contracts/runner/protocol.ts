@@ -45,4 +45,4 @@ export interface HostProofFacts {
 
 /** What both sides sign with the host key. */
 export const localRunnerHostProofMaterial = (of: HostProofFacts): string =>
-  ['vesk-runner-proof:v1', of.role, of.instanceId, of.runnerNonce, of.clientNonce, of.connectionId].join('|');
+  ['vesk-runner-proof:v1', of.role, of.instanceId, of.runnerNonce, of.clientNonce, of.connectionId].join('|'); // assumed

@@ -25,8 +25,8 @@ export const agentTaskRoutes = routes('bff', {
     methods: ['POST'],
     path: '/api/chat/cross-chat/confirmations/:crossChatConfirmationId/decision',
   },
-  crossChatRules: { methods: ['GET'], path: '/api/chat/cross-chat/rules' },
-  crossChatRule: { methods: ['DELETE'], path: '/api/chat/cross-chat/rules/:crossChatRuleId' },
+  crossChatRules: { methods: ['GET'], path: '/api/chat/cross-chat/rules' }, // assumed
+  crossChatRule: { methods: ['DELETE'], path: '/api/chat/cross-chat/rules/:crossChatRuleId' }, // assumed
   backgroundTasks: { methods: ['GET'], path: '/api/chat/conversations/:conversationId/background-tasks' },
   continuousTask: { methods: ['GET'], path: '/api/chat/continuous-tasks/:continuousTaskId' },
   continuousTaskControl: { methods: ['POST'], path: '/api/chat/continuous-tasks/:continuousTaskId/control' },

@@ -1,8 +1,8 @@
 /** What one chat wants to send to another, and where it may do so without asking. */
 import {
   crossChatConfirmationsPath,
-  parseCrossChatConfirmations,
-  parseCrossChatRules,
+  readCrossChatConfirmations,
+  readCrossChatRules,
 } from '../../core-adapter/tasks/agentTaskContracts.ts';
 import { agentTaskRoutes } from '../../core-contracts/tasks/routes.ts';
 import { isRecord } from '../../shared/reading/read.ts';
@@ -27,8 +27,8 @@ export function createCrossChat(request: TaskRequest) {
     return found ? { success: true, items: found.items } : { success: false, code: 'cross_chat_list_invalid' };
   }
   return {
-    crossChatConfirmations: (query: unknown) => read(crossChatConfirmationsPath(query), parseCrossChatConfirmations),
-    crossChatRules: () => read(agentTaskRoutes.crossChatRules.path(), parseCrossChatRules),
+    crossChatConfirmations: (query: unknown) => read(crossChatConfirmationsPath(query), readCrossChatConfirmations),
+    crossChatRules: () => read(agentTaskRoutes.crossChatRules.path(), readCrossChatRules),
     async decideCrossChat(crossChatConfirmationId: unknown, body: unknown): Promise<ConfirmationAnswer> {
       const path = agentTaskRoutes.crossChatDecision.pathOrNull({ crossChatConfirmationId });
       if (path === null) return refusedConfirmation(409, 'cross_chat_confirmation_not_found');

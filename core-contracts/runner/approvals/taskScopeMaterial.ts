@@ -20,17 +20,17 @@ export const taskScopeGrantMaterial = (facts: {
   rootId: string;
   generation: number;
   offer: TaskScopeOfferV1;
-}): string => boundText('vesk-runner-task-scope', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) });
+}): string => boundText('vesk-runner-task-scope', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) }); // assumed: the label
 
 /** Of a card that is approved together with the scope that it offers. */
 export const taskScopeOfferMaterial = (facts: {
   approvalId: string;
   baseBinding: string;
   offer: TaskScopeOfferV1;
-}): string => boundText('vesk-runner-scope-offer', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) });
+}): string => boundText('vesk-runner-scope-offer', { ...facts, offer: taskScopeCanonicalOffer(facts.offer) }); // assumed: the label
 
 export const rememberBatchMaterial = (facts: {
   runId: string;
   rootId: string;
   rules: readonly PermissionRule[];
-}): string => boundText('vesk-runner-remember-batch', facts);
+}): string => boundText('vesk-runner-remember-batch', facts); // assumed: the label
