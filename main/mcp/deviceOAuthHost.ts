@@ -21,7 +21,7 @@ import type {
   DeviceMcpOAuthStatus,
   McpOAuthDeviceFlow,
   McpOAuthSignedIn,
-} from '../../window-contract/requests/connectorSignIn.ts';
+} from '../../window-contract/requests/runner/connectorSignIn.ts';
 import { idleRefreshIntervalMs, type WindowActivity } from '../device-node/polling/idlePollPolicy.ts';
 import type { McpOAuthDeviceStateReportV1, McpOAuthRefreshed } from './oauth/desktopHost.ts';
 import type { DeviceServerConfig, McpOAuthChannel, McpOAuthKeychain } from './oauth/deviceClient.ts';

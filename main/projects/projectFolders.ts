@@ -13,7 +13,7 @@ import type { PrivateFiles } from '../../shared/files/privateFiles.ts';
 import type { Log } from '../../shared/log.ts';
 import { isRecord, own, readable } from '../../shared/reading/read.ts';
 import { object } from '../../shared/reading/values.ts';
-import type { ProjectFolderMigration, ProjectsRoot } from '../../window-contract/requests/projectFolders.ts';
+import type { ProjectFolderMigration, ProjectsRoot } from '../../window-contract/requests/runner/projectFolders.ts';
 import { codeOfFailure, hostError } from '../runner/connection/hostError.ts';
 import type { FolderBinding } from '../runner/folders/folderBinding.ts';
 import type { FolderRecords } from '../runner/folders/folderRecords.ts';

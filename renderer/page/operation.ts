@@ -1,4 +1,4 @@
-import type { OperationResult } from '../../window-contract/requests/operation.ts';
+import type { OperationResult } from '../../window-contract/requests/runner/operation.ts';
 import type { Refusal } from '../state/bridge.ts';
 
 /** What the Runner's host did, as `useAnswer` and `useAction` take it. */

@@ -1,4 +1,4 @@
-import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { useAction } from '../page/answers.ts';

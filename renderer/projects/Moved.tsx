@@ -1,4 +1,4 @@
-import type { ProjectFolderMigration } from '../../window-contract/requests/projectFolders.ts';
+import type { ProjectFolderMigration } from '../../window-contract/requests/runner/projectFolders.ts';
 import { Notice } from '../design/Notice.tsx';
 import { useWords } from '../words/useWords.ts';
 import { projectsWords } from './parts/projectsWords.ts';

@@ -1,4 +1,4 @@
-import type { ProjectsRoot } from '../../window-contract/requests/projectFolders.ts';
+import type { ProjectsRoot } from '../../window-contract/requests/runner/projectFolders.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { useAction } from '../page/answers.ts';

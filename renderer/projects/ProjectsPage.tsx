@@ -1,5 +1,5 @@
 import type { ProjectSummary } from '../../window-contract/requests/projects.ts';
-import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import { SavedResults } from '../artifacts/SavedResults.tsx';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';

@@ -1,4 +1,4 @@
-import type { LocalRunnerStatus } from '../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../window-contract/requests/runner/runnerHost.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
-import type { OperationResult } from '../../window-contract/requests/operation.ts';
-import type { LocalRunnerHostSettings } from '../../window-contract/requests/runnerHost.ts';
+import type { OperationResult } from '../../window-contract/requests/runner/operation.ts';
+import type { LocalRunnerHostSettings } from '../../window-contract/requests/runner/runnerHost.ts';
 import { Button } from '../design/Button.tsx';
 import { CardRow } from '../design/Card.tsx';
 import { Notice } from '../design/Notice.tsx';

@@ -1,7 +1,7 @@
 /** The terminals that this window shows: which folder each is in, who may write, and whether it has ended. */
 import { optional, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../window-contract/requests/runner/runner.ts';
 import type { TerminalExit, TerminalHand } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { bringView, chatOf, openHome, openView, panes } from '../page/openView.ts';
 import { operationAnswer } from '../page/operation.ts';

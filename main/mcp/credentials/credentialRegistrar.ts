@@ -15,7 +15,7 @@ import type { Log } from '../../../shared/log.ts';
 import { orNull, own, type Read, readable, record, where } from '../../../shared/reading/read.ts';
 import { object, oneOf } from '../../../shared/reading/values.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
-import type { HandedCredential, ServerEnabled } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { HandedCredential, ServerEnabled } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { codeOfFailure } from '../../runner/connection/hostError.ts';
 import { privateFiles } from '../../shared/files/privateFiles.ts';
 import type { DeviceKeychain } from './keychain.ts';

@@ -14,7 +14,7 @@ import {
 import { isReasonCode } from '../../../shared/jsonRpc.ts';
 import { or, orNull, own, type Read, readable, record, variants, where } from '../../../shared/reading/read.ts';
 import { id, is, object, oneOf, text } from '../../../shared/reading/values.ts';
-import type { ImportedCredential } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { ImportedCredential } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { readRegular } from '../../shared/files/readRegular.ts';
 
 const MAX_TASKS = 64;

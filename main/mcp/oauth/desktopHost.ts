@@ -3,7 +3,7 @@ import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
 import { MCP_OAUTH_START_REASONS } from '../../../core-contracts/mcp/forms.ts';
 import { ifReads, isRecord, own, readable, record } from '../../../shared/reading/read.ts';
 import { oneOf, text } from '../../../shared/reading/values.ts';
-import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import type { DeviceServerConfig, McpOAuthDeviceClient, RefreshRefusal } from './deviceClient.ts';
 
 export interface TokenGrant {

@@ -8,7 +8,7 @@ import { MCP_OAUTH_CREDENTIAL_REF, parseKernelMcpOAuthRef } from '../../../core-
 import { nullable, or, orNull, type Read, readable, record, to } from '../../../shared/reading/read.ts';
 import { any, count, oneOf, text, time } from '../../../shared/reading/values.ts';
 import { createJoinedWork, createWorkInTurn } from '../../../shared/workByKey.ts';
-import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import {
   type AuthorizationServer,
   type McpOAuthClient,

@@ -4,7 +4,7 @@ import { hexId } from '../../../core-contracts/ids.ts';
 import type { HostPreviewCaptureArgs, HostPreviewCaptureResultV1 } from '../../../core-contracts/runner/hostCapture.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import type { CaptureLayout, CaptureWindow } from './captureWindow.ts';
 import { maskedPicture, type PagePicture } from './pagePicture.ts';
 import type { FittedPicture, PictureEncoder } from './pictureEncoder.ts';

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
-import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules } from '../../shared/views/watchedPage.ts';
 import { createRunnerPreviewView, isAllowedLocalPreviewRequest } from './runnerPreviewView.ts';

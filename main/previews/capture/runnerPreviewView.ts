@@ -7,7 +7,7 @@ import { isAllowedWebPreviewRequest, linkPreviewTarget } from '../../../core-con
 import { isLoopbackHost, plainAddress } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { Latest } from '../../../shared/latest.ts';
 import type { Log } from '../../../shared/log.ts';
-import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { PreviewView } from '../../runner/runs/openPreview.ts';
 import type { UntrustedPartition } from '../../shared/views/hardenedPartition.ts';
 import type { PageRules, WatchedPage } from '../../shared/views/watchedPage.ts';

@@ -6,7 +6,7 @@ import type { LocalApprovalRequest } from '../../../core-contracts/runner/approv
 import { policyFromLocalPreset } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { PolicyInventory } from '../../../core-contracts/runner/approvals/policyInventory.ts';
 import type { UnsandboxedRequest } from '../../../core-contracts/runner/files/runChanges.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 
 type Desk = Awaited<ReturnType<typeof boundDesk>>;

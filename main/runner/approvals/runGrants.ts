@@ -11,7 +11,7 @@ import type { Log } from '../../../shared/log.ts';
 import { own, readable } from '../../../shared/reading/read.ts';
 import { like, object, oneOf } from '../../../shared/reading/values.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
-import type { FullAccessStatus } from '../../../window-contract/requests/runner.ts';
+import type { FullAccessStatus } from '../../../window-contract/requests/runner/runner.ts';
 import type { RowHandlers } from '../connection/eventIntake.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';

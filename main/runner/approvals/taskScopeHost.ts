@@ -29,7 +29,7 @@ import { BoundedMap } from '../../../shared/boundedMap.ts';
 import type { Log } from '../../../shared/log.ts';
 import { own, readable, record, self } from '../../../shared/reading/read.ts';
 import { count, like, object } from '../../../shared/reading/values.ts';
-import type { SuggestedRule } from '../../../window-contract/requests/runner.ts';
+import type { SuggestedRule } from '../../../window-contract/requests/runner/runner.ts';
 import type { NativeConfirmPrompt } from '../../approvals/nativeConfirmText.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';

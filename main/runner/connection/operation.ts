@@ -2,7 +2,7 @@
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { ifReads, isRecord, own, readable, record } from '../../../shared/reading/read.ts';
 import { digest, int, like } from '../../../shared/reading/values.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import { codeOfFailure } from './hostError.ts';
 import { LocalRunnerRpcError } from './rpcClient.ts';
 

@@ -13,7 +13,7 @@ import type {
   CoreRegistration,
   FolderRuntimeSpec,
   LocalRunnerBindingSummary,
-} from '../../../window-contract/requests/runner.ts';
+} from '../../../window-contract/requests/runner/runner.ts';
 import type { StoredBinding } from './hostStore.ts';
 
 export interface LocalRunnerBindingRecord extends Omit<LocalRunnerBindingSummary, 'policy' | 'autoCreated'> {

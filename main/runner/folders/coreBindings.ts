@@ -2,7 +2,7 @@
 import { parseWorkspaceBindingListResponse } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { sameJson } from '../../../shared/json.ts';
-import type { CoreBindingView, CoreRegistration } from '../../../window-contract/requests/runner.ts';
+import type { CoreBindingView, CoreRegistration } from '../../../window-contract/requests/runner/runner.ts';
 import { call } from '../connection/operation.ts';
 import type { ControlRequest } from '../relay/controlRequest.ts';
 import type { FolderRecords } from './folderRecords.ts';

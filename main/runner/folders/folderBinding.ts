@@ -14,7 +14,7 @@ import { createListeners } from '../../../shared/listeners.ts';
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { cut, object, text } from '../../../shared/reading/values.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call, failureDetails } from '../connection/operation.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';

@@ -6,7 +6,7 @@ import { sanitizeRunnerBinding } from '../../../core-contracts/runner/binding.ts
 import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { CoalescedFlight } from '../../../shared/coalescedFlight.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { displayPath } from '../../shared/files/fileNames.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';
 import { type LocalRunnerBindingRecord, normalizeRecord } from './bindingRecord.ts';

@@ -17,7 +17,7 @@ import { folderPath } from '../../../core-contracts/runner/forms.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own, readable, record, self, where } from '../../../shared/reading/read.ts';
 import { count, cut, object, text } from '../../../shared/reading/values.ts';
-import type { CoreRegistration } from '../../../window-contract/requests/runner.ts';
+import type { CoreRegistration } from '../../../window-contract/requests/runner/runner.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { failureDetails } from '../connection/operation.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';

@@ -5,7 +5,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import { type Deadline, deadlineIn, timeLeft } from '../../../shared/deadline.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import type { ProjectFolderMigration } from '../../../window-contract/requests/projectFolders.ts';
+import type { ProjectFolderMigration } from '../../../window-contract/requests/runner/projectFolders.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';

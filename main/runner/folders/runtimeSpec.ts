@@ -6,7 +6,7 @@ import {
 import { LOCAL_RUNNER_CONTROL_ROUTES } from '../../../core-contracts/runner/controlRoutes.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { object, text } from '../../../shared/reading/values.ts';
-import type { FolderRuntimeSpec } from '../../../window-contract/requests/runner.ts';
+import type { FolderRuntimeSpec } from '../../../window-contract/requests/runner/runner.ts';
 import { codeOfFailure } from '../connection/hostError.ts';
 import type { LocalRunnerRpcClient } from '../connection/rpcClient.ts';
 import type { ControlRequest } from '../relay/controlRequest.ts';

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { createWorkInTurn } from '../../../shared/workByKey.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import {
   type RemoteApprovalPublicKeyV1,
   remoteApprovalRotationPath,

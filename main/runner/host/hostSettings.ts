@@ -7,7 +7,7 @@ import {
 } from '../../../core-contracts/runner/settings.ts';
 import { type JsonRecord, or, orNull, own, record } from '../../../shared/reading/read.ts';
 import { bool, oneOf } from '../../../shared/reading/values.ts';
-import type { LocalRunnerHostSettings } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerHostSettings } from '../../../window-contract/requests/runner/runnerHost.ts';
 import type { LocalRunnerHostStore } from '../folders/hostStore.ts';
 import { type ConversionSettings, isSwitchedOn, type RunnerBuild } from '../install/runnerSwitches.ts';
 

@@ -8,7 +8,7 @@ import {
 import type { LocalRunnerTransport } from '../../../core-contracts/runner/settings.ts';
 import { sameJson } from '../../../shared/json.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
-import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
 import type { AutomationContext } from '../../shared/native/automationContext.ts';
 import type { HostSettings } from './hostSettings.ts';
 import type { LocalRunnerHost } from './localRunnerHost.ts';

@@ -11,7 +11,7 @@ import {
 } from '../../../core-contracts/runner/settings.ts';
 import type { Log } from '../../../shared/log.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
-import type { ConverterReport } from '../../../window-contract/requests/runnerHost.ts';
+import type { ConverterReport } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { hasFeature, type RunnerLink } from '../connection/runnerLink.ts';

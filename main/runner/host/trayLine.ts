@@ -1,5 +1,5 @@
 import type { Bilingual } from '../../../shared/bilingual.ts';
-import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
 import type { TrayLine } from '../../shared/native/tray.ts';
 import type { LocalRunnerLifecycle } from './lifecycle.ts';
 

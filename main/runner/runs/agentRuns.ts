@@ -10,7 +10,7 @@ import {
 import { isRecord, own, readable } from '../../../shared/reading/read.ts';
 import { int, object, text } from '../../../shared/reading/values.ts';
 import { parseRetryAfterMs } from '../../../shared/retryAfter.ts';
-import type { LocalAgentRunView } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { BffUserAnswer, UserRequests } from '../../shared/core-requests/userRequests.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';

@@ -8,7 +8,7 @@ import {
   plainAddress,
 } from '../../../core-contracts/runner/runs/previewFact.ts';
 import type { Log } from '../../../shared/log.ts';
-import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import type { RunnerLink } from '../connection/runnerLink.ts';

@@ -15,7 +15,7 @@ import {
 } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { isRecord, type JsonRecord, list, own } from '../../../shared/reading/read.ts';
 import { int, object, text } from '../../../shared/reading/values.ts';
-import type { LocalPreviewAnswer, ProjectPreviewAnswer } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalPreviewAnswer, ProjectPreviewAnswer } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';

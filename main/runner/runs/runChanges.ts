@@ -22,7 +22,7 @@ import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { int, object } from '../../../shared/reading/values.ts';
-import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import type { RowHandlers } from '../connection/eventIntake.ts';
 import { codeOfFailure, hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';

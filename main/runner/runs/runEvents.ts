@@ -7,7 +7,7 @@ import { LOCAL_RUNNER_EVENT_CHANNELS } from '../../../core-contracts/runner/runs
 import { readRunnerPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { like, object } from '../../../shared/reading/values.ts';
-import type { LocalAgentEvent } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentEvent } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import type { RowHandler, RowHandlers, RunnerRow } from '../connection/eventIntake.ts';
 import type { FolderRecords } from '../folders/folderRecords.ts';
 import type { RunFolders } from '../folders/runFolders.ts';

@@ -12,8 +12,8 @@ import { localRunEvidenceList } from '../../../core-contracts/runner/runs/eviden
 import type { Log } from '../../../shared/log.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { like, object } from '../../../shared/reading/values.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
-import type { EvidenceImage, EvidenceOverview } from '../../../window-contract/requests/runnerRuns.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
+import type { EvidenceImage, EvidenceOverview } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { hostError } from '../connection/hostError.ts';
 import { call } from '../connection/operation.ts';
 import { type RunnerLink, requireConnection } from '../connection/runnerLink.ts';

@@ -21,7 +21,7 @@ import {
 import { BoundedMap } from '../../../shared/boundedMap.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
-import type { LocalAgentRunView } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
 
 type RunVerification = ReturnType<typeof readRunVerification>;
 

@@ -4,7 +4,7 @@ import type { LocalProcessOutputEvent } from '../../../core-contracts/runner/run
 import { LOCAL_RUN_PANEL_LIMITS } from '../../../core-contracts/runner/runs/processOutput.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { AGENT_RUN_CAPABILITY } from '../../../stand-ins/core/runner/agentRuns.ts';
-import type { LocalAgentEvent } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentEvent } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { boundDesk } from '../testing/boundDesk.ts';
 import { createAgentAccessLog } from './agentAccessLog.ts';
 import { createProcessOutput } from './processOutput.ts';

@@ -6,7 +6,7 @@ import type { TestContext } from 'node:test';
 import { recordingLog } from '../../../shared/log.ts';
 import { endRunner } from '../../../stand-ins/runner/dataFolder.ts';
 import { ASKED_FILE, type Switches, setSwitches } from '../../../stand-ins/runner/switches.ts';
-import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { generateIdentity } from '../../device-node/keys/deviceIdentityCore.ts';
 import type { PairingStorage } from '../connection/hostPairing.ts';
 import type { LocalRunnerHostTimings } from '../host/lifecycle.ts';

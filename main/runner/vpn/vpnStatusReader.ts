@@ -1,6 +1,6 @@
 /** Through which VPNs this computer is connected. It only looks. */
 import { BoundedMap } from '../../../shared/boundedMap.ts';
-import type { ConnectedVpn } from '../../../window-contract/requests/runnerRuns.ts';
+import type { ConnectedVpn } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { runTool } from '../../shared/platform/toolRunner.ts';
 
 const LABEL = /^com\.veskbrell\.vpn\.openvpn\.[0-9a-f]{16}$/;

@@ -1,5 +1,5 @@
 /** What a connector waits for, and with it the person. */
-import type { HandedCredential } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { HandedCredential } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import type { Connector } from './catalog.ts';
 
 /** What it waits for, in the order in which a person has to do it. */

@@ -6,7 +6,7 @@ import type {
 } from '../../../core-adapter/mcp/importCandidates.ts';
 import { MCP_IMPORT_SELECTIONS_MAX } from '../../../core-contracts/mcp/kernelBodies.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';

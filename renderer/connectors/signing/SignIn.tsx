@@ -15,7 +15,7 @@ import {
 import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
-import type { McpOAuthSignedIn } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { McpOAuthSignedIn } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';

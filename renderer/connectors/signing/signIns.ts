@@ -1,6 +1,6 @@
 /** Who is signed in to the connectors of this computer. No token ever comes here. */
 import type { McpConfigListEntryV1, McpServerConfigV1 } from '../../../core-adapter/mcp/serverConfig.ts';
-import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/connectorSignIn.ts';
+import type { DeviceMcpOAuthStatus } from '../../../window-contract/requests/runner/connectorSignIn.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';

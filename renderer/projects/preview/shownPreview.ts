@@ -2,7 +2,7 @@
 import { sanitizeLocalPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
-import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalRunnerPreviewState } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { bringView, leavePane } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { chats } from '../../runner/approvals/approvals.tsx';

@@ -6,7 +6,7 @@ import {
 } from '../../../core-contracts/runner/runs/processOutput.ts';
 import { own } from '../../../shared/reading/read.ts';
 import { object } from '../../../shared/reading/values.ts';
-import type { LocalAgentRunView } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { Button } from '../../design/Button.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';

@@ -12,7 +12,7 @@ import {
   reflectionTexts,
 } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { AgentReflection } from '../../../core-contracts/runner/runs/reflections.ts';
-import type { LocalAgentRunView } from '../../../window-contract/requests/runnerRuns.ts';
+import type { LocalAgentRunView } from '../../../window-contract/requests/runner/runnerRuns.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';

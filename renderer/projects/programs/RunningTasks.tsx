@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
 import { openView } from '../../page/openView.ts';

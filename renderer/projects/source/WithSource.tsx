@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react';
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Answered, Nothing } from '../../page/Answered.tsx';
 import { useFolders } from '../../runner/folders/useFolders.ts';
 import { useWords } from '../../words/useWords.ts';

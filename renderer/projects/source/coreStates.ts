@@ -5,7 +5,7 @@ import type { LocalFileEntry, LocalFileListing } from '../../../core-contracts/r
 import { readable, record } from '../../../shared/reading/read.ts';
 import { digest, text } from '../../../shared/reading/values.ts';
 import type { ProjectFileEntry } from '../../../window-contract/requests/projects.ts';
-import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 
 const SHOWN_STATES = 50;
 const names = new Intl.Collator(undefined, { numeric: true });

@@ -8,7 +8,10 @@ import type { LocalFileDiff, LocalRevertResult } from '../../../core-contracts/r
 import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
 import { orNull, type Read, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
-import type { LocalRunnerBindingSummary, RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type {
+  LocalRunnerBindingSummary,
+  RunChangesWithFacts,
+} from '../../../window-contract/requests/runner/runner.ts';
 import type { IsolatedImageSource } from '../../../window-contract/viewers/isolatedImage.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import { api, type Refusal } from '../../state/bridge.ts';

@@ -1,4 +1,4 @@
-import type { SuggestedRule } from '../../../window-contract/requests/runner.ts';
+import type { SuggestedRule } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';

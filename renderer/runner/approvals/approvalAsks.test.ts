@@ -3,7 +3,7 @@ import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
 import { systemClock } from '../../../shared/clock.ts';
-import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
+import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner/runner.ts';
 import type { Ask } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { textIn } from '../../words/useWords.ts';

@@ -8,8 +8,8 @@ import type { LocalApprovalRequest } from '../../../core-contracts/runner/approv
 import type { PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type { Clock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
-import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
+import type { ApprovalDecisionAsked } from '../../../window-contract/requests/runner/runner.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';

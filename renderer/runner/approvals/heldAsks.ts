@@ -8,7 +8,7 @@ import type { LocalRunnerActivity } from '../../../core-contracts/runner/files/r
 import type { RecoverabilityHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import type { OperationResult } from '../../../window-contract/requests/operation.ts';
+import type { OperationResult } from '../../../window-contract/requests/runner/operation.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { Ask, AskChoice } from '../../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';

@@ -3,7 +3,7 @@ import type { LocalRevertConflict } from '../../../core-contracts/runner/files/r
 import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
 import { record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
-import type { RunChangesWithFacts } from '../../../window-contract/requests/runner.ts';
+import type { RunChangesWithFacts } from '../../../window-contract/requests/runner/runner.ts';
 import { whenOf } from '../../account/dates.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';

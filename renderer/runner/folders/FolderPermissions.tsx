@@ -14,7 +14,7 @@ import {
   type PermissionPresetRow,
 } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
 import { permissionRuleKey } from '../../../core-contracts/runner/approvals/taskScope.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { CardRow } from '../../design/Card.tsx';
 import { Notice } from '../../design/Notice.tsx';

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { CoreBindingView, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { CoreBindingView, LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { fileSize } from '../../chat/state/figures.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';

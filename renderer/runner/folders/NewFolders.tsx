@@ -1,4 +1,4 @@
-import type { LocalRunnerHostSettings } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerHostSettings } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { CardRow } from '../../design/Card.tsx';
 import { Select } from '../../design/Select.tsx';
 import { Refused } from '../../page/Answered.tsx';

@@ -1,6 +1,6 @@
 /** Folders with permissions that the Runner follows no more: they wait for the person to look at them. */
 import { policyWithoutRetiredItem } from '../../../core-contracts/runner/approvals/policyInventory.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';

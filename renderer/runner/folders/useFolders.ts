@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner.ts';
+import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { type Asked, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
 import { type Asked, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 

@@ -1,7 +1,7 @@
 import type { AccountBilling } from '../../../core-adapter/account/accountBilling.ts';
 import type { UserInsights } from '../../../core-contracts/account/userInsights.ts';
 import type { TokenUsageSummary } from '../../../window-contract/requests/accountPages.ts';
-import type { LocalRunnerStatus } from '../../../window-contract/requests/runnerHost.ts';
+import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
 import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpSignIn } from '../madeUp.ts';
 import type { Scene, Step } from '../scenes.ts';

@@ -1,17 +1,17 @@
 /** How the Local Runner is, and what this computer has set for it. */
 
-import type { LocalPermissionPreset } from '../../core-contracts/runner/approvals/permissionPresets.ts';
-import type { ConverterStatus } from '../../core-contracts/runner/converterStatus.ts';
-import type { DeviceAgentFacts } from '../../core-contracts/runner/runs/agentFacts.ts';
-import type { LocalModelConfig } from '../../core-contracts/runner/runs/localModel.ts';
-import type { SandboxReport } from '../../core-contracts/runner/sandbox.ts';
-import type { LocalDataPolicy, LocalRunnerTransport } from '../../core-contracts/runner/settings.ts';
-import { optional, or, record } from '../../shared/reading/read.ts';
-import { bool, object } from '../../shared/reading/values.ts';
-import { flagOrNull, idOrNull } from './arguments.ts';
-import { event } from './group.ts';
+import type { LocalPermissionPreset } from '../../../core-contracts/runner/approvals/permissionPresets.ts';
+import type { ConverterStatus } from '../../../core-contracts/runner/converterStatus.ts';
+import type { DeviceAgentFacts } from '../../../core-contracts/runner/runs/agentFacts.ts';
+import type { LocalModelConfig } from '../../../core-contracts/runner/runs/localModel.ts';
+import type { SandboxReport } from '../../../core-contracts/runner/sandbox.ts';
+import type { LocalDataPolicy, LocalRunnerTransport } from '../../../core-contracts/runner/settings.ts';
+import { optional, or, record } from '../../../shared/reading/read.ts';
+import { bool, object } from '../../../shared/reading/values.ts';
+import { flagOrNull, idOrNull } from '../arguments.ts';
+import { event } from '../group.ts';
+import { guardedRequest, request, unread } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request, unread } from './request.ts';
 import { wholeText } from './runnerArguments.ts';
 
 export type LocalRunnerLifecycleName =

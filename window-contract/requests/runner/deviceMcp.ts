@@ -1,7 +1,7 @@
 /** MCP servers that run on this computer. */
-import { event } from './group.ts';
+import { event } from '../group.ts';
+import { guardedRequest, request } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request } from './request.ts';
 import { id, wholeText, word } from './runnerArguments.ts';
 
 export interface McpImportScan {

@@ -1,11 +1,11 @@
 /** Signing in to connectors: those of this computer, those of the cloud, and with what other programs here know. */
-import type { McpOAuthStartReason } from '../../core-contracts/mcp/forms.ts';
-import { list, orNull } from '../../shared/reading/read.ts';
-import { any } from '../../shared/reading/values.ts';
-import { recordOrNull } from './arguments.ts';
-import { event, NOTHING } from './group.ts';
+import type { McpOAuthStartReason } from '../../../core-contracts/mcp/forms.ts';
+import { list, orNull } from '../../../shared/reading/read.ts';
+import { any } from '../../../shared/reading/values.ts';
+import { recordOrNull } from '../arguments.ts';
+import { event, NOTHING } from '../group.ts';
+import { guardedRequest, request } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request } from './request.ts';
 import { id, word } from './runnerArguments.ts';
 
 /** One sign-in that was begun since the start of the application. */

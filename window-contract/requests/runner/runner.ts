@@ -1,30 +1,30 @@
 /** Bound folders: what they allow, what lies in them, what was done there and what waits for the person. */
-import type { RunnerNodeSettings, RunnerNodeSwitches } from '../../core-adapter/projects/localWorkspaceBinding.ts';
-import type { LocalApprovalRequest } from '../../core-contracts/runner/approvals/approvalRequest.ts';
-import type { PermissionPolicyV2, PermissionRule } from '../../core-contracts/runner/approvals/permissionPolicy.ts';
+import type { RunnerNodeSettings, RunnerNodeSwitches } from '../../../core-adapter/projects/localWorkspaceBinding.ts';
+import type { LocalApprovalRequest } from '../../../core-contracts/runner/approvals/approvalRequest.ts';
+import type { PermissionPolicyV2, PermissionRule } from '../../../core-contracts/runner/approvals/permissionPolicy.ts';
 import type {
   LOCAL_RUN_UNSANDBOXED_GRANT_STATES,
   LocalPermissionPreset,
-} from '../../core-contracts/runner/approvals/permissionPresets.ts';
-import type { PolicyInventory } from '../../core-contracts/runner/approvals/policyInventory.ts';
+} from '../../../core-contracts/runner/approvals/permissionPresets.ts';
+import type { PolicyInventory } from '../../../core-contracts/runner/approvals/policyInventory.ts';
 import type {
   TaskScopeEvent,
   TaskScopeGrant,
   TaskScopeOfferV1,
-} from '../../core-contracts/runner/approvals/taskScope.ts';
+} from '../../../core-contracts/runner/approvals/taskScope.ts';
 import type {
   FileBatchDecision,
   FileBatchDetail,
   FileBatchSummary,
   RunnerApprovalReview,
-} from '../../core-contracts/runner/files/fileBatch.ts';
+} from '../../../core-contracts/runner/files/fileBatch.ts';
 import type {
   LocalFileContent,
   LocalFileDeleteReceipt,
   LocalFileListing,
   LocalFileSearchResult,
   LocalFileWriteReceipt,
-} from '../../core-contracts/runner/files/projectFiles.ts';
+} from '../../../core-contracts/runner/files/projectFiles.ts';
 import type {
   FileRecoverability,
   HeldDeletionBatch,
@@ -32,23 +32,23 @@ import type {
   ProtectedProposal,
   ProtectedProposalDetail,
   RevertDataPurge,
-} from '../../core-contracts/runner/files/recoverability.ts';
+} from '../../../core-contracts/runner/files/recoverability.ts';
 import type {
   LocalFileChange,
   LocalFileDiff,
   LocalRevertResult,
   LocalRunChanges,
   UnsandboxedRequest,
-} from '../../core-contracts/runner/files/runChanges.ts';
-import type { RunNote } from '../../core-contracts/runner/files/runNotes.ts';
-import type { LocalRunnerActivity } from '../../core-contracts/runner/files/runnerActivity.ts';
-import type { LocalRunnerChangesHint } from '../../core-contracts/runner/runs/eventChannels.ts';
-import type { LocalDataPolicy } from '../../core-contracts/runner/settings.ts';
-import { list, or } from '../../shared/reading/read.ts';
-import { bool, object } from '../../shared/reading/values.ts';
-import { event } from './group.ts';
+} from '../../../core-contracts/runner/files/runChanges.ts';
+import type { RunNote } from '../../../core-contracts/runner/files/runNotes.ts';
+import type { LocalRunnerActivity } from '../../../core-contracts/runner/files/runnerActivity.ts';
+import type { LocalRunnerChangesHint } from '../../../core-contracts/runner/runs/eventChannels.ts';
+import type { LocalDataPolicy } from '../../../core-contracts/runner/settings.ts';
+import { list, or } from '../../../shared/reading/read.ts';
+import { bool, object } from '../../../shared/reading/values.ts';
+import { event } from '../group.ts';
+import { guardedRequest, request, unread } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request, unread } from './request.ts';
 import { id, options, path, rootId, wholeText, word } from './runnerArguments.ts';
 
 export interface CoreRegistration {

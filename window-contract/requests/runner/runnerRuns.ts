@@ -1,24 +1,24 @@
 /** Runs that this computer works on itself: how they stand, what they print, serve and photograph. */
 
-import type { LocalRunnerPreviewReadiness } from '../../core-adapter/conversation-facts/progress/bindingPreview.ts';
-import type { LocalRunnerEvidenceList } from '../../core-adapter/conversation-facts/progress/localRunnerEvidence.ts';
-import type { ProjectUpdateReverted } from '../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
-import type { AssistantAgentNextAction } from '../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
-import type { AssistantAgentTaskVerification } from '../../core-adapter/run-step-facts/agent-task/agentTaskStepReaders.ts';
-import type { AppAccessRun } from '../../core-adapter/tasks/appAccess.ts';
-import type { AgentCoreRejection } from '../../core-contracts/runner/runs/agentRunFacts.ts';
-import type { AgentRunClarification } from '../../core-contracts/runner/runs/clarification.ts';
-import type { DeviceAgentRunStatus, LocalAgentRun } from '../../core-contracts/runner/runs/deviceAgentRun.ts';
-import type { LocalRunnerOpenFileRequest } from '../../core-contracts/runner/runs/eventChannels.ts';
-import type { RunEvidenceGroup } from '../../core-contracts/runner/runs/evidenceList.ts';
-import type { LocalPreview, LocalPreviewFact } from '../../core-contracts/runner/runs/previewFact.ts';
-import type { LocalProcessOutputEvent } from '../../core-contracts/runner/runs/processOutput.ts';
-import type { AgentReflection } from '../../core-contracts/runner/runs/reflections.ts';
-import { list, orNull } from '../../shared/reading/read.ts';
-import { any, oneOf, text } from '../../shared/reading/values.ts';
-import { event } from './group.ts';
+import type { LocalRunnerPreviewReadiness } from '../../../core-adapter/conversation-facts/progress/bindingPreview.ts';
+import type { LocalRunnerEvidenceList } from '../../../core-adapter/conversation-facts/progress/localRunnerEvidence.ts';
+import type { ProjectUpdateReverted } from '../../../core-adapter/conversation-facts/progress/projectUpdateRevert.ts';
+import type { AssistantAgentNextAction } from '../../../core-adapter/run-step-facts/agent-task/agentNextActions.ts';
+import type { AssistantAgentTaskVerification } from '../../../core-adapter/run-step-facts/agent-task/agentTaskStepReaders.ts';
+import type { AppAccessRun } from '../../../core-adapter/tasks/appAccess.ts';
+import type { AgentCoreRejection } from '../../../core-contracts/runner/runs/agentRunFacts.ts';
+import type { AgentRunClarification } from '../../../core-contracts/runner/runs/clarification.ts';
+import type { DeviceAgentRunStatus, LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
+import type { LocalRunnerOpenFileRequest } from '../../../core-contracts/runner/runs/eventChannels.ts';
+import type { RunEvidenceGroup } from '../../../core-contracts/runner/runs/evidenceList.ts';
+import type { LocalPreview, LocalPreviewFact } from '../../../core-contracts/runner/runs/previewFact.ts';
+import type { LocalProcessOutputEvent } from '../../../core-contracts/runner/runs/processOutput.ts';
+import type { AgentReflection } from '../../../core-contracts/runner/runs/reflections.ts';
+import { list, orNull } from '../../../shared/reading/read.ts';
+import { any, oneOf, text } from '../../../shared/reading/values.ts';
+import { event } from '../group.ts';
+import { guardedRequest, request } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request } from './request.ts';
 import { id, options, path, rootId, word } from './runnerArguments.ts';
 
 export interface LocalAgentRunView extends LocalAgentRun {

@@ -2,8 +2,8 @@
  * How the Runner's requests read their arguments: texts are only cut. What must have a form is read by the subject's own
  * service, since each has a refusal of its own.
  */
-import { or, to } from '../../shared/reading/read.ts';
-import { cut, object, text } from '../../shared/reading/values.ts';
+import { or, to } from '../../../shared/reading/read.ts';
+import { cut, object, text } from '../../../shared/reading/values.ts';
 
 export const word = (max = 1_024) =>
   or(

@@ -1,6 +1,7 @@
 /** Folders that the application makes for projects, and where it makes them. */
+
+import { guardedRequest, request } from '../request.ts';
 import type { OperationResult } from './operation.ts';
-import { guardedRequest, request } from './request.ts';
 import type { LocalRunnerBindingSummary } from './runner.ts';
 import { id, rootId } from './runnerArguments.ts';
 
