@@ -6,7 +6,7 @@ import {
   SURFACE_POPOVER_FOCUS_CHANNEL,
   SURFACE_POPOVER_RESIZE_CHANNEL,
   SURFACE_POPOVER_TEXT_LIMIT,
-} from '../window-contract/requests/surfacePopover.ts';
+} from '../window-contract/requests/views/surfacePopover.ts';
 
 contextBridge.exposeInMainWorld('veskSurfacePopover', {
   onContent(callback: (content: unknown) => void) {

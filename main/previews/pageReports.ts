@@ -15,7 +15,7 @@ import type {
   PreviewOwner,
   PreviewReport,
   SurfaceEditCommand,
-} from '../../window-contract/requests/desktopPreviews.ts';
+} from '../../window-contract/requests/views/desktopPreviews.ts';
 import { previewDraftId, previewGrantSegment, previewId } from './previewLaunches.ts';
 
 export const DESKTOP_SURFACE_EDIT_HTML_LIMIT = LIVE_SURFACE_EDIT_HTML_LIMIT;

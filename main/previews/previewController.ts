@@ -11,7 +11,7 @@ import type {
   DesktopPreviewState,
   PreviewOwner,
   PreviewReport,
-} from '../../window-contract/requests/desktopPreviews.ts';
+} from '../../window-contract/requests/views/desktopPreviews.ts';
 import { createDraftLoop, type DraftLoop } from './draftLoop.ts';
 import { LOCAL_ARTIFACT_MAX_BYTES, LocalArtifactError, type LocalArtifactMount } from './local/localArtifactMounts.ts';
 import {

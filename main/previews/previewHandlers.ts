@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
-import type { DesktopPreviewState, PreviewLaunchAnswer } from '../../window-contract/requests/desktopPreviews.ts';
+import type { DesktopPreviewState, PreviewLaunchAnswer } from '../../window-contract/requests/views/desktopPreviews.ts';
 import type { RequestHandlers } from '../shared/window/requestRegistrar.ts';
 import { parseDesktopPreviewCloseExpectation } from './pageReports.ts';
 import type { DesktopPreviewController } from './previewController.ts';

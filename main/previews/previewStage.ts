@@ -8,7 +8,7 @@ import { type Clock, pause } from '../../shared/clock.ts';
 import { Latest, type Turn } from '../../shared/latest.ts';
 import type { Log } from '../../shared/log.ts';
 import { messageOf } from '../../shared/messageOf.ts';
-import type { DesktopPreviewState } from '../../window-contract/requests/desktopPreviews.ts';
+import type { DesktopPreviewState } from '../../window-contract/requests/views/desktopPreviews.ts';
 import { DEAD_PROXY, type UntrustedPartition } from '../shared/views/hardenedPartition.ts';
 import { fittedBounds, type ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';

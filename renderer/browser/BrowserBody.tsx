@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import type { ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { GlobeIcon } from '../design/icons.tsx';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { api, ask } from '../state/bridge.ts';

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict';
 import test, { after, before } from 'node:test';
-import type { ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { openPages, type ScenePage } from '../testing/pages.ts';
 
 let pages: Awaited<ReturnType<typeof openPages>>;

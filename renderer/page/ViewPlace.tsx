@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import './ViewPlace.css';
 import { followPlace } from './followPlace.ts';

@@ -1,6 +1,6 @@
 /** Follows the place that the page keeps free for a native view. */
 import { sameJson } from '../../shared/json.ts';
-import type { ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { isAnythingOpen, isCovered, onCovers } from '../design/covers.ts';
 
 /** Wherever the element goes, something that lies beside it or around it changes its size. */

@@ -1,5 +1,5 @@
 import { assistantArtifactPreviewNotReadyReasonText } from '../../core-adapter/artifacts/assistantArtifactPreviewTransport.ts';
-import type { DesktopPreviewState } from '../../window-contract/requests/desktopPreviews.ts';
+import type { DesktopPreviewState } from '../../window-contract/requests/views/desktopPreviews.ts';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';

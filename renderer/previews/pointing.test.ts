@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import type { AssistantRunEvent } from '../../core-adapter/fact-forms/observation.ts';
 import { TestClock } from '../../shared/testClock.ts';
-import type { SurfacePopoverShowInput } from '../../window-contract/requests/surfacePopover.ts';
+import type { SurfacePopoverShowInput } from '../../window-contract/requests/views/surfacePopover.ts';
 import { type Chat, EMPTY_CHAT } from '../chat/state/chatState.ts';
 import { type LiveRun, newLiveRun } from '../chat/state/liveRun.ts';
 import { createStore } from '../state/createStore.ts';

@@ -9,13 +9,13 @@ import {
 } from '../../core-adapter/run-step-facts/surfaceEditFacts.ts';
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import { surfaceAnchorFromRatio } from '../../window-contract/previews/surfacePopoverPlacement.ts';
-import type { PreviewReport, SurfaceEditCommand } from '../../window-contract/requests/desktopPreviews.ts';
+import type { PreviewReport, SurfaceEditCommand } from '../../window-contract/requests/views/desktopPreviews.ts';
 import type {
   SurfacePopoverAppEvent,
   SurfacePopoverContent,
   SurfacePopoverShowInput,
-} from '../../window-contract/requests/surfacePopover.ts';
-import type { ViewBounds } from '../../window-contract/requests/views.ts';
+} from '../../window-contract/requests/views/surfacePopover.ts';
+import type { ViewBounds } from '../../window-contract/requests/views/views.ts';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import type { Chat } from '../chat/state/chatState.ts';
 import { composerState } from '../chat/state/chatState.ts';

@@ -2,8 +2,8 @@
  * What the two previews of the window show: the one of finished pages, where a newer version takes the place of the older
  * one, and the one of a page that is still being written.
  */
-import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/desktopPreviews.ts';
-import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { DesktopPreviewState, PreviewOwner } from '../../window-contract/requests/views/desktopPreviews.ts';
+import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { leavePane } from '../page/openView.ts';
 import { api, ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';

@@ -1,5 +1,5 @@
 /** Where the terminals' one native view lies. All tabs share it, so only the one in sight may take it away. */
-import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { api } from '../state/bridge.ts';
 
 let shown: string | null = null;

@@ -1,4 +1,4 @@
-import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views.ts';
+import type { ViewBounds, ViewPlacedAnswer, ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { ask } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 

@@ -2,7 +2,7 @@
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, own } from '../../../shared/reading/read.ts';
 import { code } from '../../../shared/reading/values.ts';
-import type { SandboxMountAnswer } from '../../../window-contract/requests/previews.ts';
+import type { SandboxMountAnswer } from '../../../window-contract/requests/views/previews.ts';
 import {
   LOCAL_ARTIFACT_MAX_BYTES,
   LocalArtifactError,

@@ -6,7 +6,7 @@ import {
   SURFACE_POPOVER_TEXT_LIMIT,
   type SurfacePopoverContent,
   type SurfacePopoverPageEvent,
-} from '../../../window-contract/requests/surfacePopover.ts';
+} from '../../../window-contract/requests/views/surfacePopover.ts';
 
 const BOUND = 16_384;
 const LABEL = 200;

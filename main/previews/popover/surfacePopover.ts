@@ -10,7 +10,7 @@ import {
   SURFACE_POPOVER_CONTENT_CHANNEL,
   SURFACE_POPOVER_FOCUS_CHANNEL,
   type SurfacePopoverAppEvent,
-} from '../../../window-contract/requests/surfacePopover.ts';
+} from '../../../window-contract/requests/views/surfacePopover.ts';
 import { keepOnItsPage } from '../../shared/views/guardedPage.ts';
 import { surfacePopoverDocument } from './popoverDocument.ts';
 import {

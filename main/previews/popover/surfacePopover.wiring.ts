@@ -4,7 +4,7 @@ import {
   SURFACE_POPOVER_APP_EVENT_CHANNEL,
   SURFACE_POPOVER_EVENT_CHANNEL,
   SURFACE_POPOVER_RESIZE_CHANNEL,
-} from '../../../window-contract/requests/surfacePopover.ts';
+} from '../../../window-contract/requests/views/surfacePopover.ts';
 import { logger } from '../../shared/platform/logger.ts';
 import { enforceSandboxedWebPreferences } from '../../shared/platform/sandboxPolicy.ts';
 import { mainWindow, trustedIpcMain } from '../../shared/processWide.wiring.ts';

@@ -1,7 +1,7 @@
 import type { WebContentsView } from 'electron';
 import { type Clock, pause, systemClock } from '../../../shared/clock.ts';
 import { Latest } from '../../../shared/latest.ts';
-import type { ViewPlacedAnswer, ViewPlacement } from '../../../window-contract/requests/views.ts';
+import type { ViewPlacedAnswer, ViewPlacement } from '../../../window-contract/requests/views/views.ts';
 import { fittedBounds, type ViewHeight, type ViewHost } from './viewHost.ts';
 
 export interface PlacedView {

@@ -1,6 +1,6 @@
 /** Pictures are decoded in a view of their own, never in the window's page. */
-import { isRecord } from '../../shared/reading/read.ts';
-import { cut, object } from '../../shared/reading/values.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { cut, object } from '../../../shared/reading/values.ts';
 import {
   type AttachedImage,
   attachedImage,
@@ -9,10 +9,10 @@ import {
   type IsolatedImageViewState,
   type IsolatedImageZoom,
   type IsolatedImageZoomRequest,
-} from '../viewers/isolatedImage.ts';
-import { boundsOrNull, flag, idOrNull, recordOrNone } from './arguments.ts';
-import { boundsOf, choiceOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request } from './request.ts';
+} from '../../viewers/isolatedImage.ts';
+import { boundsOrNull, flag, idOrNull, recordOrNone } from '../arguments.ts';
+import { boundsOf, choiceOf, event, type PlainGroup, textOf } from '../group.ts';
+import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedImageRequests = {

@@ -4,12 +4,12 @@ import type {
   LiveSurfaceRect,
   LiveSurfaceScroll,
   LiveSurfaceSelection,
-} from '../../core-adapter/live-surface/liveSurfaceBridge.ts';
-import { orNull } from '../../shared/reading/read.ts';
-import { any } from '../../shared/reading/values.ts';
-import { recordOrNull } from './arguments.ts';
-import { event } from './group.ts';
-import { request } from './request.ts';
+} from '../../../core-adapter/live-surface/liveSurfaceBridge.ts';
+import { orNull } from '../../../shared/reading/read.ts';
+import { any } from '../../../shared/reading/values.ts';
+import { recordOrNull } from '../arguments.ts';
+import { event } from '../group.ts';
+import { request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export interface DesktopPreviewState {

@@ -1,7 +1,7 @@
 /** Native views lie over the page, at a place that the page keeps free for them. */
-import { record } from '../../shared/reading/read.ts';
-import { bool, int, text } from '../../shared/reading/values.ts';
-import { request } from './request.ts';
+import { record } from '../../../shared/reading/read.ts';
+import { bool, int, text } from '../../../shared/reading/values.ts';
+import { request } from '../request.ts';
 
 /** Whole pixels in the coordinates of the page. */
 export interface ViewBounds {

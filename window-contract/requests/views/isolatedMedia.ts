@@ -1,10 +1,10 @@
 /** Sound and films are decoded in a view of their own, never in the window's page. */
-import { isRecord } from '../../shared/reading/read.ts';
-import { cut } from '../../shared/reading/values.ts';
-import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../viewers/isolatedMedia.ts';
-import { boundsOrNull, flag, recordOrNone } from './arguments.ts';
-import { boundsOf, event, type PlainGroup, textOf } from './group.ts';
-import { guardedRequest, request } from './request.ts';
+import { isRecord } from '../../../shared/reading/read.ts';
+import { cut } from '../../../shared/reading/values.ts';
+import type { IsolatedMediaOpenRequest, IsolatedMediaViewState } from '../../viewers/isolatedMedia.ts';
+import { boundsOrNull, flag, recordOrNone } from '../arguments.ts';
+import { boundsOf, event, type PlainGroup, textOf } from '../group.ts';
+import { guardedRequest, request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
 
 export const isolatedMediaRequests = {

@@ -1,7 +1,7 @@
 /** Interactive parts of answers that this computer serves to the window. */
-import { orNull } from '../../shared/reading/read.ts';
-import { any, text } from '../../shared/reading/values.ts';
-import { request } from './request.ts';
+import { orNull } from '../../../shared/reading/read.ts';
+import { any, text } from '../../../shared/reading/values.ts';
+import { request } from '../request.ts';
 
 export type SandboxMountAnswer =
   | { ok: true; url: string; source: 'landed' | 'core_deliverable' }

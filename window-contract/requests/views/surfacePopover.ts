@@ -1,9 +1,9 @@
 /** The field beside an element of a previewed page, in which the person says what should change about it. */
-import { orNull } from '../../shared/reading/read.ts';
-import { any } from '../../shared/reading/values.ts';
-import type { PopoverRect } from '../previews/surfacePopoverPlacement.ts';
-import { event } from './group.ts';
-import { request } from './request.ts';
+import { orNull } from '../../../shared/reading/read.ts';
+import { any } from '../../../shared/reading/values.ts';
+import type { PopoverRect } from '../../previews/surfacePopoverPlacement.ts';
+import { event } from '../group.ts';
+import { request } from '../request.ts';
 
 export interface SurfacePopoverContent {
   /** `failed` is the form again, after something went wrong; `status` a line while the change is being made. */
