@@ -13,7 +13,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
-import { useFields } from '../page/useFields.ts';
+import { useFields } from '../page/typed/useFields.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';

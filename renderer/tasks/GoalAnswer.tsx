@@ -5,7 +5,7 @@ import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import type { Ask } from '../page/slots.ts';
-import { useTypedValue } from '../page/useTyped.ts';
+import { useTypedValue } from '../page/typed/useTyped.ts';
 import { useWords } from '../words/useWords.ts';
 import './TaskView.css';
 import { goals } from './goalStores.ts';

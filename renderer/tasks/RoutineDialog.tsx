@@ -11,7 +11,7 @@ import { Select } from '../design/Select.tsx';
 import { TextField } from '../design/TextField.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
-import { useFields } from '../page/useFields.ts';
+import { useFields } from '../page/typed/useFields.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import './Routines.css';

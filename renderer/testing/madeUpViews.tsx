@@ -7,7 +7,7 @@ import { asks, ongoingWork } from '../page/asks.ts';
 import { offer } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
 import type { AnswerPart, AnswerPartProps, AttachmentKind, ChatAction, View, ViewProps } from '../page/slots.ts';
-import { useTypedValue } from '../page/useTyped.ts';
+import { useTypedValue } from '../page/typed/useTyped.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { session } from '../state/stores.ts';
 

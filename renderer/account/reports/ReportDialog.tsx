@@ -7,7 +7,7 @@ import { Dialog } from '../../design/Dialog.tsx';
 import { FormDialog } from '../../design/FormDialog.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
-import { useFields } from '../../page/useFields.ts';
+import { useFields } from '../../page/typed/useFields.ts';
 import { api } from '../../state/bridge.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';

@@ -6,7 +6,7 @@ import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
-import { useTypedValue } from '../../page/useTyped.ts';
+import { useTypedValue } from '../../page/typed/useTyped.ts';
 import { isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { ProjectSource } from '../source/source.ts';

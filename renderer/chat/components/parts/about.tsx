@@ -5,7 +5,7 @@ import { renderUiFollowupTextV11 } from '../../../../core-adapter/ui-components/
 import type { UiActionRef } from '../../../../core-adapter/ui-components/specs/references.ts';
 import { UI_FOLLOWUP_ACTION } from '../../../../core-contracts/ui-components/values.ts';
 import type { Reader } from '../../../../shared/reading/read.ts';
-import { useTypedValue } from '../../../page/useTyped.ts';
+import { useTypedValue } from '../../../page/typed/useTyped.ts';
 import { useStore } from '../../../state/createStore.ts';
 import { composerState } from '../../state/chatState.ts';
 import { chats, sending } from '../../state/stores.ts';

@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { TestClock } from '../../shared/testClock.ts';
-import { createFakeApi } from '../testing/fakeApi.ts';
-import { fakeDrafts } from '../testing/fakeDrafts.ts';
+import { TestClock } from '../../../shared/testClock.ts';
+import { createFakeApi } from '../../testing/fakeApi.ts';
+import { fakeDrafts } from '../../testing/fakeDrafts.ts';
 import { createTypedValues } from './typed.ts';
 
 test('what was typed in a form is at the main process within a second, for its account alone', async () => {

@@ -2,11 +2,11 @@
  * What was typed, ticked or moved outside the message field. The main process keeps it, as it keeps the drafts: the browser
  * may lose what was written last.
  */
-import type { Cancel, Clock } from '../../shared/clock.ts';
-import { parsedJson } from '../../shared/json.ts';
-import type { WindowApi } from '../../window-contract/api.ts';
-import { ask, isRefusal } from '../state/bridge.ts';
-import { createStore } from '../state/createStore.ts';
+import type { Cancel, Clock } from '../../../shared/clock.ts';
+import { parsedJson } from '../../../shared/json.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import { ask, isRefusal } from '../../state/bridge.ts';
+import { createStore } from '../../state/createStore.ts';
 
 const TELL_AFTER_MS = 300;
 /** Beside the drafts of the same account, and apart from them. */

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { Reader } from '../../shared/reading/read.ts';
+import type { Reader } from '../../../shared/reading/read.ts';
 import { useTypedValue } from './useTyped.ts';
 
 /**

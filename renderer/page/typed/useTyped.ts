@@ -1,10 +1,10 @@
 /** What was typed, ticked or moved in parts of answers and in forms, which are unmounted out of sight. */
 import { useCallback, useMemo, useState } from 'react';
-import { systemClock } from '../../shared/clock.ts';
-import type { Reader } from '../../shared/reading/read.ts';
-import { api } from '../state/bridge.ts';
-import { useStore } from '../state/createStore.ts';
-import { accountName, session } from '../state/stores.ts';
+import { systemClock } from '../../../shared/clock.ts';
+import type { Reader } from '../../../shared/reading/read.ts';
+import { api } from '../../state/bridge.ts';
+import { useStore } from '../../state/createStore.ts';
+import { accountName, session } from '../../state/stores.ts';
 import { createTypedValues } from './typed.ts';
 
 const typedValues = createTypedValues({ api, clock: systemClock });
