@@ -16,6 +16,5 @@ export const BACKGROUND_STEP_KINDS = ['plan', 'execute', 'verify', 'summarize', 
 export const BACKGROUND_STEP_LIFECYCLES = ['pending', ...ASSISTANT_AGENT_STEP_LIFECYCLES] as const; // assumed
 export const BACKGROUND_STEP_PHASES = ['model', 'tool', 'waiting', 'verifying'] as const; // assumed
 
-export const SUBTASK_STATUSES = ['queued', 'running', 'waiting', 'completed', 'failed', 'stopped'] as const; // assumed
 export const SUBTASK_WAITING_KINDS = ['budget', 'user', 'device', 'parent'] as const; // assumed
 export const SUBTASK_REPORT_KINDS = ['progress', 'question', 'result', 'blocked'] as const; // assumed

@@ -39,8 +39,6 @@ export const NOTHING = {} as never;
 /** Any value as text; a missing one is the empty text. */
 export const textOf = (value: unknown, max = Number.POSITIVE_INFINITY): string =>
   value === undefined || value === null ? '' : cut(String(value), max);
-/** The same, but 0 and false are the empty text too. */
-export const textOrEmpty = (value: unknown, max?: number): string => (value ? textOf(value, max) : '');
 /** One of a closed set; anything else is the fallback. */
 export const choiceOf = <const T extends string>(value: unknown, choices: readonly T[], fallback: NoInfer<T>): T =>
   choices.find(choice => choice === value) ?? fallback;

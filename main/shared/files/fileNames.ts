@@ -1,4 +1,3 @@
-import fs from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
 import { byteLength } from '../../../shared/reading/values.ts';
 
@@ -42,16 +41,6 @@ function fitted(text: string, maxBytes: number, maxUnits: number): string {
 /** By their names alone. */
 export const isInside = (root: string, path: string) =>
   path === root || path.startsWith(root.endsWith(sep) ? root : root + sep);
-
-/** Where a path really leads, when that is inside what `root` really is; else null, as for what is not there. */
-export async function realPathInside(root: string, path: string): Promise<string | null> {
-  try {
-    const real = await fs.realpath(path);
-    return isInside(await fs.realpath(root), real) ? real : null;
-  } catch {
-    return null;
-  }
-}
 
 /** A path as its owner reads it, with `~` for the home folder. */
 export function displayPath(path: string, home: string): string {

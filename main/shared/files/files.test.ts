@@ -5,7 +5,7 @@ import fs from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { after, test } from 'node:test';
-import { displayPath, numberedNames, realPathInside } from './fileNames.ts';
+import { displayPath, numberedNames } from './fileNames.ts';
 import { holdFolder } from './heldFolder.ts';
 import { openRegular, readRegular, sameContent } from './readRegular.ts';
 import { claim, discardStaged, replaceFile, stage } from './stagedFiles.ts';
@@ -157,16 +157,7 @@ test('only a regular file is read, and not beyond its bound', async () => {
   assert.equal(await sameContent(file, join(path, 'link')), false);
 });
 
-test('where a path leads, and how it is shown', async () => {
-  const path = await newFolder('inside');
-  await fs.writeFile(join(path, 'file'), '');
-  await fs.symlink(root, join(path, 'out'));
-  await fs.symlink(path, join(root, 'alias'));
-  assert.equal(await realPathInside(join(root, 'alias'), join(path, 'file')), join(path, 'file'));
-  assert.equal(await realPathInside(path, join(path, 'out')), null);
-  assert.equal(await realPathInside(path, `${path}-not`), null);
-  assert.equal(await realPathInside('/', path), path);
-
+test('a path is shown as its owner reads it', () => {
   const shown = { '/home/jo': '~', '/home/jo/a/../b': '~/b', '/home/jo2/x': '/home/jo2/x', '/': '/' };
   for (const [given, expected] of Object.entries(shown)) assert.equal(displayPath(given, '/home/jo'), expected);
 });
