@@ -35,6 +35,6 @@ test('a refused run may start again when the time that it used up begins anew', 
     ['credit_window_exhausted', 'window', both, 'window'],
     ['credit_window_exhausted', 'window', { ...both, windowResetAt: null }, 'week'],
   ] as const) {
-    assert.equal(assistantRunQuotaResumeAt({ code, exhausted, ...resets }), expected);
+    assert.equal(assistantRunQuotaResumeAt({ code, exhausted, ...resets }), expected, code);
   }
 });

@@ -27,7 +27,7 @@ test('a 429 pauses its origin and path alone', async () => {
     ['0', 1_000],
   ] as const) {
     circuit.clear();
-    assert.equal(circuit.trip(url, header), pause);
+    assert.equal(circuit.trip(url, header), pause, JSON.stringify(header));
   }
   assert.equal(warnings.length, 4);
   assert.equal(circuit.trip('no address?x', '2'), 2_000);
@@ -49,7 +49,7 @@ test('the cool-down of a user only grows', async () => {
     [-1, 15_000],
     [Number.POSITIVE_INFINITY, 15_000],
   ] as const) {
-    assert.equal(cooldown.trip(asked), pause);
+    assert.equal(cooldown.trip(asked), pause, JSON.stringify(asked));
   }
   assert.equal(cooldown.remainingMs(), 900_000);
   await clock.advance(899_999);

@@ -62,7 +62,7 @@ test('an edit goes out in the form of the page, or not at all', () => {
     [{ type: 'edit.end', editId, selector: 'a\u0000', status: 'success' }, null],
     [{ type: 'connect', editId, selector }, null],
   ] as const) {
-    assert.deepEqual(liveSurfaceEditMessage(input, 7), message);
+    assert.deepEqual(liveSurfaceEditMessage(input, 7), message, JSON.stringify(input));
   }
   const ack = { type: 'preview', seq: 3, selector, ok: false, reason: 'tired' };
   assert.deepEqual(parseLiveSurfaceEditAck(ack), { op: 'preview', seq: 3, selector, ok: false, reason: null });

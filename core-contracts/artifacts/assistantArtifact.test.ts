@@ -99,7 +99,7 @@ test('a page is exclusive, ascending and canonical', () => {
     const issues = said(reasons(AssistantArtifactConversationPageV1, sent));
     const expected = reads ? [] : ['Artifact page must be exclusive, ascending and canonical.'];
     assert.deepEqual(issues, expected, JSON.stringify(sent.cursor));
-    assert.equal(AssistantArtifactConversationPageV1(sent)?.cursor.limit, reads ? 2 : undefined);
+    assert.equal(AssistantArtifactConversationPageV1(sent)?.cursor.limit, reads ? 2 : undefined, JSON.stringify(sent));
   }
 });
 

@@ -44,7 +44,7 @@ test('only the verb of an alert is a yes', async () => {
   ];
   for (const [answer, event, isYes] of outcomes) {
     const { shown, ask } = choices(answer);
-    assert.equal(await ask(event, question), isYes);
+    assert.equal(await ask(event, question), isYes, event);
     assert.deepEqual(shown, [[event === 'main', ['Delete', 'Cancel']]]);
   }
   const { shown, ask } = choices(0);

@@ -14,7 +14,8 @@ test("only Core's own sentences follow the words of a page", () => {
     [{ status: 500, error: 'a b '.repeat(500) }, null],
     [{}, null],
   ];
-  for (const [refusal, shown] of cases) assert.equal(saidByCore({ success: false, ...refusal }), shown);
+  for (const [refusal, shown] of cases)
+    assert.equal(saidByCore({ success: false, ...refusal }), shown, JSON.stringify(refusal));
 });
 
 test('a question that could not be answered says why in the language of the window', () => {

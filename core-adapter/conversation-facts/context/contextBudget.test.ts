@@ -32,6 +32,7 @@ test('a budget holds when its sums do', () => {
     assert.equal(
       isAssistantContextBudget({ ...contextBudget(), categories: [{ ...first, capTokens }, ...others] }),
       holds,
+      JSON.stringify(capTokens),
     );
   }
 });

@@ -28,7 +28,11 @@ test('values are put in once, as they are', () => {
   ].map(([values, text, complete]) => [values, `System: ${text}`, complete] as never);
   for (const [values, text, complete] of rows) {
     assert.equal(assistantRunKernelTemplateText(key, 'en', values), text, JSON.stringify(values));
-    assert.equal(assistantRunKernelTemplateTextComplete(key, 'en', values), complete ? text : null);
+    assert.equal(
+      assistantRunKernelTemplateTextComplete(key, 'en', values),
+      complete ? text : null,
+      JSON.stringify(values),
+    );
   }
   for (const unknown of ['kernel.reminder.newer', 'constructor']) {
     assert.equal(assistantRunKernelTemplateText(unknown, 'zh'), null, JSON.stringify(unknown));

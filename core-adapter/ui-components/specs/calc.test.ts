@@ -129,7 +129,11 @@ test('what a control says becomes a value of its input', () => {
     [{ kind: 'number', step: 3 }, 4, 4],
     [{ kind: 'number', min: 2, default: 3 }, true, 2],
   ] as const) {
-    assert.equal(normalizeUiCalcInputV11(readCalcInput({ ...slider, ...change } as object)!, raw), value);
+    assert.equal(
+      normalizeUiCalcInputV11(readCalcInput({ ...slider, ...change } as object)!, raw),
+      value,
+      JSON.stringify(change),
+    );
   }
 });
 

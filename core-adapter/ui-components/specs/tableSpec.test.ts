@@ -50,7 +50,11 @@ test('columns of the stream refuse as a whole', () => {
     [{ type: 'boolean', semantic: 'excerpt' }, true],
     [{ note: 'new' }, false],
   ] as const) {
-    assert.equal(streamedTableColumns([column, { ...column, key: 'b', ...change }]) !== undefined, reads);
+    assert.equal(
+      streamedTableColumns([column, { ...column, key: 'b', ...change }]) !== undefined,
+      reads,
+      JSON.stringify(change),
+    );
   }
   const read = streamedTableColumns([column]);
   assert.deepEqual(streamedTableColumns(read), read, 'what was read reads again');

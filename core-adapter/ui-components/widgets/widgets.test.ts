@@ -85,7 +85,7 @@ test('what a widget keeps is plain and its own', () => {
     [{ ...save, componentId: 'x' }, false],
     [{ ...save, type: 'state.load' }, false],
   ] as const) {
-    assert.equal(readUiSandboxStateMessage(message, 'w') !== null, reads);
+    assert.equal(readUiSandboxStateMessage(message, 'w') !== null, reads, JSON.stringify(message));
   }
   const held = { type: 'ui_component_state', ...asked, revision: 2, byteLength: 9, updatedAt: '2026-05-01T10:00:00Z' };
   const state = { kind: 'sandbox', data: { at: 3 } };

@@ -106,7 +106,8 @@ test('counts in words', () => {
     ],
     [{ moves: 1, movesOut: 2 }, '跨项目边界 移动 2（原位置不再保留）'],
   ];
-  for (const [given, expected] of cases) assert.equal(fileBatchFullOpsWords(given, 'zh'), expected);
+  for (const [given, expected] of cases)
+    assert.equal(fileBatchFullOpsWords(given, 'zh'), expected, JSON.stringify(given));
 });
 
 test("the system's box names what leaves the project first, and how much it does not show", () => {

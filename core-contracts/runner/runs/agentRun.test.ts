@@ -83,7 +83,7 @@ test("Core's refusal of a model call is named only by its own safe code", () => 
     [{ failureCode: 'agent_model_core_rejected' }, { coreCode: '<b>' }, null],
   ];
   for (const [core, local, code] of cases)
-    assert.equal(sanitizeAgentCoreRejectionEvent(core, local)?.coreCode ?? null, code);
+    assert.equal(sanitizeAgentCoreRejectionEvent(core, local)?.coreCode ?? null, code, JSON.stringify(core));
 });
 
 test('pictures that the run took of its preview', () => {

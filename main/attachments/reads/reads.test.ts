@@ -69,7 +69,7 @@ test('the page gets no sound or film, and a picture only where that is allowed',
     ['<svg xmlns="">', null],
     ['short', null],
   ];
-  for (const [bytes, type] of types) assert.equal(artifactMediaTypeOf(Buffer.from(bytes, 'latin1')), type);
+  for (const [bytes, type] of types) assert.equal(artifactMediaTypeOf(Buffer.from(bytes, 'latin1')), type, bytes);
 });
 
 test('a kept picture is what its sender and its first bytes say', async () => {

@@ -24,7 +24,7 @@ test('only what is well formed passes', () => {
     ['computer:focus-window', {}, 'windowId must be a non-negative integer'],
     ['computer:list-windows', undefined, null],
   ];
-  for (const [channel, args, problem] of cases) assert.equal(computerArgsProblem(channel, args), problem);
+  for (const [channel, args, problem] of cases) assert.equal(computerArgsProblem(channel, args), problem, channel);
 });
 
 test('a session belongs to the page for which the person allowed it', async () => {

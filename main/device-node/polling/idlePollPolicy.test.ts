@@ -26,7 +26,7 @@ test('background reads follow what the person sees of the window', () => {
   ] as const;
   for (const [asked, activity, interval] of cases) {
     assert.equal(windowActivityOf(asked), activity);
-    assert.equal(idleRefreshIntervalMs(activity), interval);
+    assert.equal(idleRefreshIntervalMs(activity), interval, activity);
   }
   assert.equal(idleRefreshIntervalMs('constructor'), 30_000);
 });
