@@ -1,3 +1,4 @@
+/** What the person does on this computer with what the assistant made: save it, find it again, open it. */
 import { text } from '../../shared/reading/values.ts';
 import { flag, idOrNull, recordOrNone } from './arguments.ts';
 import { event } from './group.ts';

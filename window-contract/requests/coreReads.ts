@@ -1,3 +1,4 @@
+/** Files of Core for the page, which names them by their ids and never by an address. */
 import { count } from '../../shared/reading/values.ts';
 import { idOrNull, recordOrNone } from './arguments.ts';
 import { type Refusal, request } from './request.ts';

@@ -1,3 +1,4 @@
+/** Projects at Core, and folders of this computer that were imported into them. */
 import { text } from '../../shared/reading/values.ts';
 import { idOrNull, pathOrNull, recordOrNone, recordOrNull } from './arguments.ts';
 import { event } from './group.ts';

@@ -30,7 +30,7 @@ export function openSurfacePopover({ sendToRenderer }: { sendToRenderer(channel:
     handlers: {
       'surfacePopover:show': async ({ sender }, input) => ({ success: await popover.show(sender, input) }),
       'surfacePopover:hide': ({ sender }, ownerId) => ({
-        success: popover.hide(sender, typeof ownerId === 'string' ? ownerId : null),
+        success: popover.hide(sender, ownerId),
       }),
     } satisfies RequestHandlers<FromPage>,
     start() {

@@ -5,9 +5,7 @@ import type {
   LiveSurfaceScroll,
   LiveSurfaceSelection,
 } from '../../../core-adapter/live-surface/liveSurfaceBridge.ts';
-import { orNull } from '../../../shared/reading/read.ts';
-import { any } from '../../../shared/reading/values.ts';
-import { recordOrNull } from '../arguments.ts';
+import { boundsOrNull, flag, recordOrNull } from '../arguments.ts';
 import { event } from '../group.ts';
 import { request } from '../request.ts';
 import type { ViewBounds } from './views.ts';
@@ -76,23 +74,21 @@ export type PreviewLaunchAnswer =
 type StateAnswer = { success: true; state: DesktopPreviewState };
 type Done = { success: boolean };
 
-const free = orNull(any);
-
 export const desktopPreviewRequests = {
   'preview:desktopLaunch': request<[input: ArtifactPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
   'preview:desktopWorkspaceLaunch': request<[input: WorkspacePreviewInput], PreviewLaunchAnswer>()(recordOrNull),
-  'preview:desktopSetBounds': request<[bounds: ViewBounds], Done>()(free),
+  'preview:desktopSetBounds': request<[bounds: ViewBounds], Done>()(boundsOrNull),
   /** Only while it still shows what that owner opened. */
-  'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
+  'preview:desktopClose': request<[owner?: PreviewOwner], StateAnswer>()(recordOrNull),
   'preview:desktopGetState': request<[], StateAnswer>()(),
   'preview:desktopSelect': request<[mode: { enabled: boolean; zh: boolean }], Done>()(recordOrNull),
   'preview:desktopClearSelection': request<[], Done>()(),
-  'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(free),
-  'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(free),
-  'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(free),
+  'preview:desktopSelectionEditing': request<[isActive: boolean], Done>()(flag),
+  'preview:desktopSurfaceEdit': request<[command: SurfaceEditCommand], Done>()(recordOrNull),
+  'preview:desktopRestoreScroll': request<[scroll: LiveSurfaceScroll], Done>()(recordOrNull),
   'preview:desktopDraftLaunch': request<[input: DraftPreviewInput], PreviewLaunchAnswer>()(recordOrNull),
-  'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(free),
-  'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(free),
+  'preview:desktopDraftSetBounds': request<[bounds: ViewBounds], Done>()(boundsOrNull),
+  'preview:desktopDraftClose': request<[owner?: PreviewOwner], StateAnswer>()(recordOrNull),
   'preview:desktopDraftGetState': request<[], StateAnswer>()(),
 };
 

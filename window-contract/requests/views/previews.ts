@@ -1,6 +1,7 @@
 /** Interactive parts of answers that this computer serves to the window. */
 import { orNull } from '../../../shared/reading/read.ts';
-import { any, text } from '../../../shared/reading/values.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { recordOrNull } from '../arguments.ts';
 import { request } from '../request.ts';
 
 export type SandboxMountAnswer =
@@ -17,6 +18,6 @@ export interface SandboxMountRequest {
 }
 
 export const previewRequests = {
-  'localArtifact:mountSandbox': request<[component: SandboxMountRequest], SandboxMountAnswer>()(orNull(any)),
+  'localArtifact:mountSandbox': request<[component: SandboxMountRequest], SandboxMountAnswer>()(recordOrNull),
   'localArtifact:unmountSandbox': request<[url: string], { success: boolean }>()(orNull(text(512))),
 };

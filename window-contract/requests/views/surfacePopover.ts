@@ -1,7 +1,6 @@
 /** The field beside an element of a previewed page, in which the person says what should change about it. */
-import { orNull } from '../../../shared/reading/read.ts';
-import { any } from '../../../shared/reading/values.ts';
 import type { PopoverRect } from '../../previews/surfacePopoverPlacement.ts';
+import { idOrNull, recordOrNull } from '../arguments.ts';
 import { event } from '../group.ts';
 import { request } from '../request.ts';
 
@@ -38,11 +37,10 @@ export type SurfacePopoverPageEvent =
 export type SurfacePopoverAppEvent = { ownerId: string } & (SurfacePopoverPageEvent | { type: 'hidden' });
 
 type Done = { success: boolean };
-const free = orNull(any);
 
 export const surfacePopoverRequests = {
-  'surfacePopover:show': request<[input: SurfacePopoverShowInput], Done>()(free),
-  'surfacePopover:hide': request<[ownerId?: string], Done>()(free),
+  'surfacePopover:show': request<[input: SurfacePopoverShowInput], Done>()(recordOrNull),
+  'surfacePopover:hide': request<[ownerId?: string], Done>()(idOrNull),
 };
 export const SURFACE_POPOVER_APP_EVENT_CHANNEL = 'surfacePopover:appEvent';
 export const surfacePopoverEvents = { [SURFACE_POPOVER_APP_EVENT_CHANNEL]: event<SurfacePopoverAppEvent>() };
