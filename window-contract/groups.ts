@@ -1,7 +1,7 @@
 /** Makes the groups that pages call out of the tables: for the bridge, and for whoever plays the main process to a page. */
 import { coreAreas, groupEvents, groups, type WindowChannels, windowChannels } from './channels.ts';
 import type { AreaOf, EventRow, Hear, PlainGroup } from './requests/group.ts';
-import type { Answer, Asked } from './requests/request.ts';
+import type { Answer, AskedArguments } from './requests/request.ts';
 
 type Groups = typeof groups;
 type GroupEvents = typeof groupEvents;
@@ -13,7 +13,7 @@ export type WindowGroups = {
 } & {
   core: {
     [Area in CoreArea as `${Area}Request`]: (
-      ...args: Asked<WindowChannels[`${Area}:request`]>
+      ...args: AskedArguments<WindowChannels[`${Area}:request`]>
     ) => Promise<Answer<WindowChannels[`${Area}:request`]>>;
   };
 };

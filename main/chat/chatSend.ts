@@ -41,18 +41,18 @@ import {
   RunCreateHttpError,
   settleRunCreateFailure,
 } from './runCreateBody.ts';
-import type { Started } from './runStarts.ts';
+import type { RunStarter } from './runStarts.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
 import { failedAnswer, stoppedAnswer, UNREACHABLE, unclearAnswer } from './sendAnswers.ts';
-import type { Unsent, UnsentMessage } from './unsent.ts';
+import type { UnsentMessage, UnsentMessages } from './unsent.ts';
 
 export interface ChatSendOptions {
-  started: Started;
+  started: RunStarter;
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
   cancel: RunCancel;
   attempts: AssistantRunInFlightRegistry;
-  unsent: Pick<Unsent, 'keep' | 'letGo' | 'messages'>;
+  unsent: Pick<UnsentMessages, 'keep' | 'letGo' | 'messages'>;
   askBff: AskBff;
   scopes: ConversationScopes;
   userToken(): string;

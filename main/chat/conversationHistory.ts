@@ -13,13 +13,13 @@ import { type AskBff, durableRunError } from '../shared/core-requests/chatReques
 import type { SendEvent } from './conversationUpdates.ts';
 import type { HeldConversation, HeldConversations } from './heldConversations.ts';
 import type { RunStreamRelay } from './runStreamRelay.ts';
-import type { Unsent } from './unsent.ts';
+import type { UnsentMessages } from './unsent.ts';
 import { canonicalMessagesForRenderer, unsentMessage } from './windowMessages.ts';
 
 export interface ConversationHistoryOptions {
   held: HeldConversations;
   relay: Pick<RunStreamRelay, 'reduceAssistantRunFacts' | 'reconnectCanonicalAssistantRun'>;
-  unsent: Pick<Unsent, 'messages'>;
+  unsent: Pick<UnsentMessages, 'messages'>;
   uploaded: Pick<UploadedFiles, 'of'>;
   askBff: AskBff;
   userToken(): string;

@@ -13,10 +13,10 @@ export interface RunStartsOptions {
 }
 
 /** Every start goes through this, wherever the message was written. */
-export type Started = (start: () => Promise<ChatSendAnswer>) => Promise<ChatSendAnswer>;
+export type RunStarter = (start: () => Promise<ChatSendAnswer>) => Promise<ChatSendAnswer>;
 
 export const createRunStarts =
-  ({ held, hiddenStart, windowHidden, activity }: RunStartsOptions): Started =>
+  ({ held, hiddenStart, windowHidden, activity }: RunStartsOptions): RunStarter =>
   async start => {
     const hidden = windowHidden();
     hiddenStart.noteStart(hidden);

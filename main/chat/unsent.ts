@@ -39,7 +39,7 @@ export interface UnsentOptions {
   clock: Clock;
 }
 
-export type Unsent = ReturnType<typeof createUnsentMessages>;
+export type UnsentMessages = ReturnType<typeof createUnsentMessages>;
 
 export function createUnsentMessages({ store, account, clock }: UnsentOptions) {
   const drafts = new Map<string, Map<string, Draft>>();

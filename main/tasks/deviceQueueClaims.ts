@@ -15,7 +15,7 @@ import type { Log } from '../../shared/log.ts';
 import { type Read, readable, record } from '../../shared/reading/read.ts';
 import { like, oneOf, text } from '../../shared/reading/values.ts';
 import type { ChatSendAnswer } from '../../window-contract/requests/chat.ts';
-import type { Unsent, UnsentMessage } from '../chat/unsent.ts';
+import type { UnsentMessage, UnsentMessages } from '../chat/unsent.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import type { DeviceQueueFailure, DeviceQueueRequests } from './deviceQueueRequests.ts';
 
@@ -30,7 +30,7 @@ export interface DeviceQueueClaimsOptions {
   /** Of the chats. */
   store: Pick<KeyValueStore, 'get' | 'set' | 'delete'>;
   queue: DeviceQueueRequests;
-  unsent: Pick<Unsent, 'keep' | 'letGo' | 'messages' | 'account'>;
+  unsent: Pick<UnsentMessages, 'keep' | 'letGo' | 'messages' | 'account'>;
   deliver(message: UnsentMessage): Promise<{ answer: ChatSendAnswer; isAwaited: boolean }>;
   /** Of the conversation: where its folder is bound here, the run works there. Rejects when Core can't be asked. */
   projectOf(conversationId: string): Promise<string | null>;

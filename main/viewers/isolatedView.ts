@@ -41,7 +41,7 @@ export interface ViewerContent {
   release(): void;
 }
 
-export type Opened<Facts> =
+export type OpenedContent<Facts> =
   { ok: true; content: ViewerContent; facts: Facts; label: string } | { ok: false; code: string };
 
 export interface PageWords {
@@ -65,7 +65,7 @@ export interface IsolatedKind<Facts> {
   policy: string;
   html(address: string, facts: Facts, words: PageWords): string;
   /** Null when the page named no source that there is. `isWanted` is false once another open or a close came. */
-  open(source: unknown, isWanted: () => boolean): Promise<Opened<Facts>> | null;
+  open(source: unknown, isWanted: () => boolean): Promise<OpenedContent<Facts>> | null;
 }
 
 export type ViewerChange<Facts> =

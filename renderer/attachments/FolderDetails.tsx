@@ -10,7 +10,7 @@ import { useStore } from '../state/createStore.ts';
 import { textIn, useLanguage, useWords } from '../words/useWords.ts';
 import { attachmentWords, sizeText, troubleText } from './attachmentWords.ts';
 import './FolderDetails.css';
-import { folderContents, type LeftOut } from './state/folderContents.ts';
+import { folderContents, type LeftOutFile } from './state/folderContents.ts';
 
 const SHOWN = 8;
 
@@ -59,7 +59,7 @@ function Details({ name, words, path, title, children }: DetailsProps) {
   );
 }
 
-function Reasons({ left }: { left: readonly LeftOut[] }) {
+function Reasons({ left }: { left: readonly LeftOutFile[] }) {
   const t = useWords(attachmentWords);
   const language = useLanguage();
   const reasons = Map.groupBy(left, ({ trouble }) => textIn(troubleText(trouble), language));

@@ -1,5 +1,5 @@
 /** What a drop or paste brings. */
-export interface Given {
+export interface GivenFiles {
   files: File[];
   folders: File[];
   /** A text of paths alone, as the file manager and terminals copy it. */
@@ -19,7 +19,7 @@ function pathText(given: Pick<DataTransfer, 'getData'>): string | null {
 }
 
 /** Text from an office program comes with a picture of itself, and stays text. */
-export function givenFiles(given: DataTransfer): Given {
+export function givenFiles(given: DataTransfer): GivenFiles {
   const folders: File[] = [];
   const files: File[] = [];
   for (const item of given.items) {

@@ -15,10 +15,10 @@ export interface MarkdownProps {
   /** More of it may come. */
   isGrowing?: boolean;
   /** What else stands in the text, in its order. */
-  between?: readonly Between[];
+  between?: readonly BetweenNode[];
 }
 
-export interface Between {
+export interface BetweenNode {
   key: string;
   /** After so many blocks of the text: 0 stands above it, and what lies beyond its end stands there. */
   after: number;

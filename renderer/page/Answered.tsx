@@ -10,11 +10,11 @@ import { commonWords } from '../words/common.ts';
 import { settingsWords } from '../words/settings.ts';
 import { useWords } from '../words/useWords.ts';
 import { saidByCore } from './saidByCore.ts';
-import type { Asked } from './useAnswer.ts';
+import type { AskedAnswer } from './useAnswer.ts';
 import './Answered.css';
 
 export interface AnsweredProps<T> {
-  of: Asked<T>;
+  of: AskedAnswer<T>;
   /** How much room is kept until it is there. */
   lines?: number;
   children(answer: Exclude<T, Refusal>): ReactNode;

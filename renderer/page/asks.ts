@@ -1,7 +1,7 @@
 /** What waits for the person, and what goes on beside the answers. Both stand on the message field of their chat. */
 import { createStore, useStore } from '../state/createStore.ts';
 import { session } from '../state/stores.ts';
-import type { Ask, Now } from './slots.ts';
+import type { Ask, OngoingWork } from './slots.ts';
 
 function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => readonly T[]) {
   /** `moves` counts how often one came or went, and others took its place. */
@@ -26,7 +26,7 @@ function createPile<T extends { id: string }>(inOrder: (list: readonly T[]) => r
 }
 
 export const asks = createPile<Ask>(list => list.toSorted((a, b) => a.since - b.since));
-export const ongoingWork = createPile<Now>(list => list);
+export const ongoingWork = createPile<OngoingWork>(list => list);
 
 // What one person was asked is never shown to the next.
 session.onIdentity(() => {

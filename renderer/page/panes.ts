@@ -3,7 +3,7 @@ import type { Clock } from '../../shared/clock.ts';
 import { sameJson } from '../../shared/json.ts';
 import { optional, readable, record } from '../../shared/reading/read.ts';
 import { any, bool, count, is, text } from '../../shared/reading/values.ts';
-import type { Kept } from '../state/kept.ts';
+import type { KeptValues } from '../state/kept.ts';
 import { createKeptByConversation } from '../state/keptByConversation.ts';
 
 export interface Tab {
@@ -34,7 +34,7 @@ const readPane = record({
 });
 
 export interface PanesOptions {
-  kept: Pick<Kept, 'read' | 'write'>;
+  kept: Pick<KeptValues, 'read' | 'write'>;
   clock: Clock;
   /** How much room a view wants. */
   wishOf(kind: string): number;

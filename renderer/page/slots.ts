@@ -91,7 +91,7 @@ export interface AskChoice {
 }
 
 /** Goes on beside the answer: `now.put(one)`, `now.drop(id)`. Several fold into one line. */
-export interface Now {
+export interface OngoingWork {
   id: string;
   /** Null stands in every chat. */
   chat: string | null;

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { systemClock } from '../../shared/clock.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 
-export interface Asked<T> {
+export interface AskedAnswer<T> {
   /** The last answer; null until there is one. */
   answer: Exclude<T, Refusal> | null;
   /** Why the last request brought nothing; the answer before it stays. */
@@ -16,8 +16,8 @@ export interface Asked<T> {
  * What a page asks the main process when it opens: `useAnswer(() => api.auth.getProfile())`. It asks again when `about`
  * changes, which names what it asks for; a late answer to something else is dropped.
  */
-export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): Asked<T> {
-  const [state, setState] = useState<Omit<Asked<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
+export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): AskedAnswer<T> {
+  const [state, setState] = useState<Omit<AskedAnswer<T>, 'again'>>({ answer: null, refusal: null, isAsking: true });
   const latest = useRef(request);
   latest.current = request;
   const turn = useRef(0);
@@ -46,7 +46,7 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
 }
 
 /** Asks again after a while, for as long as the answer says that something is under way. */
-export function useLookAgain({ isAsking, again }: Asked<unknown>, isUnderWay: boolean, afterMs: number): void {
+export function useLookAgain({ isAsking, again }: AskedAnswer<unknown>, isUnderWay: boolean, afterMs: number): void {
   useEffect(
     () => (isUnderWay && !isAsking ? systemClock.after(afterMs, again) : undefined),
     [isUnderWay, isAsking, afterMs, again],

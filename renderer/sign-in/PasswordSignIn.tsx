@@ -8,10 +8,10 @@ import { useWords } from '../words/useWords.ts';
 import { Providers } from './Providers.tsx';
 import { explainRefusal, type Problem, problem as problemOf } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
-import type { Typed } from './SignInPage.tsx';
+import type { TypedSignIn } from './SignInPage.tsx';
 import { signInWords } from './signInWords.ts';
 
-export function PasswordSignIn({ email, setEmail, show, ended }: Typed & { ended: ReactNode }) {
+export function PasswordSignIn({ email, setEmail, show, ended }: TypedSignIn & { ended: ReactNode }) {
   const t = useWords(signInWords);
   const [password, setPassword] = useState('');
   const [busy, setBusy] = useState(false);

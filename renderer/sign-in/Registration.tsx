@@ -13,14 +13,14 @@ import { EmailCode } from './EmailCode.tsx';
 import { Providers } from './Providers.tsx';
 import { explainRefusal, type Problem, problem as problemOf } from './refusals.ts';
 import { SignInForm, useFieldError } from './SignInForm.tsx';
-import type { Typed } from './SignInPage.tsx';
+import type { TypedSignIn } from './SignInPage.tsx';
 import { signInWords } from './signInWords.ts';
 
 /** Core may not say what it takes; its refusals then do. */
 const UNKNOWN: BetaPolicy = { signupOpen: true, inviteRequired: false, emailCodeRequired: false };
 
 /** First who it is, then, where Core asks for it, the code that it sent to the address. */
-export function Registration({ email, setEmail, show }: Typed) {
+export function Registration({ email, setEmail, show }: TypedSignIn) {
   const t = useWords(signInWords);
   const told = useAnswer(() => api.auth.betaPolicy()).answer?.policy ?? UNKNOWN;
   const [needsInvite, setNeedsInvite] = useState(false);

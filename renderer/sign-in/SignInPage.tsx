@@ -19,7 +19,7 @@ export type SignInView =
   | { name: 'browser'; provider: Provider; inviteCode: string | null; back: 'signIn' | 'register' };
 
 /** What is typed stays while one goes from one way of signing in to another. */
-export interface Typed {
+export interface TypedSignIn {
   email: string;
   setEmail(email: string): void;
   show(view: SignInView): void;

@@ -6,7 +6,7 @@ const PREFIX = 'veskbrell.';
 
 type Shelf = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key' | 'length'>;
 
-export interface Kept {
+export interface KeptValues {
   /** Undefined when nothing readable is kept under the name. */
   read<T>(name: string, reader: Reader<T>): T | undefined;
   /** Undefined removes it. */
@@ -15,7 +15,7 @@ export interface Kept {
 }
 
 /** `shelf` may refuse at any time: the disk can be full. */
-export function createKeptValues(shelf: () => Shelf): Kept {
+export function createKeptValues(shelf: () => Shelf): KeptValues {
   const trying = <T>(work: (shelf: Shelf) => T): T | undefined => {
     try {
       return work(shelf());

@@ -2,7 +2,7 @@
 import type { Cancel, Clock } from '../../shared/clock.ts';
 import { type Reader, readable, to, where } from '../../shared/reading/read.ts';
 import { createStore } from './createStore.ts';
-import type { Kept } from './kept.ts';
+import type { KeptValues } from './kept.ts';
 
 /** Stands for the new chat, which has no conversation yet. */
 export const NEW_CHAT = '';
@@ -13,7 +13,7 @@ const WRITE_AFTER_MS = 300;
 export interface KeptByConversationOptions<T> {
   name: string;
   read: Reader<T>;
-  kept: Pick<Kept, 'read' | 'write'>;
+  kept: Pick<KeptValues, 'read' | 'write'>;
   clock: Clock;
 }
 

@@ -3,7 +3,7 @@ import { sameJson } from '../../shared/json.ts';
 import { nullable, type Reader, record, variants } from '../../shared/reading/read.ts';
 import { is, text } from '../../shared/reading/values.ts';
 import { createStore } from './createStore.ts';
-import type { Kept } from './kept.ts';
+import type { KeptValues } from './kept.ts';
 
 export type Route =
   /** No conversation: a new chat, which gets one with its first message. */
@@ -31,7 +31,7 @@ interface Place {
 
 const START: Place = { route: { page: 'chat', conversationId: null }, conversationId: null };
 
-export function createRoute(kept: Pick<Kept, 'read' | 'write'>) {
+export function createRoute(kept: Pick<KeptValues, 'read' | 'write'>) {
   const store = createStore<Place>(START);
   let name: string | null = null;
 

@@ -5,7 +5,7 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { RendererSettings } from '../../window-contract/requests/window.ts';
 import { ask, isRefusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
-import type { Kept } from './kept.ts';
+import type { KeptValues } from './kept.ts';
 
 export type Theme = RendererSettings['theme'];
 export type Language = RendererSettings['language'];
@@ -21,7 +21,7 @@ const readSettings: Reader<Partial<RendererSettings>> = record({
 
 export interface SettingsOptions {
   api: Pick<WindowApi, 'on' | 'app' | 'appearance'>;
-  kept: Pick<Kept, 'read' | 'write'>;
+  kept: Pick<KeptValues, 'read' | 'write'>;
   /** What the system speaks; counts until the main process has said more. */
   systemLanguage: string;
 }

@@ -5,7 +5,7 @@ import type { Run } from '../../stand-ins/core/runs/run.ts';
 import { openRecords } from '../../stand-ins/core/server/records.ts';
 import { openGoals } from '../../stand-ins/core/tasks/goals.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
-import type { Ask, Now } from '../page/slots.ts';
+import type { Ask, OngoingWork } from '../page/slots.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { createGoals } from './goals.ts';
 
@@ -36,7 +36,7 @@ function opened() {
     },
   });
   const cards = new Map<string, Ask>();
-  const lines = new Map<string, Now>();
+  const lines = new Map<string, OngoingWork>();
   const goals = createGoals({
     ...{ api, clock, isVisible: () => true, AnswerField: () => null },
     asks: { put: one => void cards.set(one.id, one), drop: id => void cards.delete(id) },

@@ -13,7 +13,7 @@ import {
 import type { CONTINUOUS_TASK_CONTROL_ACTIONS } from '../../core-contracts/tasks/continuousTask.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
-import type { Ask, AskChoice, Now } from '../page/slots.ts';
+import type { Ask, AskChoice, OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import type { Text } from '../words/useWords.ts';
@@ -30,7 +30,7 @@ const ANY_TIME: ReadonlySet<Action> = new Set(['stop', 'pause']);
 export interface GoalsOptions {
   api: Pick<WindowApi, 'core'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
-  now: { put(now: Now): void; drop(id: string): void };
+  now: { put(now: OngoingWork): void; drop(id: string): void };
   isVisible(): boolean;
   /** Where an answer in the person's own words is written. */
   AnswerField: NonNullable<Ask['Fields']>;

@@ -2,14 +2,14 @@
 import type { SessionDeviceQueuedMessageV1 } from '../../core-adapter/tasks/deviceQueue.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { DeviceQueueReleasable, DeviceQueueSummary } from '../../window-contract/requests/deviceQueue.ts';
-import type { Ask, Now } from '../page/slots.ts';
+import type { Ask, OngoingWork } from '../page/slots.ts';
 import { ask, type Refusal } from '../state/bridge.ts';
 import { phoneWords } from './phoneWords.ts';
 
 export interface PhoneMessagesOptions {
   api: Pick<WindowApi, 'deviceQueue'>;
   asks: { put(ask: Ask): void; drop(id: string): void };
-  now: { put(now: Now): void; drop(id: string): void };
+  now: { put(now: OngoingWork): void; drop(id: string): void };
   /** Shows a message that is on its way. */
   show(conversationId: string, message: { id: string; text: string }): Promise<void>;
   /** Something was sent there by the main process alone. */

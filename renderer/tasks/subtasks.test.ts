@@ -4,7 +4,7 @@ import { settle, TestClock } from '../../shared/testClock.ts';
 import type { Run } from '../../stand-ins/core/runs/run.ts';
 import { openRecords } from '../../stand-ins/core/server/records.ts';
 import { openSubtasks, toldSubtask } from '../../stand-ins/core/tasks/subtasks.ts';
-import type { Now } from '../page/slots.ts';
+import type { OngoingWork } from '../page/slots.ts';
 import { createFakeApi } from '../testing/fakeApi.ts';
 import { createSubtasks } from './subtasks.ts';
 
@@ -33,7 +33,7 @@ function opened() {
       return { success: true, payload: { ok: true } };
     },
   });
-  const lines = new Map<string, Now>();
+  const lines = new Map<string, OngoingWork>();
   const notStopped: string[] = [];
   const subtasks = createSubtasks({
     ...{ api, clock },

@@ -15,7 +15,7 @@ import { coreErrorCode } from '../../shared/coreErrorBody.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { IpcAnswer } from '../../window-contract/requests/request.ts';
-import type { Now } from '../page/slots.ts';
+import type { OngoingWork } from '../page/slots.ts';
 import { ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { subtaskWords } from './subtaskWords.ts';
@@ -30,7 +30,7 @@ type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
 
 export interface SubtasksOptions {
   api: Pick<WindowApi, 'on' | 'core'>;
-  now: { put(now: Now): void; drop(id: string): void };
+  now: { put(now: OngoingWork): void; drop(id: string): void };
   notStopped(chat: string, task: Subtask): void;
   /** Goals that go on beside the same chat, as Core sent them. */
   goals(items: readonly unknown[]): void;

@@ -5,12 +5,12 @@ import type { WindowChannel, WindowChannels } from '../../window-contract/channe
 import type { EventPayload } from '../../window-contract/eventPayloads.ts';
 import type { RendererEventChannel } from '../../window-contract/events.ts';
 import { makeGroups } from '../../window-contract/groups.ts';
-import type { Answer, Asked } from '../../window-contract/requests/request.ts';
+import type { Answer, AskedArguments } from '../../window-contract/requests/request.ts';
 
 /** What each request answers. One that is not here rejects. */
 export type FakeAnswers = {
   [C in WindowChannel]?: (
-    ...args: Asked<WindowChannels[C]>
+    ...args: AskedArguments<WindowChannels[C]>
   ) => Answer<WindowChannels[C]> | Promise<Answer<WindowChannels[C]>>;
 };
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { Button } from '../design/Button.tsx';
 import { Notice } from '../design/Notice.tsx';
 import { Spinner } from '../design/Spinner.tsx';
-import { type Asked, useAnswer } from '../page/useAnswer.ts';
+import { type AskedAnswer, useAnswer } from '../page/useAnswer.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { isRefusal, type Refusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -43,7 +43,7 @@ export interface ViewerBodyProps {
   /** Under which the main process offers its view. */
   id: string;
   viewer: Pick<ShownViewer<never>, 'place' | 'enter'>;
-  of: { shown: ViewerState | null; isOpen: boolean; opened: Asked<unknown> };
+  of: { shown: ViewerState | null; isOpen: boolean; opened: AskedAnswer<unknown> };
   words: Readonly<Record<'enter' | 'hidden' | 'closed' | 'open' | 'failed', { zh: string; en: string }>>;
   /** By code. */
   problems: Readonly<Partial<Record<string, Text>>>;

@@ -20,7 +20,7 @@ export interface PrivateFilesPlatform {
   userId?: number | undefined;
 }
 
-export type NotRead = { state: 'missing' } | { state: 'unreadable'; code: string };
+export type UnreadFile = { state: 'missing' } | { state: 'unreadable'; code: string };
 
 /**
  * What a file has to be before it is believed: `own`, a regular file of this user at the very path and not behind a
@@ -31,9 +31,9 @@ export type FileTrust = 'any' | 'own' | 'closed';
 
 /** Files for their owner only. Reading never throws; writing throws the platform's error and leaves the old file whole. */
 export interface PrivateFiles {
-  readText(path: string, trust?: FileTrust): { state: 'found'; text: string } | NotRead;
+  readText(path: string, trust?: FileTrust): { state: 'found'; text: string } | UnreadFile;
   /** Text that is not JSON is `unreadable` with the code `invalid_json`. */
-  readJson(path: string, trust?: FileTrust): { state: 'found'; value: unknown } | NotRead;
+  readJson(path: string, trust?: FileTrust): { state: 'found'; value: unknown } | UnreadFile;
   /** Replaces the file in one step. A missing folder is made; an existing one keeps its mode, since it may be the user's. */
   writeText(path: string, text: string): void;
   writeJson(path: string, value: unknown): void;

@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../shared/reading/read.ts';
 import { idOrNull, recordOrNone } from './arguments.ts';
 import { type Refusal, request } from './request.ts';
 
-export interface DispatchAsked {
+export interface DispatchRequest {
   instruction: string;
   targetDeviceId?: string;
   mode?: string;
@@ -27,6 +27,6 @@ export const browserCompanionRequests = {
     [],
     { success: true; devices: BrowserCompanion[]; deviceRegistry: DeviceRegistrySnapshot } | Refusal
   >()(),
-  'browser:createDispatch': request<[asked: DispatchAsked], DispatchAnswer>()(recordOrNone),
+  'browser:createDispatch': request<[asked: DispatchRequest], DispatchAnswer>()(recordOrNone),
   'browser:getDispatch': request<[dispatchId: string], DispatchAnswer>()(idOrNull),
 };

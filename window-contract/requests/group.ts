@@ -4,7 +4,7 @@
  */
 import { isRecord } from '../../shared/reading/read.ts';
 import { cut } from '../../shared/reading/values.ts';
-import type { Answer, Asked } from './request.ts';
+import type { Answer, AskedArguments } from './request.ts';
 
 export type Unsubscribe = () => void;
 
@@ -20,7 +20,7 @@ export type AreaOf<Channel> = Channel extends `${infer Area}:${string}` ? Area :
 /** One method for each request of an area, and one for each of its own events. */
 export type PlainGroup<Area extends string, Requests, Events = unknown> = {
   [C in keyof Requests as C extends `${Area}:${infer Action}` ? Action : never]: (
-    ...args: Asked<Requests[C]>
+    ...args: AskedArguments<Requests[C]>
   ) => Promise<Answer<Requests[C]>>;
 } & {
   [C in keyof Events as C extends `${Area}:${infer Name}` ? `on${Capitalize<Name>}` : never]: (

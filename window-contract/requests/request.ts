@@ -84,7 +84,7 @@ export interface Refusal {
   retryAfterMs?: number;
 }
 
-export type Asked<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
+export type AskedArguments<Row> = Row extends { readonly asked?: infer A extends unknown[] } ? A : never;
 export type Answer<Row> = Row extends { readonly answer?: infer A } ? A : never;
 export type Arguments<Row> = Row extends { readArguments(sent: readonly unknown[]): infer G | undefined }
   ? G extends unknown[]

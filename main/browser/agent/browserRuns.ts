@@ -6,7 +6,7 @@ import { cut } from '../../../shared/reading/values.ts';
 import type { InAppBrowserControlState } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { InAppBrowserHost } from '../openBrowser.ts';
 import type { ControlMark } from '../taskGroups.ts';
-import { type ActionResult, type Call, Failure, Refused } from './calls.ts';
+import { type ActionResult, type Call, CallRefused, Failure } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
 import type { Echoes } from './echoes.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
@@ -186,7 +186,8 @@ export function createBrowserRuns({ host, clock, cursor, debuggers, echoes, timi
       const { tabId } = args;
       const group = host.groupTabs(run.conversationId);
       if (tabId !== undefined) {
-        if (!run.tabs.has(tabId) && !group.some(tab => tab.tabId === tabId)) throw new Refused('tab_not_controlled');
+        if (!run.tabs.has(tabId) && !group.some(tab => tab.tabId === tabId))
+          throw new CallRefused('tab_not_controlled');
         return adopt(run, tabId);
       }
       if (run.currentTabId !== null && host.executorTab(run.currentTabId)) return run.currentTabId;

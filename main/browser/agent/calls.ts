@@ -13,15 +13,15 @@ export type ActionResult = HostBrowserActionResultV1;
 export type RefusedReason = Extract<ActionResult, { outcome: 'refused' }>['reason'];
 
 /** The person took the tab over or stopped the assistant. No catch on the way may turn it into something else. */
-export class Aborted extends Error {
-  override readonly name = 'Aborted';
+export class CallAborted extends Error {
+  override readonly name = 'CallAborted';
   constructor() {
     super('user_takeover');
   }
 }
 
-export class Refused extends Error {
-  override readonly name = 'Refused';
+export class CallRefused extends Error {
+  override readonly name = 'CallRefused';
   readonly reason: RefusedReason;
   readonly detail: string | undefined;
   constructor(reason: RefusedReason, detail?: string) {
@@ -55,7 +55,7 @@ export interface Call<Tool extends InAppBrowserToolName = InAppBrowserToolName> 
 }
 
 export function stopIfAborted({ signal }: Pick<Call, 'signal'>): void {
-  if (signal.aborted) throw new Aborted();
+  if (signal.aborted) throw new CallAborted();
 }
 
 export async function sleep(call: Pick<Call, 'signal'>, clock: Clock, ms: number): Promise<void> {
@@ -68,7 +68,7 @@ export async function orNull<T>(work: Promise<T>): Promise<T | null> {
   try {
     return await work;
   } catch (error) {
-    if (error instanceof Aborted) throw error;
+    if (error instanceof CallAborted) throw error;
     return null;
   }
 }

@@ -15,13 +15,13 @@ import type { CursorPoint } from '../../../window-contract/browser/inAppBrowserC
 import { USER_TAKEOVER_POLICY } from '../../../window-contract/browser/userTakeoverPolicy.ts';
 import { type BrowserRun, createBrowserRuns, type ExecutorHost } from './browserRuns.ts';
 import {
-  Aborted,
   type ActionArgs,
   type ActionResult,
   type Call,
+  CallAborted,
+  CallRefused,
   Failure,
   MAY_HAVE_COUNTED,
-  Refused,
   type RefusedReason,
 } from './calls.ts';
 import type { CursorOverlay } from './cursor.ts';
@@ -128,8 +128,8 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
   }
 
   function failed(run: BrowserRun, tool: string, error: unknown): ActionResult {
-    if (error instanceof Aborted) return tookOver(run);
-    if (error instanceof Refused) return refused(run, error.reason, error.detail);
+    if (error instanceof CallAborted) return tookOver(run);
+    if (error instanceof CallRefused) return refused(run, error.reason, error.detail);
     const known = error instanceof Failure;
     if (!known) log.warn(`In-app browser ${tool} failed unexpectedly: ${messageOf(error).slice(0, 160) || 'unknown'}`);
     return {
@@ -145,7 +145,7 @@ export function createInAppBrowserExecutor(options: ExecutorOptions) {
     const controller = new AbortController();
     const { signal } = controller;
     const { promise: ended, reject: end } = Promise.withResolvers<never>();
-    signal.addEventListener('abort', () => end(new Aborted()));
+    signal.addEventListener('abort', () => end(new CallAborted()));
     const stopBudget = clock.after(timings.callBudgetMs, () => {
       const tabId = run.currentTabId;
       if (tabId !== null) access.noteLate(tabId);

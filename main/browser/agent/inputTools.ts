@@ -12,9 +12,9 @@ import type { BrowserCursorCommand, CursorPoint } from '../../../window-contract
 import { clickOutOfBounds, formOutOfBounds, needsConfirmation } from './actionRisks.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
 import {
-  Aborted,
   type ActionResult,
   type Call,
+  CallAborted,
   Failure,
   MAY_HAVE_COUNTED,
   orNull,
@@ -143,7 +143,7 @@ export function createInputTools(options: InputToolsOptions) {
     try {
       return await echoes.dispatch(tabId, send);
     } catch (error) {
-      if (error instanceof Aborted || error instanceof Failure) throw error;
+      if (error instanceof CallAborted || error instanceof Failure) throw error;
       throw new Failure('cdp_unavailable', `The page did not answer. ${MAY_HAVE_COUNTED}`);
     }
   }

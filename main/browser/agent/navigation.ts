@@ -12,7 +12,7 @@ import {
 } from '../../../window-contract/browser/browserPageClass.ts';
 import type { InAppBrowserOpenResult } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { type ActionResult, type Call, Failure, orNull, Refused, sleep } from './calls.ts';
+import { type ActionResult, type Call, CallRefused, Failure, orNull, sleep } from './calls.ts';
 import type { ShowCursor } from './inputTools.ts';
 import type { PageAccess } from './pageAccess.ts';
 
@@ -38,7 +38,7 @@ const oneLine = (text: string, max: number) => cut(text.replace(/[\u0000-\u001f\
 const notPublic = (code: string | null) => `This address is not a public web page (${code ?? 'blocked'}).`;
 
 function throwOpenFailure(code: string): never {
-  if (code.startsWith('browser_url_')) throw new Refused('url_policy', notPublic(code));
+  if (code.startsWith('browser_url_')) throw new CallRefused('url_policy', notPublic(code));
   throw new Failure(code === 'browser_tab_limit' ? 'tab_limit' : 'navigation_failed');
 }
 
@@ -49,13 +49,13 @@ export function createNavigation(options: NavigationOptions) {
 
   function admitted(url: string): string {
     const { verdict, url: normal, code } = evaluateBrowserUrl(url, { tier: 'vesk_driven', policy: host.urlPolicy() });
-    if (verdict !== 'allow') throw new Refused('url_policy', notPublic(code));
+    if (verdict !== 'allow') throw new CallRefused('url_policy', notPublic(code));
     return normal ?? url;
   }
 
   function opened(result: InAppBrowserOpenResult): string {
     if (!result.ok) throwOpenFailure(result.code);
-    if (result.tabId === null) throw new Refused('url_policy');
+    if (result.tabId === null) throw new CallRefused('url_policy');
     return result.tabId;
   }
 
@@ -188,7 +188,7 @@ export function createNavigation(options: NavigationOptions) {
         : args.index !== undefined
           ? all[args.index]
           : all.find(({ tabId }) => tabId === run.currentTabId);
-    if (!found && args.tabId !== undefined) throw new Refused('tab_not_controlled');
+    if (!found && args.tabId !== undefined) throw new CallRefused('tab_not_controlled');
     if (!found) throw new Failure('tab_not_found', NO_SUCH_TAB);
     const { tabId } = found;
     if (args.action === 'select') {

@@ -6,7 +6,7 @@ import { type SecureFieldKind, sensitiveOfAttributes } from '../../shared/pictur
 import { askPage, PageCallError } from '../../shared/views/pageCalls.ts';
 import { UNRESPONSIVE } from '../browserTab.ts';
 import type { BrowserRuns, ExecutorHost } from './browserRuns.ts';
-import { Aborted, type Call, Failure, orNull, stopIfAborted } from './calls.ts';
+import { type Call, CallAborted, Failure, orNull, stopIfAborted } from './calls.ts';
 import type { Echoes } from './echoes.ts';
 import { EXECUTOR_FIXED_FUNCTIONS } from './fixedFunctions.ts';
 import type { TabDebuggers } from './tabDebuggers.ts';
@@ -212,7 +212,7 @@ export function createPageAccess({ runs, host, debuggers, echoes }: PageAccessOp
       return executionContextId;
     } catch (error) {
       top.frameId = undefined;
-      if (error instanceof Aborted || known === undefined) throw error;
+      if (error instanceof CallAborted || known === undefined) throw error;
       return isolatedContext(cdp);
     }
   }

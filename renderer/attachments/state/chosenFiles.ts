@@ -10,9 +10,9 @@ import { bool, count, number, text } from '../../../shared/reading/values.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
-import type { Kept } from '../../state/kept.ts';
+import type { KeptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
-import type { Fitted } from './fitting.ts';
+import type { FittedFile } from './fitting.ts';
 
 export interface FileTrouble {
   code: string;
@@ -83,7 +83,7 @@ export interface ChosenFile extends KeptFile {
 
 export interface ChosenFilesOptions {
   api: Pick<WindowApi, 'on' | 'attachment'>;
-  kept: Pick<Kept, 'read' | 'write'>;
+  kept: Pick<KeptValues, 'read' | 'write'>;
   clock: Clock;
   makeId?: () => string;
 }
@@ -285,8 +285,8 @@ export function createChosenFiles({ api, kept, clock, makeId = () => crypto.rand
         const at = names.indexOf(name);
         return at >= 0 && names.splice(at, 1).length > 0;
       });
-      let fitted: Fitted[] = [];
-      const fit = async (some: readonly File[], beside: readonly Fitted[] = []) =>
+      let fitted: FittedFile[] = [];
+      const fit = async (some: readonly File[], beside: readonly FittedFile[] = []) =>
         isRefusal(answer)
           ? []
           : fitFiles([...others().filter(goesAlong), ...beside.map(one => one.chosen)], some, answer.limits, makeId);

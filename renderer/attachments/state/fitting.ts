@@ -21,7 +21,7 @@ async function beginning(file: File): Promise<string> {
 
 const dedupKeyOf = ({ name, size, lastModified }: File) => `${name}\0${size}\0${lastModified}`;
 
-export interface Fitted {
+export interface FittedFile {
   file: File;
   chosen: ChosenFile;
 }
@@ -31,7 +31,7 @@ export async function fitFiles(
   files: readonly File[],
   limits: AssistantAttachmentLimits,
   makeId: () => string,
-): Promise<Fitted[]> {
+): Promise<FittedFile[]> {
   const looked = await Promise.all(
     files.map(async file => {
       const { name, size, type: mimeType } = file;

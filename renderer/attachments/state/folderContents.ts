@@ -4,14 +4,14 @@ import { createStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
 
-export interface LeftOut {
+export interface LeftOutFile {
   path: string;
   trouble: FileTrouble | { code: FolderSkipReason };
 }
 export interface FolderContents {
   /** Where it lies. */
   path: string;
-  left: readonly LeftOut[];
+  left: readonly LeftOutFile[];
   /** There is more in it than was looked through. */
   isCut: boolean;
 }

@@ -10,7 +10,7 @@ import type {
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { session } from '../../state/stores.ts';
 import type { FileTrouble } from './chosenFiles.ts';
-import { contentsOf, holdContents, type LeftOut } from './folderContents.ts';
+import { contentsOf, holdContents, type LeftOutFile } from './folderContents.ts';
 import { isStrictLocal } from './localDocuments.ts';
 import { chosenFiles } from './stores.ts';
 
@@ -40,7 +40,7 @@ interface Listed {
   manifest: FolderManifest;
   /** How each of the files that go along is called in the message. */
   names: ReadonlyMap<string, string>;
-  left: readonly LeftOut[];
+  left: readonly LeftOutFile[];
 }
 
 function listOf({ manifest: { folderName, truncated }, names, left }: Listed): File {
@@ -121,7 +121,7 @@ export async function addShownFolder(chat: string, { name, path }: Pick<ShownFol
   await chosenFiles.add(chat, [...files.keys()], {
     folder,
     list(unfit) {
-      const left: LeftOut[] = [
+      const left: LeftOutFile[] = [
         ...looked.flatMap(({ path, trouble }) => (trouble ? { path, trouble } : [])),
         ...Array.from(unfit, ([file, trouble]) => ({ path: files.get(file)!, trouble })),
         ...answer.refused.map(({ relativePath, reason }) => ({ path: relativePath, trouble: REFUSED[reason] })),

@@ -3,7 +3,7 @@ import type { UiComponentState } from '../../../core-adapter/ui-components/compo
 import type { UiComponentEnvelope } from '../../../core-adapter/ui-components/envelope.ts';
 import { Actions } from './Actions.tsx';
 import { SpecBody } from './kinds/SpecBody.tsx';
-import { type About, AboutComponent } from './parts/about.tsx';
+import { AboutComponent, type ComponentContext } from './parts/about.tsx';
 import { Fallback } from './parts/Fallback.tsx';
 import './parts/Component.css';
 import { SaveTool } from './SaveTool.tsx';
@@ -21,7 +21,7 @@ export interface ShownComponentProps {
 export function ShownComponent({ chat, runId, envelope, stored }: ShownComponentProps) {
   const { componentId, title, spec, sandbox, actionRefs: actions, evidenceRefs, fallbackText, size } = envelope;
   const about = useMemo(
-    (): About => ({ chat, runId, componentId, inside: '', actions, evidence: evidenceRefs.length }),
+    (): ComponentContext => ({ chat, runId, componentId, inside: '', actions, evidence: evidenceRefs.length }),
     [chat, runId, componentId, actions, evidenceRefs],
   );
   const fallback = <Fallback text={fallbackText} />;

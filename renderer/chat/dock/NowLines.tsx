@@ -4,7 +4,7 @@ import { ChevronRightIcon, CloseIcon } from '../../design/icons.tsx';
 import { ongoingWork } from '../../page/asks.ts';
 import { HandLine } from '../../page/HandLine.tsx';
 import { openView } from '../../page/openView.ts';
-import type { Now } from '../../page/slots.ts';
+import type { OngoingWork } from '../../page/slots.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useText } from '../../words/useWords.ts';
 import './NowLines.css';
@@ -37,7 +37,7 @@ export function NowLines({ conversationId }: { conversationId: string | null }) 
   );
 }
 
-function NowLine({ words, progress, view, stop }: Now) {
+function NowLine({ words, progress, view, stop }: OngoingWork) {
   const { t } = useSpeech();
   const say = useText();
   const text = (

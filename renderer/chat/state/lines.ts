@@ -62,14 +62,14 @@ export interface Line {
   details: readonly LineDetail[];
 }
 /** Words of the assistant beside its reply. */
-export interface Said {
+export interface SaidWords {
   type: 'said';
   text: string;
   isGrowing: boolean;
 }
 
 export interface WorkEntry extends RunTimelineEntry {
-  readonly view: Line | Said;
+  readonly view: Line | SaidWords;
 }
 
 type EntryFacts = Pick<WorkEntry, 'key' | 'kind' | 'status' | 'view'> & {

@@ -15,7 +15,7 @@ import { isUnclear, readKernel, useThisComputer } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import { Install } from './Install.tsx';
 import '../one/ConnectorBody.css';
-import { addAndShow, type Typed } from './adding.ts';
+import { addAndShow, type TypedConnector } from './adding.ts';
 import { addWords } from './addWords.ts';
 
 const VIEW = 'add-connector';
@@ -41,7 +41,7 @@ function Form({ kind }: { kind: 'web' | 'program' }) {
   const [name, setName] = useState('');
   const [line, setLine] = useState('');
   const [folder, setFolder] = useState('');
-  const typed: Typed = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
+  const typed: TypedConnector = kind === 'web' ? { kind, name, address: line } : { kind, name, command: line, folder };
   const adding = useAction(() => addAndShow(typed, VIEW));
   const isMissing = kind === 'program' && thisComputer === null;
   return (

@@ -26,14 +26,14 @@ export function serverIdFor(name: string): string {
   }
 }
 
-export type Typed =
+export type TypedConnector =
   // The transport is as a directory names it. Without one the address tells it.
   | { kind: 'web'; name: string; address: string; transport?: string }
   | { kind: 'program'; name: string; command: string; folder: string };
 
 export const isOldTransport = (transport: string): boolean => /(?:^|[_-])sse$/.test(transport);
 
-function serverOf(typed: Typed, nodeId: string | null): Record<string, unknown> {
+function serverOf(typed: TypedConnector, nodeId: string | null): Record<string, unknown> {
   if (typed.kind === 'program') {
     const [command = '', ...args] = wordsOfCommand(typed.command);
     return { kind: 'local_command', nodeId, command, args, cwd: typed.folder.trim() };
@@ -56,7 +56,7 @@ export async function showNew(serverId: string, from: string): Promise<void> {
 }
 
 /** Gives the id under which Core has the new connector. */
-async function addConnector(typed: Typed): Promise<{ serverId: string } | Refusal> {
+async function addConnector(typed: TypedConnector): Promise<{ serverId: string } | Refusal> {
   const serverId = serverIdFor(typed.name);
   const body = buildKernelMcpConfigCreate({
     ...{ serverId, displayName: typed.name.trim(), scope: { kind: 'user' } },
@@ -71,7 +71,7 @@ async function addConnector(typed: Typed): Promise<{ serverId: string } | Refusa
 }
 
 /** Adds it and shows it. */
-export async function addAndShow(typed: Typed, from: string) {
+export async function addAndShow(typed: TypedConnector, from: string) {
   const added = await addConnector(typed);
   if (!isRefusal(added)) await showNew(added.serverId, from);
   return added;

@@ -10,7 +10,7 @@ import { part } from '../../page/answers.ts';
 import { dropView } from '../../page/openView.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
-import { createFollowedAnswer, type Looked } from './followed.ts';
+import { createFollowedAnswer, type LookedAnswer } from './followed.ts';
 import { openOne } from './openOne.ts';
 import { keyGiven } from './turn.ts';
 
@@ -86,7 +86,7 @@ function joined(
   return [...known, ...others];
 }
 
-const catalog = createFollowedAnswer(async (): Promise<Looked<Connectors>> => {
+const catalog = createFollowedAnswer(async (): Promise<LookedAnswer<Connectors>> => {
   const [configs, servers, runner] = await Promise.all([
     readKernel(kernelMcpPaths.configs(), readKernelMcpConfigList),
     readKernel(kernelMcpPaths.servers(), readKernelMcpDirectory),

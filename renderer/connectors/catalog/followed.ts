@@ -1,14 +1,14 @@
-import type { Asked } from '../../page/useAnswer.ts';
+import type { AskedAnswer } from '../../page/useAnswer.ts';
 import { ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore, useStore } from '../../state/createStore.ts';
 import { connection, session } from '../../state/stores.ts';
 
-export interface Looked<T> {
+export interface LookedAnswer<T> {
   answer: T | null;
   /** Why it is not whole, or not there. */
   refusal: Refusal | null;
 }
-interface State<T> extends Looked<T> {
+interface State<T> extends LookedAnswer<T> {
   isAsking: boolean;
 }
 
@@ -16,7 +16,7 @@ interface State<T> extends Looked<T> {
  * What Core keeps for the person who is signed in, shared by all places that show it. A late answer never covers a newer
  * one, and what was known stays while Core is away.
  */
-export function createFollowedAnswer<T extends object>(request: () => Promise<Looked<T>>) {
+export function createFollowedAnswer<T extends object>(request: () => Promise<LookedAnswer<T>>) {
   const NOTHING: State<T> = { answer: null, refusal: null, isAsking: false };
   const state = createStore(NOTHING);
   let turn = 0;
@@ -57,12 +57,12 @@ export function createFollowedAnswer<T extends object>(request: () => Promise<Lo
       await look();
       return answer;
     },
-    use: (): Asked<T> => {
+    use: (): AskedAnswer<T> => {
       const held = useStore(state, now => now);
-      return { ...held, answer: held.answer as Asked<T>['answer'], again: () => void look() };
+      return { ...held, answer: held.answer as AskedAnswer<T>['answer'], again: () => void look() };
     },
   };
 }
 
-export const lookedAnswer = <T>(answer: T | Refusal): Looked<T> =>
+export const lookedAnswer = <T>(answer: T | Refusal): LookedAnswer<T> =>
   isRefusal(answer) ? { answer: null, refusal: answer } : { answer: answer as T, refusal: null };

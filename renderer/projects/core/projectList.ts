@@ -1,7 +1,7 @@
 /** Core's projects as they are listed, and when they may have changed. */
 import { useEffect } from 'react';
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
-import { type Asked, useAnswer } from '../../page/useAnswer.ts';
+import { type AskedAnswer, useAnswer } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
 import { conversations, session } from '../../state/stores.ts';
@@ -24,7 +24,7 @@ export const onProjectChanges = (changed: () => void): (() => void) => moves.sub
 /** What was read before another number is out of date, also for a view that was out of sight then. */
 export const projectChanges = (): number => moves.get().count;
 
-export function useProjects(): Asked<ProjectSummary[] | Refusal> {
+export function useProjects(): AskedAnswer<ProjectSummary[] | Refusal> {
   const asked = useAnswer(() => api.project.list());
   const { again } = asked;
   useEffect(() => onProjectChanges(again), [again]);

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict';
 import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
 import type { LocalAgentRun } from '../../../core-contracts/runner/runs/deviceAgentRun.ts';
-import type { Now } from '../../page/slots.ts';
+import type { OngoingWork } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { createLocalRuns } from './localRuns.ts';
 import { programWords } from './programWords.ts';
@@ -20,7 +20,7 @@ test('what is at work here stands on the field of its chat until it ends, also w
       return { ok: true, value: { cancelled: true } };
     },
   });
-  const shown = new Map<string, Now>();
+  const shown = new Map<string, OngoingWork>();
   const chats = new Map<string, string>();
   let learn = (_runId: string) => {};
   const localRuns = createLocalRuns({

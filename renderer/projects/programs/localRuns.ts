@@ -3,7 +3,7 @@ import { isOpenRun, type LocalAgentRun } from '../../../core-contracts/runner/ru
 import { devicePauseText } from '../../../core-contracts/runner/runs/deviceRunTexts.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { operationAnswer } from '../../page/operation.ts';
-import type { Now } from '../../page/slots.ts';
+import type { OngoingWork } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask, isRefusal } from '../../state/bridge.ts';
 import { createStore } from '../../state/createStore.ts';
@@ -12,7 +12,7 @@ import { programWords } from './programWords.ts';
 export interface LocalRunsOptions {
   api: Pick<WindowApi, 'localRunner'>;
   chats: Pick<RunChats, 'chatOf' | 'onLearned'>;
-  now: { put(one: Now): void; drop(id: string): void };
+  now: { put(one: OngoingWork): void; drop(id: string): void };
 }
 
 export type LocalRuns = ReturnType<typeof createLocalRuns>;

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
 import { setImmediate as turn } from 'node:timers/promises';
-import type { Now } from '../../page/slots.ts';
+import type { OngoingWork } from '../../page/slots.ts';
 import { createFakeApi } from '../../testing/fakeApi.ts';
 import { followPreparing } from './preparing.ts';
 
@@ -9,7 +9,7 @@ test('a folder that is being prepared is shown with its way out, and goes also w
   const fake = createFakeApi({
     'localRunner:cancelPreparing': () => ({ ok: true, value: { cancelled: true, via: 'run' } }),
   });
-  const shown = new Map<string, Now>();
+  const shown = new Map<string, OngoingWork>();
   followPreparing({
     api: fake.api,
     chats: { chatOf: async () => 'chat1' },

@@ -1,7 +1,7 @@
 /** While the Runner gets a folder ready for a command, that stands on the message field of the chat, with its way out. */
 import { LOCAL_RUNNER_PREPARING_TERMINAL_PHASES } from '../../../core-contracts/runner/files/runnerActivity.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
-import type { Now } from '../../page/slots.ts';
+import type { OngoingWork } from '../../page/slots.ts';
 import type { RunChats } from '../../runner/approvals/runChats.ts';
 import { ask } from '../../state/bridge.ts';
 import { programWords } from './programWords.ts';
@@ -9,7 +9,7 @@ import { programWords } from './programWords.ts';
 export interface PreparingOptions {
   api: Pick<WindowApi, 'localRunner'>;
   chats: Pick<RunChats, 'chatOf'>;
-  now: { put(one: Now): void; drop(id: string): void };
+  now: { put(one: OngoingWork): void; drop(id: string): void };
 }
 
 export function followPreparing({ api: { localRunner }, chats, now }: PreparingOptions): () => void {

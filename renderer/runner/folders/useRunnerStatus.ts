@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react';
 import type { LocalRunnerStatus } from '../../../window-contract/requests/runner/runnerHost.ts';
-import { type Asked, useAnswer } from '../../page/useAnswer.ts';
+import { type AskedAnswer, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 
 /** Follows the Local Runner for as long as the page is open. */
-export function useRunnerStatus(): Asked<LocalRunnerStatus> {
+export function useRunnerStatus(): AskedAnswer<LocalRunnerStatus> {
   const asked = useAnswer(() => api.localRunner.getStatus());
   const [told, setTold] = useState<LocalRunnerStatus | null>(null);
   useEffect(() => api.localRunner.onStatus(setTold), []);

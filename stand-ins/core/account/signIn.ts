@@ -10,7 +10,7 @@ import {
 import { DESKTOP_CLIENT_ID_HEADER, PRODUCT_FORM_HEADER } from '../../../core-contracts/headers.ts';
 import type { Core } from '../core.ts';
 import { type Account, type AskedByUser, header, hex, iso } from '../server/accounts.ts';
-import { type Asked, anyone, notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
+import { anyone, type CoreRequest, notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import { signInPage, signInPageRoutes } from './signInPage.ts';
 
 const PENDING_MS = 10 * 60_000;
@@ -39,13 +39,13 @@ export function signInHandlers(core: Core) {
   const emailCodes = new Map<string, { code: string; expiresAt: number }>();
   const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
-  const inDesktopRealm = (request: Asked) =>
+  const inDesktopRealm = (request: CoreRequest) =>
     header(request, DESKTOP_CLIENT_ID_HEADER) === DESKTOP_CLIENT_ID &&
     (DESKTOP_PRODUCT_FORMS as readonly string[]).includes(header(request, PRODUCT_FORM_HEADER) ?? '');
 
   const refuseAccount = (status: number, code: SignInRefusalCode, why: string) => refuse(status, code, why);
 
-  function login(request: Asked) {
+  function login(request: CoreRequest) {
     const account = byPassword(request.body['email'], request.body['password']);
     if (!account) return refuseAccount(401, 'auth_credentials_invalid', 'E-mail or password is wrong.');
     if (account.disabled) return refuseAccount(403, 'auth_account_disabled', 'This account is disabled.');
@@ -56,7 +56,7 @@ export function signInHandlers(core: Core) {
     return account && typeof password === 'string' && accounts.passwordFits(account, password) ? account : null;
   }
 
-  function register(request: Asked) {
+  function register(request: CoreRequest) {
     const { body } = request;
     const policy = admin.betaPolicy();
     const email = text(body['email']).toLowerCase();

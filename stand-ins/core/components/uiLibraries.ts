@@ -7,7 +7,7 @@ import { crc32, deflateSync } from 'node:zlib';
 import type { AnyRoute } from '../../../core-contracts/routes.ts';
 import { UI_LIBS_MANIFEST_PATH, uiTilePathKind } from '../../../core-contracts/ui-components/libraries.ts';
 import type { Core } from '../core.ts';
-import { type Asked, notFound, Reply, type Served } from '../server/handlers.ts';
+import { type CoreRequest, notFound, Reply, type Served } from '../server/handlers.ts';
 
 const FILES = [
   { name: 'vega', file: 'build/vega.min.js' },
@@ -130,7 +130,7 @@ export function uiLibraryHandlers({ accounts }: Core): Served[] {
     read: target => (isBelow(target) ? {} : null),
     pathOrNull: () => null,
   };
-  const answer = (request: Asked) => {
+  const answer = (request: CoreRequest) => {
     const { path } = request;
     if (uiTilePathKind(path) === null) return answerLibrary(path);
     // Maps are for who is signed in, the libraries for everybody.

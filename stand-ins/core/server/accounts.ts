@@ -2,7 +2,7 @@ import { createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypt
 import { TOKEN_REVOKED_CODE } from '../../../core-contracts/account/values.ts';
 import { DEVICE_MODEL_HEADER, PRODUCT_FORM_HEADER } from '../../../core-contracts/headers.ts';
 import type { Clock } from '../../../shared/clock.ts';
-import { type Asked, type Gate, refuse } from './handlers.ts';
+import { type CoreRequest, type Gate, refuse } from './handlers.ts';
 import type { Records } from './records.ts';
 
 export interface Account {
@@ -39,7 +39,7 @@ export interface Session {
 }
 
 /** A request whose bearer token names a session that still stands. */
-export interface AskedByUser extends Asked {
+export interface AskedByUser extends CoreRequest {
   account: Account;
   session: Session;
 }
@@ -48,7 +48,7 @@ const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 export const hex = (prefix: string, bytes = 16) => `${prefix}_${randomBytes(bytes).toString('hex')}`;
 export const secret = (prefix: string) => prefix + randomBytes(32).toString('base64url');
 export const iso = (ms: number) => new Date(ms).toISOString();
-export const header = (request: Asked, name: string) => {
+export const header = (request: CoreRequest, name: string) => {
   const value = request.headers[name.toLowerCase()];
   return typeof value === 'string' ? value : null;
 };
@@ -116,7 +116,7 @@ export function openAccounts({ records, clock }: { records: Records; clock: Cloc
       timingSafeEqual(hashed(given, password.salt), Buffer.from(password.hash, 'hex')),
 
     /** Signs in on the device that asks. The token is told only here. */
-    startSession(account: Account, request: Asked): { token: string; session: Session } {
+    startSession(account: Account, request: CoreRequest): { token: string; session: Session } {
       const token = secret('vst_');
       const now = iso(clock.now());
       const session: Session = {

@@ -3,7 +3,7 @@ import type { AnyRoute, Method, RouteValues, Side } from '../../../core-contract
 import type { JsonRecord } from '../../../shared/reading/read.ts';
 
 /** A request as it came. */
-export interface Asked {
+export interface CoreRequest {
   side: Side;
   method: Method;
   /** With its query, exactly as sent. */
@@ -46,25 +46,25 @@ export const stream = (headers: Record<string, string>, parts: (write: Write) =>
   new Reply(200, parts, headers);
 
 /** Who may ask. It hands on the request with what it learned of the sender, or refuses. */
-export type Gate<Q extends Asked> = (request: Asked) => Q | Reply;
-export const anyone: Gate<Asked> = request => request;
+export type Gate<Q extends CoreRequest> = (request: CoreRequest) => Q | Reply;
+export const anyone: Gate<CoreRequest> = request => request;
 
-export type Handler<R extends AnyRoute, Q extends Asked> = (
+export type Handler<R extends AnyRoute, Q extends CoreRequest> = (
   request: Q & { values: RouteValues<R> },
 ) => Reply | Promise<Reply>;
 /** Handlers by the name of their route; a route of several methods can have one for each. */
-export type Handlers<Table extends Readonly<Record<string, AnyRoute>>, Q extends Asked> = {
+export type Handlers<Table extends Readonly<Record<string, AnyRoute>>, Q extends CoreRequest> = {
   readonly [Name in keyof Table]?: Handler<Table[Name], Q> | { readonly [M in Method]?: Handler<Table[Name], Q> };
 };
 
 export interface Served {
   route: AnyRoute;
   method: Method;
-  answer(request: Asked): Reply | Promise<Reply>;
+  answer(request: CoreRequest): Reply | Promise<Reply>;
 }
 
 /** What one area answers of a table of routes. A route without a handler is one that this Core does not have: 404. */
-export function serve<const Table extends Readonly<Record<string, AnyRoute>>, Q extends Asked>(
+export function serve<const Table extends Readonly<Record<string, AnyRoute>>, Q extends CoreRequest>(
   table: Table,
   gate: Gate<Q>,
   handlers: Handlers<Table, Q>,
@@ -76,7 +76,7 @@ export function serve<const Table extends Readonly<Record<string, AnyRoute>>, Q 
         | Handler<AnyRoute, Q>
         | undefined;
       if (!handle) return [];
-      const answer = (request: Asked) => {
+      const answer = (request: CoreRequest) => {
         const admitted = gate(request);
         return admitted instanceof Reply ? admitted : handle({ ...admitted, values: route.read(request.path)! });
       };

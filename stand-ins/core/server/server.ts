@@ -5,7 +5,7 @@ import { type Clock, pause } from '../../../shared/clock.ts';
 import { parsedJson } from '../../../shared/json.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord } from '../../../shared/reading/read.ts';
-import { type Asked, Reply, refuse, type Served } from './handlers.ts';
+import { type CoreRequest, Reply, refuse, type Served } from './handlers.ts';
 
 /** What a test makes of the answers of one route. */
 export interface Steer {
@@ -117,7 +117,7 @@ export async function startServer(of: {
     } else {
       const one = route && answers.get(route)?.get(method);
       const json = parsedJson(text);
-      const asked: Asked = {
+      const asked: CoreRequest = {
         side,
         method,
         path,

@@ -10,7 +10,7 @@ import { useStore } from '../../../state/createStore.ts';
 import { composerState } from '../../state/chatState.ts';
 import { chats, sending } from '../../state/stores.ts';
 
-export interface About {
+export interface ComponentContext {
   chat: string;
   runId: string;
   componentId: string;
@@ -21,10 +21,10 @@ export interface About {
   evidence: number;
 }
 
-const Here = createContext<About | null>(null);
+const Here = createContext<ComponentContext | null>(null);
 export const AboutComponent = Here.Provider;
 
-export function useAbout(): About {
+export function useAbout(): ComponentContext {
   const about = useContext(Here);
   if (!about) throw new Error('A component is drawn inside its answer.');
   return about;

@@ -10,7 +10,7 @@ import { runRoutes } from '../../../../core-contracts/run-stream/routes.ts';
 import { nullable, type Reader, record } from '../../../../shared/reading/read.ts';
 import { bool, int } from '../../../../shared/reading/values.ts';
 import { api, ask, isRefusal } from '../../../state/bridge.ts';
-import { type About, useAbout, useSetValue } from './about.tsx';
+import { type ComponentContext, useAbout, useSetValue } from './about.tsx';
 
 interface Held {
   value: UiComponentStateValue | null;
@@ -23,7 +23,7 @@ const value: Reader<UiComponentStateValue> = sent => readUiComponentStateValue(s
 const readHeld = record({ value: nullable(value), revision: int(0), isOpen: bool });
 const NOTHING: Held = { value: null, revision: 0, isOpen: false };
 
-async function write({ runId, componentId }: About, state: UiComponentStateValue): Promise<number | null> {
+async function write({ runId, componentId }: ComponentContext, state: UiComponentStateValue): Promise<number | null> {
   const path = runRoutes.uiComponentState.pathOrNull({ runId, componentId });
   if (!path) return null;
   const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'PUT', body: { state } })); // assumed
@@ -33,10 +33,10 @@ async function write({ runId, componentId }: About, state: UiComponentStateValue
 /** What is being written now, by component: it goes on while the component is out of sight, and takes along what is set. */
 const writing = new Map<string, { newest: Held }>();
 
-const keyOf = ({ runId, componentId, inside }: About) => `${runId} ${componentId}${inside}`;
+const keyOf = ({ runId, componentId, inside }: ComponentContext) => `${runId} ${componentId}${inside}`;
 
 /** One write at a time; what was set meanwhile follows. */
-async function send(about: About, first: Held, setHeld: (held: Held) => void) {
+async function send(about: ComponentContext, first: Held, setHeld: (held: Held) => void) {
   const key = keyOf(about);
   if (writing.has(key)) return;
   const mine = { newest: first };
