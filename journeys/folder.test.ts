@@ -84,3 +84,28 @@ test('a page of the folder is shown beside the chat, without its address reachin
   assert.equal(outside, 'refused');
   await page.evaluate(() => veskBrell.localRunner.closePreview());
 });
+
+test('a page that needs a program is previewed once the person starts it, and that is remembered for the folder', async () => {
+  const server = `import { createServer } from 'node:http';
+const page = '<title>Served</title>It runs';
+createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(page)).listen(process.env.PORT);`;
+  await using desk = await boundFolder({ 'server.mjs': server });
+  const { page, application, binding } = desk;
+  await page.evaluate(async project => {
+    const conversation = await veskBrell.conversation.create('Site', project);
+    if (!('id' in conversation)) return;
+    await veskBrell.chat.send('/serve `true`', String(conversation.id), [], { projectId: project });
+  }, binding.projectId ?? '');
+  await page.evaluate(() => location.reload());
+  await page.click({ role: 'button', name: 'Site' });
+  await page.waitForText('a program has to run first: node server.mjs');
+  await page.click({ role: 'button', name: 'Start the preview' });
+  const shown = await application.pageAt('127.0.0.1');
+  await shown.waitFor(() => document.title === 'Served');
+  await page.waitForText('From now on previews of this folder start by themselves.');
+  const consents = await page.evaluate(async folder => {
+    const path = `/api/local-runner/bindings/${folder}/preview-consents`;
+    return (await veskBrell.core.localRunnerRelayRequest(path)).payload;
+  }, binding.workspaceBindingId ?? '');
+  assert.match(JSON.stringify(consents), /node server\.mjs/);
+});

@@ -1,5 +1,10 @@
 import { lazy } from 'react';
 import { projectFolderFactsOf } from '../../core-adapter/projects/projectFolderContracts.ts';
+import {
+  ASSISTANT_RUN_PREVIEW_SERVICE_NOT_NEEDED_STEP_ID as NOT_NEEDED,
+  ASSISTANT_RUN_PREVIEW_SERVICE_PROPOSED_STEP_ID as PROPOSED,
+} from '../../core-contracts/run-step-facts/previewService.ts';
+import { own } from '../../shared/reading/read.ts';
 import { FolderIcon, GlobeIcon, ListIcon, TerminalIcon } from '../design/icons.tsx';
 import type { Offers } from '../page/slots.ts';
 import { folderRefOf } from '../runner/changes/ChangedFiles.tsx';
@@ -17,6 +22,8 @@ import { projectsWords } from './parts/projectsWords.ts';
 import { linkOf } from './preview/shownPreview.ts';
 import { programWords } from './programs/programWords.ts';
 import { RunOutput } from './programs/RunOutput.tsx';
+
+const isPreviewServiceStep = (stepId: unknown) => stepId === PROPOSED || stepId === NOT_NEEDED;
 
 export const offers: Offers = {
   places: [
@@ -82,6 +89,11 @@ export const offers: Offers = {
   ],
   answerParts: [
     { id: 'run-output', isIn: () => true, Part: RunOutput },
+    {
+      id: 'preview-service',
+      isIn: run => run.events.some(({ payload }) => isPreviewServiceStep(own(payload, 'stepId'))),
+      Part: lazy(async () => ({ default: (await import('./preview/PreviewService.tsx')).PreviewService })),
+    },
     {
       id: 'project-folder',
       isIn: run => run.status === 'succeeded' && projectFolderFactsOf(run.events) !== null,

@@ -51,6 +51,7 @@ import { projectPackageHandlers, projectPreviewHandlers } from './projects/proje
 import { projectRuleHandlers } from './projects/projectRules.ts';
 import { deviceRunHandlers } from './runner/agentRuns.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
+import { previewServiceHandlers } from './runs/previewService.ts';
 import { runHandlers } from './runs/runHandlers.ts';
 import { startServer } from './server/server.ts';
 import { agentTaskHandlers } from './tasks/agentTasks.ts';
@@ -123,6 +124,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     attachmentHandlers,
     cloudParseHandlers,
     runHandlers,
+    previewServiceHandlers,
     componentHandlers,
     uiLibraryHandlers,
     statusLineHandlers,

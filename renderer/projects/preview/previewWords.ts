@@ -11,6 +11,31 @@ export const previewWords = {
     en: 'This chat doesn’t work in a folder of this computer, so there is no preview.',
   },
   notStarted: { zh: '无法显示预览。', en: 'The preview can’t be shown.' },
+  canStart: {
+    zh: '预览这个结果需要先启动一个程序：',
+    en: 'To preview this, a program has to run first:',
+  },
+  start: { zh: '启动预览', en: 'Start the preview' },
+  notNow: { zh: '暂不', en: 'Not now' },
+  notTold: { zh: '没有记下你的选择，请再试一次。', en: 'Your choice wasn’t saved. Please try again.' },
+  startsByItself: {
+    zh: '以后这个文件夹的预览会自动启动。可以在“设置 → 文件夹”中收回。',
+    en: 'From now on previews of this folder start by themselves. You can take that back in Settings, Folders.',
+  },
+  failedBefore: {
+    zh: (failures: number, starts: number) => `（之前启动 ${starts} 次，失败 ${failures} 次）`,
+    en: (failures: number, starts: number) => `(${failures} of ${starts} earlier starts failed)`,
+  },
+  mayNotWork: { zh: '这个页面可能无法正常显示。', en: 'This page may not show as it should.' },
+  filesMissing: {
+    zh: (count: number) => `缺少 ${count} 个文件。`,
+    en: (count: number) => (count === 1 ? 'One of its files is missing.' : `${count} of its files are missing.`),
+  },
+  errorsAtOpening: {
+    zh: (count: number) => `试着打开时出现 ${count} 个错误。`,
+    en: (count: number) =>
+      count === 1 ? 'It had an error when it was opened.' : `It had ${count} errors when it was opened.`,
+  },
   again: { zh: '再次打开', en: 'Open it again' },
 } as const;
 

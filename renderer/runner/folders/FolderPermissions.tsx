@@ -27,6 +27,7 @@ import { useWords } from '../../words/useWords.ts';
 import { FolderData } from './FolderData.tsx';
 import { FolderRefused } from './FolderRefused.tsx';
 import { approvalWords, folderWords, networkWords, presetDetails, presetWords } from './folderWords.ts';
+import { PreviewConsents } from './PreviewConsents.tsx';
 import { RetiredPermissions } from './RetiredPermissions.tsx';
 import { useRunnerStatus } from './useRunnerStatus.ts';
 import './FolderPermissions.css';
@@ -138,6 +139,7 @@ export function FolderPermissions({ folder }: { folder: LocalRunnerBindingSummar
           </Button>
         </CardRow>
       ))}
+      {folder.workspaceBindingId && <PreviewConsents bindingId={folder.workspaceBindingId} />}
       {saving.answer?.notice && <Notice kind="warning">{t.notHonoured}</Notice>}
       <FolderRefused refusal={saving.refusal} />
       <CardRow label={t.remove} about={t.removeAbout}>

@@ -22,6 +22,7 @@ import { media } from './mediaScript.ts';
 import { memory } from './memoryScript.ts';
 import { page } from './pageScript.ts';
 import { picture } from './pictureScript.ts';
+import { servedScript } from './previewService.ts';
 import { document, plan, project, search } from './routeScripts.ts';
 import { screenshots } from './screenshotScript.ts';
 import { opening, reply, type Script, type Words } from './script.ts';
@@ -60,6 +61,11 @@ export const SCRIPTS = {
     zh: '内核',
     about: { en: 'the same by the agent kernel, which keeps its own records', zh: '同样的工作，由内核完成并另行记录' },
     script: kernel,
+  },
+  serve: {
+    zh: '服务',
+    about: { en: 'a page that needs a program to be looked at', zh: '需要先启动程序才能查看的页面' },
+    script: servedScript,
   },
   update: {
     zh: '更新',

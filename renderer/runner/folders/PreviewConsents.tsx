@@ -1,0 +1,47 @@
+import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
+import { optional, readable, record } from '../../../shared/reading/read.ts';
+import { text } from '../../../shared/reading/values.ts';
+import { Button } from '../../design/Button.tsx';
+import { CardRow } from '../../design/Card.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { part, useAction } from '../../page/answers.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { api } from '../../state/bridge.ts';
+import { useWords } from '../../words/useWords.ts';
+import { folderWords } from './folderWords.ts';
+
+const readConsents = record({
+  consents: readable(record({ consentId: text(512), command: optional(text(300)) })),
+}); // assumed
+
+/** Previews of a folder that start without a question, since the person allowed it once. */
+export function PreviewConsents({ bindingId }: { bindingId: string }) {
+  const t = useWords(folderWords);
+  const { answer, again } = useAnswer(
+    () =>
+      part(
+        api.core.localRunnerRelayRequest(localRunnerRoutes.previewConsents.path({ bindingId })),
+        ({ payload }) => readConsents(payload)?.consents,
+      ),
+    bindingId,
+  );
+  const forgetting = useAction((consentId: string) =>
+    api.core.localRunnerRelayRequest(localRunnerRoutes.previewConsent.path({ bindingId, consentId }), {
+      method: 'DELETE',
+    }),
+  );
+  if (!answer?.length) return null;
+  return (
+    <>
+      <h3>{t.previewsByThemselves}</h3>
+      {answer.map(({ consentId, command }) => (
+        <CardRow key={consentId} label={command ?? t.previewOfFiles}>
+          <Button size="small" disabled={forgetting.isBusy} onClick={() => void forgetting.run(consentId).then(again)}>
+            {t.forget}
+          </Button>
+        </CardRow>
+      ))}
+      <Refused refusal={forgetting.refusal}>{t.notForgotten}</Refused>
+    </>
+  );
+}
