@@ -19,6 +19,7 @@ import { useWords } from '../words/useWords.ts';
 import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { titleMatches } from './conversationGroups.ts';
+import { MessagesFound } from './MessagesFound.tsx';
 import { SettingsSide } from './SettingsSide.tsx';
 import { SideHead } from './SideHead.tsx';
 import { SideRow } from './SideRow.tsx';
@@ -128,6 +129,7 @@ function Found({ query, scroller }: { query: string; scroller: { current: HTMLDi
         </div>
       )}
       {found && found.length > 0 && <ConversationList list={found} isSearch={query !== ''} />}
+      {query !== '' && <MessagesFound query={query} />}
       {found?.length === 0 && !failure && <p className="Sidebar-words">{query ? t.noneFound(query) : t.none}</p>}
     </div>
   );

@@ -4,7 +4,8 @@ export const frameWords = {
   hideSidebar: { zh: '隐藏侧边栏', en: 'Hide sidebar' },
   resize: { zh: '侧边栏宽度', en: 'Sidebar width' },
   conversations: { zh: '对话', en: 'Conversations' },
-  search: { zh: '搜索对话标题', en: 'Search titles' },
+  search: { zh: '搜索对话', en: 'Search chats' },
+  inMessages: { zh: '消息中', en: 'In messages' },
   clearSearch: { zh: '清除搜索', en: 'Clear search' },
   noneFound: {
     zh: (query: string) => `没有标题包含“${query}”的对话`,

@@ -17,6 +17,7 @@ import { artifactHandlers } from './chat/artifacts.ts';
 import { attachmentHandlers } from './chat/attachments.ts';
 import { cloudParseHandlers } from './chat/cloudParse.ts';
 import { conversationHandlers } from './chat/conversationRoutes.ts';
+import { messageSearchHandlers } from './chat/messageSearch.ts';
 import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
 import { speechHandlers } from './chat/speech.ts';

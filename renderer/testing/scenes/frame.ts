@@ -47,6 +47,20 @@ const newVersion = (phase: 'downloaded' | 'downloading' | 'error') => ({
 
 const RENEWED = { 'hot:readyNonce': () => 'once', 'hot:ready': () => true };
 
+const FOUND = {
+  success: true,
+  payload: {
+    results: [
+      {
+        conversationId: 'c0',
+        messageId: 'm1',
+        snippet: 'Give notice: the letter has to be there by the 3rd of March.',
+      },
+      { conversationId: 'c7', messageId: 'm2', snippet: 'one letter per file name' },
+    ],
+  },
+};
+
 /** To a conversation without opening it. */
 const toRow = [
   { wait: 500 },
@@ -92,7 +106,11 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
   'frame-update-failed': { kept: open, steps: [{ emit: ['update:state', newVersion('error')] }] },
   'frame-account-menu': { steps: [{ click: '.AccountButton' }, { press: 'ArrowDown' }] },
   'frame-rename': { kept: open, steps: [...toRow, { press: 'F2' }] },
-  'frame-search': { kept: open, steps: [{ click: '.Sidebar-search > input' }, { type: 'e' }, { press: 'ArrowDown' }] },
+  'frame-search': {
+    kept: open,
+    answers: () => ({ 'core:localRunnerRelayRequest': () => FOUND }),
+    steps: [{ click: '.Sidebar-search > input' }, { type: 'lett' }, { wait: 500 }],
+  },
   'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
   'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },
   'frame-loading': { answers: () => ({ 'conversation:list': () => new Promise(() => {}) }) },

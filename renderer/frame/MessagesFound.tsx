@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react';
+import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
+import { readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
+import { onOneLine } from '../../shared/shownText.ts';
+import { places } from '../chat/state/stores.ts';
+import { part } from '../page/answers.ts';
+import { leaveSidebar } from '../page/sidebarPlace.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { useTitleOf } from '../page/useTitleOf.ts';
+import { api } from '../state/bridge.ts';
+import { useStore } from '../state/createStore.ts';
+import { conversations, route } from '../state/stores.ts';
+import { frameWords } from '../words/frame.ts';
+import { useWords } from '../words/useWords.ts';
+import './MessagesFound.css';
+
+const TYPING_MS = 250;
+const MOST = 20;
+
+const found = record({ conversationId: text(512), messageId: text(512), snippet: text(2_000) });
+const readFound = record({ results: readable(found) }); // assumed
+
+/** A chat that is open already starts anew, at the message. */
+async function open({ conversationId, messageId }: { conversationId: string; messageId: string }) {
+  const { route: now } = route.get();
+  if (now.page === 'chat' && now.conversationId === conversationId) {
+    route.openChat(null);
+    await new Promise(requestAnimationFrame);
+  }
+  places.set(conversationId, { key: messageId, offset: 0 });
+  route.openChat(conversationId);
+  leaveSidebar();
+}
+
+/** What was said with these words, in any chat. The service looks; where it doesn't offer that, only titles are found. */
+export function MessagesFound({ query }: { query: string }) {
+  const t = useWords(frameWords);
+  const titleOf = useTitleOf();
+  const list = useStore(conversations, held => held.list);
+  const [asked, setAsked] = useState('');
+  useEffect(() => {
+    const timer = setTimeout(() => setAsked(query), TYPING_MS);
+    return () => clearTimeout(timer);
+  }, [query]);
+  const { answer } = useAnswer(
+    async () =>
+      asked === ''
+        ? []
+        : part(
+            api.core.localRunnerRelayRequest(hubBffRoutes.messageSearch.path({ q: asked, limit: MOST })),
+            ({ payload }) => readFound(payload)?.results,
+          ),
+    asked,
+  );
+  const shown = (answer ?? []).flatMap(one => {
+    const chat = list?.find(({ id }) => id === one.conversationId);
+    return chat ? [{ ...one, title: titleOf(chat) }] : [];
+  });
+  if (shown.length === 0) return null;
+  return (
+    <section className="MessagesFound" aria-label={t.inMessages}>
+      <h2 className="ConversationList-day">{t.inMessages}</h2>
+      <ul>
+        {shown.map(({ title, snippet, ...place }) => (
+          <li key={place.messageId}>
+            <button type="button" onClick={() => void open(place)}>
+              <span>{title}</span>
+              <small>{onOneLine(snippet)}</small>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}

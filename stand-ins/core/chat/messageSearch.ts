@@ -1,0 +1,22 @@
+import { hubBffRoutes } from '../../../core-contracts/hub/routes.ts';
+import type { Core } from '../core.ts';
+import { ok, serve } from '../server/handlers.ts';
+
+const AROUND = 60;
+const MOST = 20;
+
+/** Finds words in everything that the account has said and read. */
+export const messageSearchHandlers = ({ accounts, conversations }: Core) =>
+  serve(hubBffRoutes, accounts.signedIn, {
+    messageSearch({ account, values: { q } }) {
+      const wanted = String(q).trim().toLowerCase();
+      const found = conversations.of(account.userId).flatMap(({ conversationId, title }) =>
+        conversations.history(conversationId).messages.flatMap(({ messageId, role, content, createdAt }) => {
+          const at = wanted === '' ? -1 : content.toLowerCase().indexOf(wanted);
+          const snippet = content.slice(Math.max(0, at - AROUND), at + wanted.length + AROUND);
+          return at < 0 ? [] : [{ conversationId, title, messageId, role, createdAt, snippet }];
+        }),
+      );
+      return ok({ results: found.toReversed().slice(0, MOST) });
+    },
+  });
