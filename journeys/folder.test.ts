@@ -109,3 +109,22 @@ createServer((_, answer) => answer.setHeader('content-type', 'text/html').end(pa
   }, binding.workspaceBindingId ?? '');
   assert.match(JSON.stringify(consents), /node server\.mjs/);
 });
+
+test('the files of the folder can be read and changed from elsewhere, through Core', async () => {
+  await using desk = await boundFolder({ 'a.txt': 'old\n' });
+  const { page, folder, binding } = desk;
+  const told = await page.evaluate(async bindingId => {
+    const files = `/api/local-runner/bindings/${bindingId}/files`;
+    const ask = async (path: string, body?: object) =>
+      (await veskBrell.core.localRunnerRelayRequest(files + path, body && { method: 'POST', body })).payload as {
+        entries: { path: string }[];
+        revision: string;
+      };
+    const { entries } = await ask('?path=');
+    const { revision: expectedRevision } = await ask('/content?path=a.txt');
+    await ask('/write', { path: 'a.txt', content: 'new\n', expectedRevision });
+    return entries.map(({ path }) => path);
+  }, binding.workspaceBindingId ?? '');
+  assert.deepEqual(told, ['a.txt']);
+  assert.equal(readFileSync(join(folder, 'a.txt'), 'utf8'), 'new\n');
+});

@@ -51,6 +51,7 @@ import { projectHandlers } from './projects/projectHandlers.ts';
 import { projectPackageHandlers, projectPreviewHandlers } from './projects/projectPreviews.ts';
 import { projectRuleHandlers } from './projects/projectRules.ts';
 import { deviceRunHandlers } from './runner/agentRuns.ts';
+import { farFileHandlers } from './runner/farFiles.ts';
 import { runnerFolderHandlers } from './runner/folders.ts';
 import { previewServiceHandlers } from './runs/previewService.ts';
 import { runHandlers } from './runs/runHandlers.ts';
@@ -107,10 +108,12 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     deviceQueueHandlers,
     runnerFolderHandlers,
     deviceRunHandlers,
+    farFileHandlers,
     projectUpdateHandlers,
     watchedBrowserHandlers,
     approvalHandlers,
     conversationHandlers,
+    messageSearchHandlers,
     artifactHandlers,
     convertedDocumentHandlers,
     commandHandlers,

@@ -22,7 +22,9 @@ import { isViewed, ViewedFile } from './ViewedFile.tsx';
 
 /** What lies in a project, folder by folder, and what stands in each file. */
 export const FilesView = ({ of }: ViewProps) => (
-  <WithSource of={of}>{source => <Browse key={source.id} of={of} source={source} />}</WithSource>
+  <WithSource of={of} readsFar>
+    {source => <Browse key={source.id} of={of} source={source} />}
+  </WithSource>
 );
 
 /** The place that is shown. */

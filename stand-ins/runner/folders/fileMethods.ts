@@ -2,10 +2,16 @@
 import { existsSync, lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { LOCAL_FILES_DELETE_FEATURE, LOCAL_FILES_FEATURE } from '../../../core-contracts/runner/files/projectFiles.ts';
+import type { JsonRecord } from '../../../shared/reading/read.ts';
 import { contentOf, journalOf } from '../changes/journal.ts';
 import { hex } from '../proofs.ts';
-import { Refusal, type Subject } from '../runner.ts';
+import { Refusal, type Runner, type Subject } from '../runner.ts';
 import { type BoundFolder, foldersOf, isIgnored, listFiles, placeOf, sha256 } from './folders.ts';
+
+type FileMethods = Readonly<Record<string, (params: JsonRecord) => unknown>>;
+const served = new WeakMap<Runner, FileMethods>();
+/** The same, for what another computer of the account asks for. */
+export const filesOf = (runner: Runner) => served.get(runner)!;
 
 export const fileMethods: Subject = runner => {
   const folders = foldersOf(runner);
@@ -25,7 +31,7 @@ export const fileMethods: Subject = runner => {
     return revision;
   }
 
-  return {
+  const methods: FileMethods = {
     'files.list'({ rootId, path, limit, includeIgnored }) {
       const folder = folders.find(rootId);
       const place = path === '' ? folder.path : placeOf(folder, path);
@@ -102,4 +108,6 @@ export const fileMethods: Subject = runner => {
       return { matches: matches.slice(0, max), truncated: matches.length > max };
     },
   };
+  served.set(runner, methods);
+  return methods;
 };

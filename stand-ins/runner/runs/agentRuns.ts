@@ -11,6 +11,7 @@ import { undoRun } from '../changes/changeMethods.ts';
 import { commandsOf } from '../commands/commandMethods.ts';
 import { type ConnectorWish, useConnector } from '../connectors/connectors.ts';
 import { coreOf } from '../core.ts';
+import { filesOf } from '../folders/fileMethods.ts';
 import { foldersOf } from '../folders/folders.ts';
 import { hex } from '../proofs.ts';
 import { Refusal, type Runner, type Subject } from '../runner.ts';
@@ -177,6 +178,18 @@ export const agentRuns: Subject = runner => {
     await core('POST', path, { lease, evidence: { runId } });
   }
 
+  /** Somebody of the account looks into the folder from another computer. */
+  async function filesFor(task: JsonRecord, lease: JsonRecord, { workspaceBindingId, files }: JsonRecord) {
+    const { method, params } = files as { method: string; params: JsonRecord };
+    const folder = folders.all().find(one => one.workspaceBinding?.['bindingId'] === workspaceBindingId);
+    const evidence = await Promise.resolve()
+      .then(() => filesOf(runner)[method]!({ ...params, rootId: folder?.rootId }))
+      .then(answer => ({ answer }))
+      .catch((error: unknown) => ({ code: error instanceof Refusal ? error.code : 'runner_failed' }));
+    const path = signedDeviceRoutes.taskComplete.path({ taskId: String(task['taskId']) });
+    await core('POST', path, { lease, evidence });
+  }
+
   async function askConnectorFor(task: JsonRecord, lease: JsonRecord, asked: JsonRecord) {
     const { runId, chinese, connector } = asked;
     const reply = await useConnector(runner, { ...(connector as ConnectorWish), chinese: chinese === true });
@@ -206,6 +219,7 @@ export const agentRuns: Subject = runner => {
     else if (args['look'] !== undefined) void lookFor(task, lease, args).catch(error => console.error(error));
     else if (args['goesOn'] !== undefined) await passOn(task, lease, args);
     else if (isRecord(args['pause'])) void work(task, lease, args).catch(error => console.error(error));
+    else if (isRecord(args['files'])) await filesFor(task, lease, args);
     else if (isRecord(args['undo'])) await undoFor(task, lease, args);
     else if (isRecord(args['connector'])) await askConnectorFor(task, lease, args);
     else await work(task, lease, args);

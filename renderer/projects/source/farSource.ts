@@ -1,0 +1,73 @@
+/** The files of a folder on another computer of the account: Core asks the one that has them. */
+import {
+  sanitizeFileContent,
+  sanitizeFileListing,
+  sanitizeFileSearchResult,
+  sanitizeFileWriteReceipt,
+} from '../../../core-contracts/runner/files/projectFiles.ts';
+import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
+import { decodeBase64, encodeBase64 } from '../../../shared/base64.ts';
+import type { WindowApi } from '../../../window-contract/api.ts';
+import { part } from '../../page/answers.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import type { ProjectSource } from './source.ts';
+
+type Relay = Pick<WindowApi['core'], 'localRunnerRelayRequest'>;
+const refusal = (code: string): Refusal => ({ success: false, code });
+
+export function farSource(core: Relay, { bindingId, name }: { bindingId: string; name: string }): ProjectSource {
+  const changed = new Set<() => void>();
+  const contentAt = (path: string) =>
+    part(core.localRunnerRelayRequest(localRunnerRoutes.fileContent.path({ bindingId, path })), ({ payload }) =>
+      sanitizeFileContent(payload, path),
+    );
+  return {
+    id: bindingId,
+    name,
+    list: folder =>
+      part(core.localRunnerRelayRequest(localRunnerRoutes.files.path({ bindingId, path: folder })), ({ payload }) =>
+        sanitizeFileListing(payload, folder),
+      ),
+    async read(path, encoding) {
+      const file = await contentAt(path);
+      if (isRefusal(file) || file.encoding === encoding) return file;
+      if (encoding === 'base64')
+        return { ...file, encoding, content: encodeBase64(new TextEncoder().encode(file.content)) };
+      try {
+        const text = new TextDecoder('utf-8', { fatal: !file.truncated }).decode(
+          decodeBase64(file.content) ?? undefined,
+        );
+        return { ...file, encoding, content: text };
+      } catch {
+        return refusal('file_binary');
+      }
+    },
+    async viewed(path) {
+      const file = await this.read(path, 'base64');
+      if (isRefusal(file)) return file;
+      if (file.truncated) return refusal('file_too_large');
+      return { kind: 'inline', base64: file.content, label: path.split('/').at(-1)!, declared: null };
+    },
+    search: q =>
+      part(core.localRunnerRelayRequest(localRunnerRoutes.fileSearch.path({ bindingId, q })), ({ payload }) =>
+        sanitizeFileSearchResult(payload),
+      ),
+    async write({ path, revision: expectedRevision }, content) {
+      const body = { path, content, expectedRevision }; // assumed
+      const options = { method: 'POST', body };
+      const written = await part(
+        core.localRunnerRelayRequest(localRunnerRoutes.fileWrite.path({ bindingId }), options),
+        ({ payload }) => sanitizeFileWriteReceipt(payload, path),
+      );
+      if (!isRefusal(written)) for (const tell of changed) tell();
+      return written;
+    },
+    // What was done to them, only that computer knows.
+    changes: async () => [],
+    diff: async () => refusal('file_not_found'),
+    onChanged(tell) {
+      changed.add(tell);
+      return () => void changed.delete(tell);
+    },
+  };
+}
