@@ -24,6 +24,7 @@ export const artifactWords = {
     en: (path: string) => `Saved in the project’s folder${path && ` as ${path}`}`,
   },
   undo: { zh: '撤销', en: 'Undo' },
+  moveToRoot: { zh: '移到项目的顶层文件夹', en: 'Move to the top of the project' },
   undone: { zh: '已撤销', en: 'Undone' },
   undoUnderWay: {
     zh: '正在有这个文件夹的电脑上撤销。',

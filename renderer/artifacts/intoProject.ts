@@ -25,13 +25,14 @@ export interface PutIntoProject {
 export async function putIntoProject(
   { artifactId, artifactVersionId }: ArtifactVersionRef,
   bindingId: string,
+  action?: 'move_to_root',
 ): Promise<PutIntoProject | Refusal> {
   const refused = (code?: string, error?: string): Refusal => ({
     ...{ success: false, ...(code !== undefined && { code }), ...(error !== undefined && { error }) },
   });
   const path = localRunnerRoutes.projectUpdate.pathOrNull({ bindingId });
   if (!path) return refused();
-  const body = { artifactId, artifactVersionId }; // assumed
+  const body = { artifactId, artifactVersionId, ...(action && { action }) }; // assumed
   const begun = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body }));
   if (isRefusal(begun)) return begun;
   let told = parseProjectUpdateApplyResponse(begun.payload);

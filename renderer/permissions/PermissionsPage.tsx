@@ -9,6 +9,7 @@ import { part, useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
+import { AppAccessCard } from './AppAccessCard.tsx';
 import { autoSettings, browserModel, modesBeside, saveAutoSettings, saveBrowserModel } from './permissionAuto.ts';
 import { permissionWords } from './permissionWords.ts';
 
@@ -18,6 +19,7 @@ export function PermissionsPage() {
       <UseComputerCard />
       <SystemCard />
       <DecidingCard />
+      <AppAccessCard />
       <RememberedCard />
     </>
   );

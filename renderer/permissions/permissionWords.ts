@@ -51,6 +51,11 @@ export const permissionWords = {
   allowed: { zh: '已允许', en: 'Allowed' },
   refused: { zh: '已拒绝', en: 'Not allowed' },
   undo: { zh: '撤销', en: 'Undo' },
+  inThisApp: { zh: '在 VeskBrell 里', en: 'In VeskBrell itself' },
+  inThisAppAbout: {
+    zh: '助手可以在这个应用里看什么、做什么。',
+    en: 'What the assistant may look at and do in this application.',
+  },
   notDone: { zh: '没有更改，请再试一次。', en: 'Nothing was changed. Please try again.' },
   undone: { zh: '已撤销', en: 'Undone' },
 

@@ -2,6 +2,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { type Log, silentLog } from '../../shared/log.ts';
 import type { ConnectorSite } from '../connectors/connectorSite.ts';
 import { adminHandlers } from './account/admin.ts';
+import { appCapabilityHandlers } from './account/appCapabilities.ts';
 import { billingHandlers, type PaymentHosts } from './account/billing.ts';
 import { modelHandlers } from './account/models.ts';
 import { profileHandlers } from './account/profile.ts';
@@ -114,6 +115,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     approvalHandlers,
     conversationHandlers,
     messageSearchHandlers,
+    appCapabilityHandlers,
     artifactHandlers,
     convertedDocumentHandlers,
     commandHandlers,

@@ -44,7 +44,7 @@ export type LineDetail =
   /** The way to the page of the settings where this can be changed. */
   | { type: 'settings'; tab: string; text: string }
   /** What did not get into the folder of its project can be written once more. */
-  | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string }
+  | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string; action?: 'move_to_root' }
   /** What the run wrote there can be taken back. */
   | { type: 'undoUpdate'; update: { bindingId: string; projectUpdateCommandId: string } }
   /** It would go on if the chat might steer a computer. */

@@ -279,9 +279,13 @@ test('what did not get into its project can be tried again, until it has', async
   const { nextActions: _, localizedDetail, ...payload } = event.payload;
   const applied = { ...event, seq: 90, payload: { ...payload, stepId: 'project.update.applied' } };
   assert.deepEqual(lines([...run.events, applied]).map(told), ['Project update | done']);
-  const undoable = { ...applied.payload, undoable: true, commandId: `command_${'a'.repeat(32)}` };
+  const undoable = { ...applied.payload, undoable: true, movableToRoot: true, commandId: `command_${'a'.repeat(32)}` };
   const [line] = lines([...run.events, { ...applied, payload: undoable }]);
-  assert.deepEqual(line?.view.type === 'line' && line.view.details.map(({ type }) => type), ['file', 'undoUpdate']);
+  assert.deepEqual(line?.view.type === 'line' && line.view.details.map(({ type }) => type), [
+    'file',
+    'retryUpdate',
+    'undoUpdate',
+  ]);
 });
 
 test('who refused only the way into the folder has not refused the edit', async () => {

@@ -213,6 +213,7 @@ function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntr
     const { localizedTitle, localizedDetail, publicDetail, files = [], bindingId, nextActions, commandId } = update;
     const isRetried = bindingId && nextActions?.includes('retry_apply');
     const isApplied = update.stepId === 'project.update.applied';
+    const isMovable = isApplied && bindingId && update.movableToRoot;
     const undo = isApplied && update.undoable && bindingId && commandId;
     const view: Line = {
       ...{ type: 'line', icon: 'file', title: localizedTitle?.[language] ?? t.projectUpdate },
@@ -220,6 +221,7 @@ function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntr
       details: [
         ...files.map(({ path }) => ({ type: 'file' as const, path, added: null, removed: null })),
         ...(isRetried ? [{ type: 'retryUpdate' as const, version, bindingId }] : []),
+        ...(isMovable ? [{ type: 'retryUpdate' as const, version, bindingId, action: 'move_to_root' as const }] : []),
         ...(undo ? [{ type: 'undoUpdate' as const, update: { bindingId, projectUpdateCommandId: undo } }] : []),
       ],
     };
