@@ -1,6 +1,8 @@
 /** What Core tells administrators. */ // assumed
 import { orNull, type Read, readable, record } from '../../shared/reading/read.ts';
-import { bool, code, count, line, text, time } from '../../shared/reading/values.ts';
+import { bool, code, count, line, oneOf, text, time } from '../../shared/reading/values.ts';
+import { BetaPolicy } from './answers.ts';
+import { CONTENT_REPORT_REASONS, CONTENT_REPORT_TARGET_KINDS } from './contentReports.ts';
 
 /** Whether the administrator has signed in a second time. */
 export const AdminSignInStatus = record({ signedIn: bool });
@@ -29,3 +31,28 @@ const used = { input: count, output: count, credits: count };
 export const AdminUsageSummary = record({ users: count, ...used });
 const AdminUserUsage = record({ userId: line(128), email: text(320), ...used });
 export const AdminUsageUsersAnswer = record({ users: readable(AdminUserUsage) });
+
+const AdminReport = record({
+  reportId: line(128),
+  targetKind: oneOf(CONTENT_REPORT_TARGET_KINDS),
+  targetId: text(512),
+  reason: oneOf(CONTENT_REPORT_REASONS),
+  note: orNull(text()),
+  /** `open`, `reviewing`, `closed`, and whatever Core may add. */
+  status: code(64),
+  resolutionNote: orNull(text()),
+  createdAt: time,
+});
+export type AdminReport = Read<typeof AdminReport>;
+export const AdminReportAnswer = record({ report: AdminReport });
+export const AdminReportsAnswer = record({ reports: readable(AdminReport), nextCursor: orNull(text(512)) });
+/** What was said in the run that a report names. */
+export const AdminReplayAnswer = record({ messages: readable(record({ role: code(32), content: text() })) });
+
+export const AdminBetaPolicyAnswer = record({ policy: BetaPolicy });
+const AdminInvite = record({ code: line(128), used: bool, createdAt: time });
+export const AdminInvitesAnswer = record({ invites: readable(AdminInvite) });
+
+const AdminModel = record({ modelId: line(160), displayLabel: text(200), visible: bool });
+export const AdminModelsAnswer = record({ models: readable(AdminModel) });
+export const AdminDefaultModelAnswer = record({ defaultModelId: line(160) });

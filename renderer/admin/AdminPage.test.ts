@@ -75,3 +75,25 @@ test('the usage is saved as the file that Core made, byte for byte', async () =>
   assert.deepEqual(saved, { name: 'usage.csv', bytes: [...Buffer.from(csv)] });
   await page.close();
 });
+
+test('a reported answer is read, taken on and closed with what was decided', async () => {
+  const page = await pages.open({ scene: 'admin-reports' });
+  await page.click('.Tabs-tab:nth-child(4)');
+  await page.click(button('Read it'));
+  await page.waitForText('over the fence?');
+  const report = {
+    ...{ reportId: `crp_${'a'.repeat(32)}`, targetKind: 'run', targetId: 'run_1', reason: 'harmful' },
+    ...{ status: 'reviewing', createdAt: '2026-12-30T08:00:00Z' },
+  };
+  await page.answer('admin:moderationRequest', { success: true, status: 200, payload: { report } });
+  await page.click(button('I’ll look at it'));
+  await page.type('Warned', { role: 'textbox', name: 'What was decided' });
+  await page.click(button('Close'));
+  await page.waitFor(() => fake.asked.some(([, , path]) => String(path).endsWith('/status')));
+  const [, path, body] = (await page.asked('admin:moderationRequest')).at(-1)!;
+  assert.deepEqual(
+    [path, body],
+    [`/reports/${report.reportId}/status`, { status: 'closed', resolutionNote: 'Warned' }],
+  );
+  await page.close();
+});

@@ -10,13 +10,16 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { adminWords } from './adminWords.ts';
 import './AdminPage.css';
+import { Access } from './Access.tsx';
 import { AdminSignIn } from './AdminSignIn.tsx';
 import { adminSignIn, consoleAnswer } from './adminCalls.ts';
+import { Reports } from './Reports.tsx';
 import { Status } from './Status.tsx';
 import { Usage } from './Usage.tsx';
 import { Users } from './Users.tsx';
 
-const AREAS = { users: Users, usage: Usage, status: Status } as const;
+const AREAS = { users: Users, usage: Usage, status: Status, reports: Reports, access: Access } as const;
+const ORDER = Object.keys(AREAS) as (keyof typeof AREAS)[];
 
 /** For administrators, who sign in a second time before Core tells them anything. */
 export default function AdminPage() {
@@ -44,7 +47,7 @@ function Console() {
   const [area, setArea] = useState<keyof typeof AREAS>('users');
   const leaving = useAction(() => api.admin.authRequest('POST', '/logout'));
   const Area = AREAS[area];
-  const tabs = (['users', 'usage', 'status'] as const).map(value => ({ value, label: t[value] }));
+  const tabs = ORDER.map(value => ({ value, label: t[value] }));
   // The main process forgets the second sign-in whatever Core answers.
   const leave = () => leaving.run().then(() => adminSignIn.set({ isSignedIn: false }));
   return (

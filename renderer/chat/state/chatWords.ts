@@ -284,6 +284,16 @@ export const chatWords = {
   skipPages: { zh: '跳过这些网页', en: 'Skip these pages' },
   madeBy: { zh: (model: string) => `图片由 ${model} 制作`, en: (model: string) => `Picture by ${model}` },
   answeredBy: { zh: (model: string) => `交给 ${model} 回答`, en: (model: string) => `Answered by ${model}` },
+  unitsNotRead: {
+    zh: (count: number) => `${count} 页没有读`,
+    en: (count: number) => (count === 1 ? 'One page was not read' : `${count} pages were not read`),
+  },
+  unitsNeedOcr: {
+    zh: (count: number) => `${count} 页是图片，需要文字识别`,
+    en: (count: number) =>
+      count === 1 ? 'One page is a picture without text' : `${count} pages are pictures without text`,
+  },
+  onlyItsText: { zh: '只读了文字，没有看图片', en: 'Only its text was read, not its pictures' },
   toConnectors: { zh: '打开连接器和技能', en: 'Open connectors and skills' },
   autoDenied: { zh: '自动模式拒绝了这个操作。', en: 'Denied by automatic mode.' },
   projectUpdate: { zh: '项目更新', en: 'Project update' },

@@ -6,6 +6,7 @@ import {
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { ASSISTANT_RUN_WEB_SEARCH_STEP_ID } from '../../../core-contracts/conversation-facts/stepIds.ts';
 import { coreTitle, type Speech, textDetail, type WorkEntry, workEntry } from '../state/lines.ts';
+import { attachmentReadLines } from './attachmentRead.ts';
 
 const STATUSES = { started: 'running', completed: 'done', failed: 'failed', cancelled: 'cancelled' } as const;
 
@@ -29,10 +30,12 @@ export function chatToolEntries(
     const { toolCallId, stepId, status, localizedTitle, publicTitle, publicDetail, localizedDetail } = tool;
     const isSearch = stepId === ASSISTANT_RUN_WEB_SEARCH_STEP_ID;
     const isSettled = status !== 'started';
+    const read = attachmentReadLines(tool.attachmentRead, { t, language });
+    const missed = read.lines[0];
     return workEntry({
       key: toolCallId,
       kind: 'observe',
-      status: isOver && !isSettled ? 'cancelled' : STATUSES[status],
+      status: isOver && !isSettled ? 'cancelled' : read.isUnread ? 'failed' : STATUSES[status],
       seq: first.seq,
       startedAtMs: Date.parse(first.createdAt),
       endedAtMs: isSettled ? Date.parse(last.createdAt) : null,
@@ -43,9 +46,10 @@ export function chatToolEntries(
           localizedTitle?.[language] ??
           coreTitle(publicTitle, language) ??
           (isSearch ? t.toolSearch : t.toolAttachment),
-        about: tool.query ?? tool.attachmentLabel ?? undefined,
+        about: [tool.query ?? tool.attachmentLabel, missed].filter(Boolean).join(' · ') || undefined,
         details: [
           ...textDetail(localizedDetail?.[language] ?? publicDetail),
+          ...read.lines.flatMap(textDetail),
           ...(tool.sources ?? []).map(({ url, title }) => ({ type: 'link', href: url, text: title ?? url }) as const),
         ],
       },

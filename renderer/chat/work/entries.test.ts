@@ -265,6 +265,28 @@ test('a step on the desktop that has begun stands before those still to come', a
   );
 });
 
+test('an attachment of which only a part was read says so', async () => {
+  const { live } = await played('/search');
+  const run = live.run!;
+  const toolCallId = String(run.events.find(({ payload }) => payload['toolCallId'])?.payload['toolCallId']);
+  const attachmentId = `assistant_attachment_${'a'.repeat(32)}`;
+  const read = (attachmentRead: object) => ({
+    ...{ ...run.events.at(-1)!, type: 'run_progress_step', seq: 90 },
+    payload: {
+      ...{ stepId: 'tool.document.attachment_read', phase: 'tool', status: 'completed', toolCallId },
+      ...{ target: { kind: 'attachment', label: 'Lease.pdf' }, attachmentRead: { attachmentId, ...attachmentRead } },
+    },
+  });
+  const line = (attachmentRead: object) =>
+    workEntries({ ...live, run: { ...run, events: [read(attachmentRead)] } }, '', speech).map(told);
+  const title = 'Read an attachment | Lease.pdf';
+  assert.deepEqual(line({ status: 'full', complete: true }), [`${title} | done`]);
+  assert.deepEqual(line({ status: 'partial', unitsNotRead: 12 }), [`${title} · 12 pages were not read | done`]);
+  assert.deepEqual(line({ status: 'not_read', reason: 'encrypted' }), [
+    `${title} · It is protected by a password | failed`,
+  ]);
+});
+
 test('what did not get into its project can be tried again, until it has', async () => {
   const { live } = await played('/update');
   const run = live.run!;

@@ -340,6 +340,19 @@ const answers = {
     const used = { input: 10_325_529, output: 2_255_177, credits: 15_273 };
     return told({ users: users.map(({ id, email }) => ({ userId: id, email, ...used })) })();
   },
+  'admin:moderationRequest': (_: string, path: string) => told({ ...(path.includes('/replay') ? REPLAY : REPORTS) })(),
+  'admin:betaRequest': (_: string, path: string) =>
+    told(
+      path === '/invites'
+        ? { invites: [{ code: '6F0C2A9B1D3E4F58', used: false, createdAt: '2026-12-01T08:00:00Z' }] }
+        : { policy: { signupOpen: true, inviteRequired: true, emailCodeRequired: false } },
+    )(),
+  'admin:modelsRequest': (_: string, path: string) =>
+    told(
+      path === '/models/auto'
+        ? { defaultModelId: MODELS[0]!.modelId }
+        : { models: MODELS.map(({ modelId, displayLabel }, at) => ({ modelId, displayLabel, visible: at < 2 })) },
+    )(),
   'admin:statusRequest': told({ ok: true, status: 'ok', version: '4.18.0', checks: [{ name: 'accounts', ok: true }] }),
 } as unknown as FakeAnswers;
 
@@ -348,6 +361,13 @@ const at = (tab: string, steps: Step[] = [], more: object = {}): Scene => ({
   answers: () => ({ ...answers, ...more }),
   steps,
 });
+const REPORT = {
+  ...{ reportId: `crp_${'a'.repeat(32)}`, targetKind: 'run', targetId: 'run_1', reason: 'harmful', status: 'open' },
+  ...{ note: 'It told my son how to climb the fence.', resolutionNote: null, createdAt: '2026-12-30T08:00:00Z' },
+};
+const REPORTS = { reports: [REPORT], nextCursor: null };
+const REPLAY = { messages: [{ role: 'user', content: 'How do I get over the fence?' }] };
+
 const asAdmin = {
   'auth:getUser': () => {
     const signIn = madeUpSignIn('Lena Hofer', 'lena');
@@ -413,5 +433,7 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
   'admin-users': at('admin', [], asAdmin),
   'admin-user': at('admin', [{ click: '.Users button' }], asAdmin),
   'admin-usage': at('admin', [{ click: '.Tabs-tab:nth-child(2)' }], asAdmin),
+  'admin-reports': at('admin', [{ click: '.Tabs-tab:nth-child(4)' }], asAdmin),
+  'admin-access': at('admin', [{ click: '.Tabs-tab:nth-child(5)' }], asAdmin),
   'admin-status': at('admin', [{ click: '.Tabs-tab:nth-child(3)' }], asAdmin),
 };

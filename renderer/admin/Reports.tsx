@@ -1,0 +1,137 @@
+import { useState } from 'react';
+import {
+  AdminReplayAnswer,
+  type AdminReport,
+  AdminReportAnswer,
+  AdminReportsAnswer,
+} from '../../core-contracts/account/adminAnswers.ts';
+import { whenOf } from '../account/dates.ts';
+import { reportWords } from '../account/reports/reportWords.ts';
+import { Button } from '../design/Button.tsx';
+import { Card, CardRow } from '../design/Card.tsx';
+import { Select } from '../design/Select.tsx';
+import { TextField } from '../design/TextField.tsx';
+import { Answered, Nothing, Refused } from '../page/Answered.tsx';
+import { useAction } from '../page/answers.ts';
+import { useAnswer } from '../page/useAnswer.ts';
+import { isRefusal } from '../state/bridge.ts';
+import { useLanguage, useWords } from '../words/useWords.ts';
+import { closeReport, consoleAnswer, listReports, replayOf, takeReport } from './adminCalls.ts';
+import { adminWords } from './adminWords.ts';
+
+const STATUSES = ['open', 'reviewing', 'closed'] as const;
+type Status = (typeof STATUSES)[number];
+
+/** What people have reported, for who looks after it. */
+export function Reports() {
+  const t = useWords(adminWords);
+  const words = useWords(reportWords);
+  const [status, setStatus] = useState<Status>('open');
+  return (
+    <>
+      <CardRow label={t.reports}>
+        <Select<Status>
+          label={t.reports}
+          value={status}
+          options={STATUSES.map(value => ({ value, label: words[value] }))}
+          onValue={setStatus}
+        />
+      </CardRow>
+      <Found key={status} status={status} />
+    </>
+  );
+}
+
+function Found({ status }: { status: Status }) {
+  const t = useWords(adminWords);
+  const first = useAnswer(() => consoleAnswer(listReports({ status }), AdminReportsAnswer));
+  const [more, setMore] = useState<{ reports: readonly AdminReport[]; nextCursor: string | null } | null>(null);
+  return (
+    <Answered of={first} lines={4}>
+      {({ reports, nextCursor }) => {
+        const all = [...reports, ...(more?.reports ?? [])];
+        const cursor = more ? more.nextCursor : nextCursor;
+        const load = async () => {
+          const next = await consoleAnswer(listReports({ status, cursor: cursor ?? '' }), AdminReportsAnswer);
+          if (isRefusal(next)) return;
+          setMore({ reports: [...(more?.reports ?? []), ...next.reports], nextCursor: next.nextCursor });
+        };
+        if (all.length === 0) return <Nothing>{t.noReports}</Nothing>;
+        return (
+          <>
+            {all.map(one => (
+              <Report key={one.reportId} first={one} />
+            ))}
+            {cursor && (
+              <Button kind="quiet" size="small" onClick={() => void load()}>
+                {t.moreReports}
+              </Button>
+            )}
+          </>
+        );
+      }}
+    </Answered>
+  );
+}
+
+function Report({ first }: { first: AdminReport }) {
+  const t = useWords(adminWords);
+  const words = useWords(reportWords);
+  const language = useLanguage();
+  const [resolution, setResolution] = useState('');
+  const changing = useAction((change: () => ReturnType<typeof takeReport>) =>
+    consoleAnswer(change(), AdminReportAnswer),
+  );
+  const looking = useAction((runId: string, reportId: string) =>
+    consoleAnswer(replayOf(runId, reportId), AdminReplayAnswer),
+  );
+  const { reportId, targetKind, targetId, reason, note, status, resolutionNote, createdAt } =
+    changing.answer?.report ?? first;
+  return (
+    <Card title={`${words[reason]} · ${words[targetKind]}`} about={whenOf(createdAt, language)}>
+      {note && <CardRow label={note}>{null}</CardRow>}
+      {resolutionNote && (
+        <CardRow label={t.resolution} about={resolutionNote}>
+          {null}
+        </CardRow>
+      )}
+      {status !== 'closed' && targetKind === 'run' && (
+        <CardRow label={t.reported} about={<Said of={looking.answer?.messages} />}>
+          <Button size="small" busy={looking.isBusy} onClick={() => void looking.run(targetId, reportId)}>
+            {t.look}
+          </Button>
+        </CardRow>
+      )}
+      {status === 'open' && (
+        <CardRow label={t.takeAbout}>
+          <Button size="small" busy={changing.isBusy} onClick={() => void changing.run(() => takeReport(reportId))}>
+            {t.take}
+          </Button>
+        </CardRow>
+      )}
+      {status === 'reviewing' && (
+        <CardRow
+          label={t.resolution}
+          about={
+            <TextField label={t.resolution} hideLabel maxLength={1_000} value={resolution} onValue={setResolution} />
+          }
+        >
+          <Button
+            size="small"
+            busy={changing.isBusy}
+            onClick={() => void changing.run(() => closeReport(reportId, resolution.trim()))}
+          >
+            {t.close}
+          </Button>
+        </CardRow>
+      )}
+      <Refused refusal={changing.refusal ?? looking.refusal}>{t.notChanged}</Refused>
+    </Card>
+  );
+}
+
+const Said = ({ of = [] }: { of?: readonly { role: string; content: string }[] | undefined }) =>
+  of.map(({ role, content }, at) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: they never change their places.
+    <p key={at}>{`${role}: ${content}`}</p>
+  ));
