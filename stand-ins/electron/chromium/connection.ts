@@ -55,6 +55,13 @@ export class Session {
     return this.#connection.call(this, method, params[0]) as Promise<Answer<C>>;
   }
 
+  /** The same with a `body`. A long one does not hold the application while it is written. */
+  sendBody<C extends Command>(method: C, params: Parameters<C>[0], body: readonly Uint8Array[]): Promise<Answer<C>> {
+    const isLong = body.reduce((sum, { length }) => sum + length, 0) > PIECE;
+    const whole = { ...(params as object), body: isLong ? '' : Buffer.concat(body).toString('base64') };
+    return this.#connection.call(this, method, whole, isLong ? body : undefined) as Promise<Answer<C>>;
+  }
+
   /** For commands whose failure only means that the page or the browser has gone in the meantime. */
   tell<C extends Command>(method: C, ...params: Parameters<C>): void {
     this.#connection.call(this, method, params[0]).catch(() => {});
@@ -119,6 +126,22 @@ export class Session {
   }
 }
 
+const PIECE = 128 * 1024;
+
+/** As one text, piece by piece: only the last one may be filled up. */
+function* base64Of(body: readonly Uint8Array[]): Generator<string> {
+  let rest = Buffer.alloc(0);
+  for (const bytes of body) {
+    for (let at = 0; at < bytes.length; at += PIECE) {
+      const piece = Buffer.concat([rest, bytes.subarray(at, at + PIECE)]);
+      const whole = piece.length - (piece.length % 3);
+      yield piece.toString('base64', 0, whole);
+      rest = piece.subarray(whole);
+    }
+  }
+  yield rest.toString('base64');
+}
+
 /** The debugging pipe: messages of JSON, each closed by a zero byte. */
 export class Connection {
   readonly browser: Session;
@@ -127,6 +150,8 @@ export class Connection {
   #sessions = new Map<string, Session>();
   #lastId = 0;
   #parts: Buffer[] = [];
+  /** What waits for the end of a long message. */
+  #behind: (() => void)[] | null = null;
 
   constructor(output: Writable, input: Readable) {
     this.#output = output;
@@ -143,13 +168,36 @@ export class Connection {
     return session;
   }
 
-  call(session: Session, method: string, params: unknown): Promise<unknown> {
+  call(session: Session, method: string, params: unknown, body?: readonly Uint8Array[]): Promise<unknown> {
     if (session.ended) return Promise.reject(new ProtocolError(method, 'the session has ended', true));
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#pending.set(id, { method, session, resolve, reject });
-      this.#output.write(`${JSON.stringify({ id, method, params, sessionId: session.id })}\0`);
+      const text = JSON.stringify({ id, method, sessionId: session.id, params });
+      if (body) this.#writeLong(text, body);
+      else this.#write(`${text}\0`);
     });
+  }
+
+  #write(text: string): void {
+    if (this.#behind) this.#behind.push(() => this.#write(text));
+    else this.#output.write(text);
+  }
+
+  /** The message ends with its body, which is still empty. */
+  async #writeLong(message: string, body: readonly Uint8Array[]): Promise<void> {
+    if (this.#behind) return void this.#behind.push(() => this.#writeLong(message, body));
+    this.#behind = [];
+    const end = '"}}';
+    this.#output.write(message.slice(0, -end.length));
+    for (const text of base64Of(body)) {
+      this.#output.write(text);
+      await new Promise(resolve => setImmediate(resolve));
+    }
+    this.#output.write(`${end}\0`);
+    const behind = this.#behind;
+    this.#behind = null;
+    for (const write of behind) write();
   }
 
   /** Every way in which the line can end comes through here. */

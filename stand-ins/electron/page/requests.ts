@@ -242,21 +242,21 @@ const PART = 1024 * 1024;
  * The browser takes each answer whole. Of a long range, such as that of a film, it gets the beginning under headers that say
  * so, and asks for more as it plays.
  */
-async function bodyOf(response: Response, headers: Record<string, string[]>): Promise<Buffer> {
+async function bodyOf(response: Response, headers: Record<string, string[]>): Promise<Uint8Array[]> {
   const [, start, end, size] = /^bytes (\d+)-(\d+)\/(\d+)$/.exec(response.headers.get('content-range') ?? '') ?? [];
-  if (response.status !== 206 || !response.body || Number(end) - Number(start) < PART) {
-    return Buffer.from(await response.arrayBuffer());
-  }
+  const isLongRange = response.status === 206 && Number(end) - Number(start) >= PART;
   const pieces: Uint8Array[] = [];
   let length = 0;
-  for await (const piece of response.body) {
+  for await (const piece of response.body ?? []) {
     pieces.push(piece);
     length += piece.length;
-    if (length >= PART) break;
+    if (length > LONGEST_ANSWER) throw new Error('It is more than the stand-in can answer at once.');
+    if (isLongRange && length >= PART) break;
   }
+  if (!isLongRange) return pieces;
   headers['content-range'] = [`bytes ${start}-${Number(start) + length - 1}/${size}`];
   headers['content-length'] = [String(length)];
-  return Buffer.concat(pieces);
+  return pieces;
 }
 
 async function onOwnAnswer(
@@ -275,15 +275,13 @@ async function onOwnAnswer(
   if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
   completed(owner.contents, request, status, statusText, headers);
   if (request.resourceType === 'mainFrame') owner.contents.documentAnswered({ status, statusText });
-  if (body.length > LONGEST_ANSWER)
-    throw new Error(`${body.length} bytes are more than the stand-in can answer at once.`);
-  return browser.send('Fetch.fulfillRequest', {
+  const answer = {
     requestId: paused.requestId,
     responseCode: status,
     ...(statusText && { responsePhrase: statusText }),
     responseHeaders: listed(headers),
-    body: body.toString('base64'),
-  });
+  };
+  return browser.sendBody('Fetch.fulfillRequest', answer, body);
 }
 
 async function onResponse(browser: ProtocolSession, paused: Paused, owner: Owner, request: RequestFacts) {
