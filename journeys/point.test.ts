@@ -42,6 +42,7 @@ test('a person points at a heading of a page, and it changes there', async () =>
   await document.waitFor(() => globalThis.document.querySelector('h2')?.textContent === 'Clothes');
   await page.waitForText('Version 2');
   await page.waitForText('VeskBrell can’t be reached.');
+  await page.waitForText('Another version is shown, since this one can’t be.');
   assert.ok(
     await page.evaluate(() => globalThis.document.querySelector('.ViewPlace') !== null),
     'the page before it stays',

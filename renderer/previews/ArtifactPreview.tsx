@@ -1,10 +1,12 @@
 import { useEffect } from 'react';
+import { previewVersionBehind } from '../../core-adapter/artifacts/previewVersionState.ts';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
 import { PointBar } from './PointBar.tsx';
 import { endStandIn, standIn } from './pagesBeingWritten.ts';
 import { scrolledPlace } from './pointed.ts';
+import { previewed, previewSaved } from './previewedVersion.ts';
 import { SecurePreview } from './SecurePreview.tsx';
 import { finishedPage, type PreviewView, writtenPage } from './shownPreview.ts';
 
@@ -26,6 +28,10 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
     finishedPage.shown,
     ({ now, failed }) => [now, failed].find(one => one?.artifactVersionId === artifactVersionId)?.status ?? null,
   );
+  const behind = useStore(previewed, ({ artifactId: of, version }) =>
+    of === artifactId && previewVersionBehind(version) ? version!.state : null,
+  );
+  useEffect(() => previewSaved({ artifactId, artifactVersionId }), [artifactId, artifactVersionId]);
   const isSettled = status !== null && status !== 'launching';
   useEffect(() => {
     if (isStoodIn && isSettled) endStandIn();
@@ -38,7 +44,9 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   );
   return (
     <div className="ArtifactPreview">
-      {chat !== null && hasElements && <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} />}
+      {chat !== null && hasElements && (
+        <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} behind={behind} />
+      )}
       <SecurePreview
         about={artifactVersionId}
         view={isStoodIn ? bothViews : finishedPage}

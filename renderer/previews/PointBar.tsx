@@ -1,3 +1,4 @@
+import type { PreviewVersionStateV1 } from '../../core-adapter/artifacts/previewVersionState.ts';
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { Button } from '../design/Button.tsx';
 import { PointerIcon } from '../design/icons.tsx';
@@ -7,9 +8,16 @@ import './PointBar.css';
 import { otherSide, pointing, showInstead } from './pointed.ts';
 import { pointingWords } from './pointingWords.ts';
 
+export interface PointBarProps {
+  chat: string;
+  artifact: ShownArtifact;
+  isReady: boolean;
+  /** How it stands with the saved version while one sees an older one. */
+  behind: PreviewVersionStateV1['state'] | null;
+}
+
 /** Over a preview: the person says what should change by pointing at it. */
-export function PointBar(of: { chat: string; artifact: ShownArtifact; isReady: boolean }) {
-  const { chat, artifact, isReady } = of;
+export function PointBar({ chat, artifact, isReady, behind }: PointBarProps) {
   const t = useWords(pointingWords);
   const phase = useStore(pointing, held => held.phase);
   const other = useStore(otherSide, held => held[artifact.artifactVersionId] ?? null);
@@ -30,7 +38,9 @@ export function PointBar(of: { chat: string; artifact: ShownArtifact; isReady: b
           {other.is === 'before' ? t.before : t.after}
         </Button>
       )}
-      <span role="status">{phase === 'pointing' && t.pointing}</span>
+      <span role="status">
+        {phase === 'pointing' ? t.pointing : behind && (behind === 'failed' ? t.olderStays : t.older)}
+      </span>
     </div>
   );
 }

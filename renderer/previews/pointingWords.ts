@@ -1,6 +1,11 @@
 export const pointingWords = {
   point: { zh: '框选修改', en: 'Point and change' },
   pointing: { zh: '点选页面上要修改的地方，按 Esc 退出。', en: 'Click what should change. Esc ends this.' },
+  older: { zh: '这个版本正在准备，暂时显示另一个版本。', en: 'Another version is shown until this one is ready.' },
+  olderStays: {
+    zh: '这个版本无法显示，现在显示的是另一个版本。',
+    en: 'Another version is shown, since this one can’t be.',
+  },
   before: { zh: '查看修改前', en: 'Show it as it was' },
   after: { zh: '查看修改后', en: 'Show the change' },
   whatChanges: { zh: '要怎么改？', en: 'What should change?' },
