@@ -16,6 +16,8 @@ export const ID_FORMS = {
   attachmentId: plain(512),
   bindingId: plain(512),
   browserDispatchId: plain(512),
+  browserGrantId: hexId('browser_grant'),
+  browserHostId: hexId('browser_host'),
   callId: plain(512),
   changesetId: hexId('workspace_changeset'),
   /** Of a skill in Core's catalog. */
@@ -36,6 +38,8 @@ export const ID_FORMS = {
   /** Of a device, not of its node: the SHA-256 of the raw public key. */
   deviceId: plain(200),
   evidenceRef: /^(?:runner_evidence|browser_attachment|device_attachment)_[a-f0-9]{32}$/,
+  /** Of a browser session, as are `sessionId` and `tabId`. */
+  fileId: hexId('browser_file'),
   fileEnginePack: /^(?:office|ebook|pandoc|imaging-extra|hwp|cad-dwg|postscript|ocr|archive-extra)$/,
   handoffId: plain(512),
   knowledgeNodeId: hexId('kg_node'),
@@ -76,8 +80,10 @@ export const ID_FORMS = {
   routineId: plain(512),
   runId: plain(512),
   runtimeBindingId: plain(512),
+  sessionId: hexId('browser_session'),
   skillName: /^[a-z0-9]+(?:-[a-z0-9]+)*$/,
   subtaskId: hexId('stask'),
+  tabId: plain(128),
   taskId: plain(512),
   tool: plain(128),
   /** Built in, or `user.` and the name of a tool of the person. */

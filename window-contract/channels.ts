@@ -8,6 +8,7 @@ import { artifactNativeEvents, artifactNativeRequests } from './requests/artifac
 import { attachmentRequests } from './requests/attachments.ts';
 import { browserEvents, browserGroup, browserRequests } from './requests/browser.ts';
 import { browserCompanionRequests } from './requests/browserCompanion.ts';
+import { browserElsewhereEvents, browserElsewhereRequests } from './requests/browserElsewhere.ts';
 import { chatRequests } from './requests/chat.ts';
 import { computerRequests } from './requests/computer.ts';
 import { coreReadRequests } from './requests/coreReads.ts';
@@ -58,6 +59,7 @@ export const windowChannels = {
   ...agentTaskRequests,
   ...routineRequests,
   ...browserCompanionRequests,
+  ...browserElsewhereRequests,
   ...deviceQueueRequests,
   ...runnerRequests,
   ...runnerRunRequests,
@@ -90,6 +92,7 @@ export const groupEvents = {
   ...connectorSignInEvents,
   ...projectEvents,
   ...browserEvents,
+  ...browserElsewhereEvents,
   ...terminalEvents,
   ...desktopPreviewEvents,
   ...isolatedImageEvents,

@@ -1,9 +1,10 @@
 /** The words and forms of a browser extension that is paired with the account and acts in the user's own browser. */
-import { hexId } from '../ids.ts';
+import { ID_FORMS } from '../ids.ts';
+import { routes } from '../routes.ts';
 
 export const BROWSER_EXTENSION_PAIRING_CODE = /^[A-Z0-9]{4}-?[A-Z0-9]{4}$/; // assumed
-export const BROWSER_EXTENSION_HOST_ID = hexId('browser_host'); // assumed
-export const BROWSER_EXTENSION_GRANT_ID = hexId('browser_grant'); // assumed
+export const BROWSER_EXTENSION_HOST_ID = ID_FORMS.browserHostId; // assumed
+export const BROWSER_EXTENSION_GRANT_ID = ID_FORMS.browserGrantId; // assumed
 export const BROWSER_EXTENSION_HOST_KIND = 'browser_extension'; // assumed
 export const BROWSER_EXTENSION_FAMILIES = ['chrome', 'edge', 'brave', 'firefox', 'safari', 'other'] as const; // assumed
 export const BROWSER_EXTENSION_HOST_STATES = ['online', 'offline', 'paused', 'revoked'] as const; // assumed
@@ -22,3 +23,15 @@ export const BROWSER_EXTENSION_REVOKE_REASONS = [
   'host_removed',
   'expired',
 ] as const; // assumed
+
+export const browserExtensionRoutes = routes('bff', {
+  hosts: { methods: ['GET'], path: '/api/browser-extensions' },
+  pairing: { methods: ['POST'], path: '/api/browser-extensions/pairing' },
+  frame: { methods: ['GET'], path: '/api/browser-extensions/:browserHostId/frame' },
+  tabGrants: {
+    methods: ['GET'],
+    path: '/api/browser-extensions/tab-grants',
+    needs: { conversationId: ID_FORMS.conversationId },
+  },
+  revokeTabGrant: { methods: ['POST'], path: '/api/browser-extensions/tab-grants/:browserGrantId/revoke' },
+}); // assumed

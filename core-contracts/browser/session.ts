@@ -1,8 +1,9 @@
 /** The words, limits and routes of a browser session: a browser elsewhere that a viewer watches and drives. */
-import { hexId } from '../ids.ts';
+import { ID_FORMS } from '../ids.ts';
+import { routes } from '../routes.ts';
 
-export const BROWSER_SESSION_ID = hexId('browser_session'); // assumed
-export const BROWSER_SESSION_FILE_ID = hexId('browser_file'); // assumed
+export const BROWSER_SESSION_ID = ID_FORMS.sessionId; // assumed
+export const BROWSER_SESSION_FILE_ID = ID_FORMS.fileId; // assumed
 export const BROWSER_SESSION_NOTICE_ID = /^[A-Za-z0-9_.:-]{1,128}$/; // assumed
 
 export const BROWSER_SESSION_TYPE = 'browser_session'; // assumed
@@ -43,16 +44,21 @@ export const BROWSER_SESSION_LIMITS = {
   runIdChars: 512,
 } as const; // assumed
 
-/** Core's paths of a session; a page asks for them at the BFF. */
-export const BROWSER_SESSION_ROUTES = {
-  sessions: '/v1/browser-sessions',
-  sources: '/v1/browser-sessions/sources',
-  session: '/v1/browser-sessions/:sessionId',
-  events: '/v1/browser-sessions/:sessionId/events',
-  input: '/v1/browser-sessions/:sessionId/input',
-  tabs: '/v1/browser-sessions/:sessionId/tabs',
-  tab: '/v1/browser-sessions/:sessionId/tabs/:tabId',
-  navigate: '/v1/browser-sessions/:sessionId/tabs/:tabId/navigate',
-  file: '/v1/browser-sessions/:sessionId/files/:fileId',
-} as const; // assumed
-export type BrowserSessionRoute = keyof typeof BROWSER_SESSION_ROUTES;
+const SESSION = '/api/browser-sessions/:sessionId';
+export const browserSessionRoutes = routes('bff', {
+  sessions: { methods: ['GET', 'POST'], path: '/api/browser-sessions' },
+  sources: { methods: ['GET'], path: '/api/browser-sessions/sources' },
+  session: { methods: ['GET', 'DELETE'], path: SESSION },
+  events: { methods: ['GET'], path: `${SESSION}/events` },
+  input: { methods: ['POST'], path: `${SESSION}/input` },
+  tabs: { methods: ['POST'], path: `${SESSION}/tabs` },
+  tab: { methods: ['POST', 'DELETE'], path: `${SESSION}/tabs/:tabId` },
+  navigate: { methods: ['POST'], path: `${SESSION}/tabs/:tabId/navigate` },
+  file: { methods: ['GET'], path: `${SESSION}/files/:fileId` },
+}); // assumed
+export type BrowserSessionRoute = keyof typeof browserSessionRoutes;
+
+/** Core's own paths of the same routes. */
+export const BROWSER_SESSION_ROUTES = Object.fromEntries(
+  Object.entries(browserSessionRoutes).map(([name, { template }]) => [name, template.replace(/^\/api\//, '/v1/')]),
+) as Readonly<Record<BrowserSessionRoute, string>>;

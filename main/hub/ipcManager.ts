@@ -22,6 +22,7 @@ import { openDesktopArtifacts } from '../artifacts/artifacts.wiring.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
 import { openDesktopDocuments } from '../attachments/requests/documents.wiring.ts';
 import { openDesktopBrowser } from '../browser/desktop/browser.wiring.ts';
+import { openBrowserElsewhere } from '../browser/elsewhere/elsewhere.wiring.ts';
 import { openDesktopChat } from '../chat/chat.wiring.ts';
 import { openDesktopControl } from '../desktop-control/desktopControl.wiring.ts';
 import { openDesktopSteps } from '../desktop-control/desktopSteps.wiring.ts';
@@ -443,6 +444,11 @@ export class IPCManager {
       uiComponents: openDesktopUiComponents({ userToken: this.#userToken }),
       deviceMcp: { ...this.#deviceMcp, guard: this.#runner.guard },
       browser: this.#browser,
+      browserElsewhere: openBrowserElsewhere({
+        userToken: this.#userToken,
+        sessionSignal: this.#sessionEnd.sessionSignal,
+        sendToRenderer: this.sendToRenderer,
+      }),
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },
       desktop: this.#desktop,
       desktopSteps: this.#desktopSteps,

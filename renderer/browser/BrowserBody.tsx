@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { ViewPlacement } from '../../window-contract/requests/views/views.ts';
 import { GlobeIcon } from '../design/icons.tsx';
+import type { ViewProps } from '../page/slots.ts';
 import { ViewPlace } from '../page/ViewPlace.tsx';
 import { api, ask } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -10,6 +11,7 @@ import { BrowserNotices } from './BrowserNotices.tsx';
 import { keyboardScope } from './BrowserTools.tsx';
 import { activeTab, BROWSER, browser, readBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
+import { RemoteChoice } from './elsewhere/RemoteChoice.tsx';
 
 /** No picture of a page comes back: what it shows is the person's. */
 async function place({ bounds, isShown, isObscured }: ViewPlacement) {
@@ -18,7 +20,7 @@ async function place({ bounds, isShown, isObscured }: ViewPlacement) {
   return { success: isPlaced === true };
 }
 
-export function BrowserBody() {
+export function BrowserBody({ chat }: ViewProps) {
   const t = useWords(browserWords);
   const tab = useStore(browser, activeTab);
   useEffect(() => void readBrowser(), []);
@@ -34,6 +36,7 @@ export function BrowserBody() {
           <GlobeIcon size={28} />
           <b>{t.start}</b>
           <p>{t.startAbout}</p>
+          <RemoteChoice chat={chat} />
         </div>
       )}
     </div>

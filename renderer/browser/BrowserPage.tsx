@@ -15,6 +15,7 @@ import { useStore } from '../state/createStore.ts';
 import { useWords } from '../words/useWords.ts';
 import { browser, readBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
+import { OwnBrowserCard } from './elsewhere/OwnBrowserCard.tsx';
 
 const ENGINE_NAMES: Record<InAppBrowserSearchEngine, string> = {
   google: 'Google',
@@ -72,6 +73,7 @@ export function BrowserPage() {
             </CardRow>
           </Card>
           <Refused refusal={saving.refusal}>{t.notDone}</Refused>
+          <OwnBrowserCard />
         </>
       )}
     </Answered>

@@ -1,14 +1,12 @@
+import { barWords } from './elsewhere/barWords.ts';
+
 export const browserWords = {
+  ...barWords,
   browser: { zh: '浏览器', en: 'Browser' },
   newTab: { zh: '新标签页', en: 'New tab' },
   noRoom: { zh: '标签页已满，请先关闭一些。', en: 'No more tabs fit. Close some first.' },
   tabs: { zh: '浏览器标签页', en: 'Browser tabs' },
-  closeTab: { zh: (title: string) => `关闭“${title}”`, en: (title: string) => `Close “${title}”` },
-  back: { zh: '后退', en: 'Back' },
-  forward: { zh: '前进', en: 'Forward' },
-  reload: { zh: '重新载入', en: 'Reload' },
   stopLoading: { zh: '停止载入', en: 'Stop loading' },
-  address: { zh: '地址或搜索内容', en: 'Address or search' },
   more: { zh: '更多', en: 'More' },
   reopen: { zh: '重新打开关闭的标签页', en: 'Reopen closed tab' },
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },

@@ -1,8 +1,11 @@
 import { lazy } from 'react';
 import { BrowserIcon } from '../design/icons.tsx';
 import type { Hand, Offers } from '../page/slots.ts';
+import { session } from '../state/stores.ts';
 import { activeTab, BROWSER, browser, control, openBrowser } from './browserStore.ts';
 import { browserWords } from './browserWords.ts';
+import { BROWSER_ELSEWHERE, OWN_BROWSER } from './elsewhere/kinds.ts';
+import { remoteHand, watchRemoteHand } from './elsewhere/watched.ts';
 import './followChats.ts';
 import { GivenChips, GivenNote } from './GivenChips.tsx';
 import { givenPages, givenWithMessages, giveToChat, givings, isAnyGiven } from './givenPages.ts';
@@ -42,6 +45,11 @@ function watch(changed: () => void) {
   });
 }
 
+// Hardly anybody needs it at once.
+const followTabGrants = () => void (session.get().phase === 'signedIn' && import('./elsewhere/tabGrants.ts'));
+followTabGrants();
+session.onIdentity(followTabGrants);
+
 export const offers: Offers = {
   views: [
     {
@@ -60,6 +68,23 @@ export const offers: Offers = {
           return null;
         },
       },
+    },
+    {
+      kind: BROWSER_ELSEWHERE,
+      icon: BrowserIcon,
+      wish: 680,
+      title: () => browserWords.elsewhere,
+      hand: remoteHand,
+      watch: watchRemoteHand,
+      close: of => void import('./elsewhere/watching.ts').then(({ endOwn }) => endOwn(of)),
+      Body: lazy(async () => ({ default: (await import('./elsewhere/RemoteBody.tsx')).RemoteBody })),
+    },
+    {
+      kind: OWN_BROWSER,
+      icon: BrowserIcon,
+      wish: 560,
+      title: () => browserWords.ownBrowser,
+      Body: lazy(async () => ({ default: (await import('./elsewhere/OwnBrowserPicture.tsx')).OwnBrowserPicture })),
     },
   ],
   attachments: [

@@ -6,6 +6,7 @@ import type { FakeAnswers } from './fakeApi.ts';
 import { madeUpSignIn } from './madeUp.ts';
 import { artifactScenes } from './scenes/artifacts.ts';
 import { browserScenes } from './scenes/browser.ts';
+import { browserElsewhereScenes } from './scenes/browserElsewhere.ts';
 import { chatScenes } from './scenes/chat.ts';
 import { connectorScenes } from './scenes/connectors.ts';
 import { desktopScenes } from './scenes/desktop.ts';
@@ -76,5 +77,6 @@ export const scenes: Readonly<Record<string, Scene>> = {
   ...terminalScenes,
   ...desktopScenes,
   ...browserScenes,
+  ...browserElsewhereScenes,
   ...knowledgeScenes,
 };

@@ -12,6 +12,8 @@ import { usageHandlers } from './account/usage.ts';
 import { convertedDocumentHandlers } from './artifacts/convertedDocuments.ts';
 import { projectUpdateHandlers } from './artifacts/intoProject.ts';
 import { nativeActionHandlers } from './artifacts/nativeActions.ts';
+import { browserExtensionHandlers } from './browser/extension.ts';
+import { browserSessionHandlers } from './browser/sessions.ts';
 import { watchedBrowserHandlers } from './browser/watchedBrowser.ts';
 import { approvalHandlers } from './chat/approvals.ts';
 import { artifactHandlers } from './chat/artifacts.ts';
@@ -112,6 +114,8 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     farFileHandlers,
     projectUpdateHandlers,
     watchedBrowserHandlers,
+    browserExtensionHandlers,
+    browserSessionHandlers,
     approvalHandlers,
     conversationHandlers,
     messageSearchHandlers,

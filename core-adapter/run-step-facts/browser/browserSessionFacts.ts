@@ -243,3 +243,24 @@ export const readBrowserSessionClosedEvent = orNull(closed);
 export const readBrowserSessionInputEvent = orNull(browserViewerInput);
 export const readBrowserSessionInputBatch = orNull(inputBatch);
 export const readBrowserSessionInputAnswer = orNull(inputAnswer);
+
+const EVENT_READERS = {
+  frame: readBrowserSessionFrame,
+  tab: readBrowserSessionTabEvent,
+  notice: readBrowserSessionNoticeEvent,
+  inputEcho: readBrowserSessionInputEchoEvent,
+  cursor: readBrowserSessionCursorEvent,
+  closed: readBrowserSessionClosedEvent,
+} as const;
+type Kind = keyof typeof EVENT_READERS;
+export type BrowserSessionEvent = {
+  [K in Kind]: { kind: K; event: NonNullable<ReturnType<(typeof EVENT_READERS)[K]>> };
+}[Kind];
+
+/** Whatever the stream of a session tells; null for what does not read. */
+export function readBrowserSessionEvent(value: unknown): BrowserSessionEvent | null {
+  const type = isRecord(value) ? own(value, 'type') : null;
+  const kind = (Object.keys(EVENT_READERS) as Kind[]).find(one => BROWSER_SESSION_EVENT_TYPES[one] === type);
+  const event = kind && EVENT_READERS[kind](value);
+  return event ? ({ kind, event } as BrowserSessionEvent) : null;
+}

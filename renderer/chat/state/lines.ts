@@ -43,6 +43,8 @@ export type LineDetail =
   | { type: 'picture'; attachmentId: string; taskId?: string }
   /** The way to the page of the settings where this can be changed. */
   | { type: 'settings'; tab: string; text: string }
+  /** The browser elsewhere in which the run works. */
+  | { type: 'browserElsewhere' }
   /** What did not get into the folder of its project can be written once more. */
   | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string; action?: 'move_to_root' }
   /** What the run wrote there can be taken back. */

@@ -225,6 +225,7 @@ const BinaryCopy = lazy(() => import('./BinaryCopy.tsx'));
 const RemoteControlOffer = lazy(async () => ({
   default: (await import('./RemoteControlOffer.tsx')).RemoteControlOffer,
 }));
+const WatchBrowser = lazy(() => import('./WatchBrowser.tsx'));
 
 function detail(of: LineDetail, at: number): ReactNode {
   switch (of.type) {
@@ -257,6 +258,12 @@ function detail(of: LineDetail, at: number): ReactNode {
             {of.text}
           </Button>
         </div>
+      );
+    case 'browserElsewhere':
+      return (
+        <Suspense key={at}>
+          <WatchBrowser />
+        </Suspense>
       );
     case 'retryUpdate':
       return <RetryUpdate key={at} {...of} />;

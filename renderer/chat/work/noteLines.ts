@@ -98,7 +98,9 @@ export function noteEntries(events: Events, speech: Speech): WorkEntry[] {
     // What holds as before is no news.
     if (!title || title === last) return [];
     last = title;
-    const view = { type: 'line', icon: 'note', title, details: [] } as const;
+    const isElsewhere = readAssistantRunBrowserPlanePayload(event.payload)?.plane === 'cloud';
+    const details = isElsewhere ? [{ type: 'browserElsewhere' as const }] : [];
+    const view = { type: 'line', icon: 'note', title, details } as const;
     return [workEntry({ key: event.eventId, kind: 'reflection', status: 'done', seq: event.seq, view })];
   });
   return [...notes, ...incidentEntries(events, speech)];

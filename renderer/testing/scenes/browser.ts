@@ -8,6 +8,7 @@ import {
 } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import type { Language } from '../../state/settings.ts';
 import type { Scene } from '../scenes.ts';
+import { browsersElsewhere } from './browserElsewhere.ts';
 
 const CHAT = 'c0';
 const groupId = taskGroupIdFor(CHAT);
@@ -67,6 +68,7 @@ const browsing = (
     'inAppBrowser:setBounds': () => true,
     'inAppBrowser:setKeyboardScope': () => true,
     'inAppBrowser:noteConversation': () => true,
+    ...browsersElsewhere,
   }),
   steps: [{ wait: 500 }, ...steps],
 });
@@ -130,6 +132,7 @@ export const browserScenes: Readonly<Record<string, Scene>> = {
     ...Array.from({ length: 20 }, (_, at) => tab(`m${at}`, `https://a${at}.example.org/`, `Page number ${at + 1}`)),
   ]),
   'browser-settings': {
+    steps: [{ wait: 300 }, { click: '.Card:last-of-type .Card-row:last-child .Button' }, { wait: 300 }],
     kept: { 'place.lena': { route: { page: 'settings', tab: 'browser' }, conversationId: null } },
     answers: language => browsing(() => []).answers!(language),
   },

@@ -158,6 +158,9 @@ export const website: Script = function* (turn) {
   yield* opening(turn);
   yield* tool(turn, 'tool.browser.act', {
     title: say(turn, 'Looked for the opening hours', '查找开放时间'),
+    *meanwhile() {
+      yield { pauseMs: 4_000 };
+    },
     result: { browserDecisions: [chosen(1, 'browser.click', 240), chosen(2, 'browser.scroll', 310), unsure(3)] },
   });
   yield* reply(say(turn, 'The museum is open until six.', '博物馆开放到六点。'));

@@ -1,0 +1,37 @@
+import { test } from 'node:test';
+import { setUpDesk } from './testing/desk.ts';
+import { say, signIn, wholeAnswer } from './testing/person.ts';
+
+test('a person lets a chat use a tab of their own browser, and drives the one in the cloud', async t => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start();
+  const { page } = application;
+  await signIn(page, desk.core.people.user);
+
+  await t.test('in their own browser, once its extension is connected', async () => {
+    await page.click('nav button[aria-haspopup="menu"]');
+    await page.click({ role: 'menuitem', name: 'Settings' });
+    await page.click({ role: 'button', name: 'Browser' });
+    await page.click({ role: 'button', name: 'Get a code' });
+    await page.waitForText('Chrome on the laptop');
+    await page.press('Escape');
+    await say(page, '/website');
+    await page.waitForText('Working on museum.example in your browser');
+    await wholeAnswer(page);
+    await page.waitForText('May use museum.example in your browser');
+  });
+
+  await t.test('in the cloud, from the step of the answer', async () => {
+    const tabShown = (title: string) =>
+      page.waitFor(wanted => document.querySelector('.Remote-tabs [aria-pressed=true]')?.textContent === wanted, title);
+    await say(page, '/login');
+    await page.click({ role: 'button', name: 'Uses a browser in the cloud' });
+    await page.click({ role: 'button', name: 'Watch the browser' });
+    await page.waitForText('Looks for the opening hours');
+    await page.click('.Remote-picture');
+    await page.waitForText('You’re in control');
+    await tabShown('Tickets');
+    await page.click({ role: 'button', name: 'Back' });
+    await tabShown('City Museum');
+  });
+});

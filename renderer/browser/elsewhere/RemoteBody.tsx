@@ -1,0 +1,204 @@
+import {
+  type ClipboardEvent,
+  type FormEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
+import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
+import { IconButton } from '../../design/IconButton.tsx';
+import { ArrowLeftIcon, ArrowRightIcon, CloseIcon, PlusIcon, ReloadIcon } from '../../design/icons.tsx';
+import { Notice } from '../../design/Notice.tsx';
+import { Answered } from '../../page/Answered.tsx';
+import type { ViewProps } from '../../page/slots.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useStore } from '../../state/createStore.ts';
+import { useWords } from '../../words/useWords.ts';
+import { closeTab, navigate, openTab, sendInput, showTab } from './asking.ts';
+import { barWords } from './barWords.ts';
+import './Elsewhere.css';
+import { elsewhereWords } from './elsewhereWords.ts';
+import { createRemoteInput, type RemoteSession } from './remoteSession.ts';
+import { activeTab, watched } from './watched.ts';
+import { leave, watch } from './watching.ts';
+
+/** A browser that runs elsewhere: pictures of its pages, which take the pointer and the keys. */
+export function RemoteBody({ of }: ViewProps) {
+  const t = useWords(elsewhereWords);
+  const watching = useAnswer(() => watch(of), JSON.stringify(of));
+  const session = useStore(watched, held => held.now);
+  useEffect(() => leave, []);
+  return (
+    <div className="Remote">
+      <Answered of={watching} lines={6}>
+        {({ isGone }) => (isGone || !session ? <Notice>{t.gone}</Notice> : <Watched session={session} />)}
+      </Answered>
+    </div>
+  );
+}
+
+function Watched({ session }: { session: RemoteSession }) {
+  const t = useWords(elsewhereWords);
+  const { notice, end } = session;
+  if (end !== null) {
+    const words = end === 'refused' ? t.notWatched : end === 'user_closed' || end === 'error' ? t.gone : t[end];
+    return <Notice kind={end === 'refused' || end === 'error' ? 'warning' : 'info'}>{words}</Notice>;
+  }
+  return (
+    <>
+      <Tools session={session} />
+      {notice && (
+        <Notice code={notice.code}>
+          {notice.kind === 'download' ? t.download(notice.fileName ?? t.aFile) : t[notice.kind]}
+        </Notice>
+      )}
+      <Page key={session.sessionId} session={session} />
+    </>
+  );
+}
+
+function Tools({ session }: { session: RemoteSession }) {
+  const t = useWords(elsewhereWords);
+  const browser = useWords(barWords);
+  const { sessionId, tabs, activeTabId } = session;
+  const tab = activeTab(session);
+  const [typed, setTyped] = useState<string | null>(null);
+  const go = (command: 'back' | 'forward' | 'reload' | 'stop') => () =>
+    void (tab && navigate(sessionId, tab.tabId, { command }));
+  function visit(event: FormEvent) {
+    event.preventDefault();
+    const address = typed?.trim();
+    if (!tab || !address) return;
+    const url = /^https?:\/\//i.test(address) ? address : `https://${address}`;
+    if (URL.canParse(url)) void navigate(sessionId, tab.tabId, { url });
+    setTyped(null);
+  }
+  return (
+    <>
+      <div className="Remote-tabs">
+        {tabs.map(({ tabId, title, url }) => (
+          <span key={tabId} data-active={tabId === activeTabId || undefined}>
+            <button type="button" aria-pressed={tabId === activeTabId} onClick={() => void showTab(sessionId, tabId)}>
+              {title || url || t.newTab}
+            </button>
+            <IconButton
+              size="small"
+              icon={CloseIcon}
+              label={browser.closeTab(title || url || t.newTab)}
+              onClick={() => void closeTab(sessionId, tabId)}
+            />
+          </span>
+        ))}
+        <IconButton size="small" icon={PlusIcon} label={t.newTab} onClick={() => void openTab(sessionId)} />
+      </div>
+      <form className="Remote-address" onSubmit={visit}>
+        <IconButton icon={ArrowLeftIcon} label={browser.back} disabled={!tab?.canGoBack} onClick={go('back')} />
+        {tab?.canGoForward && <IconButton icon={ArrowRightIcon} label={browser.forward} onClick={go('forward')} />}
+        <IconButton icon={ReloadIcon} label={browser.reload} disabled={!tab?.url} onClick={go('reload')} />
+        <input
+          aria-label={browser.address}
+          spellCheck={false}
+          autoComplete="off"
+          value={typed ?? tab?.url ?? ''}
+          onFocus={event => event.target.select()}
+          onChange={event => setTyped(event.target.value)}
+          onBlur={() => setTyped(null)}
+        />
+      </form>
+    </>
+  );
+}
+
+const BUTTONS = ['left', 'middle', 'right'] as const;
+const WHEEL_MAX = 10_000;
+/** What the window itself answers, and what no page elsewhere can have. */
+const OWN_KEYS = new Set(['F6', 'Dead', 'Process', 'Unidentified']);
+const SENT_WITH_CONTROL = new Set(['a', 'c', 'x', 'z']);
+
+const modifiersOf = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent | MouseEvent) =>
+  (altKey ? 1 : 0) + (ctrlKey ? 2 : 0) + (metaKey ? 4 : 0) + (shiftKey ? 8 : 0);
+
+function Page({ session }: { session: RemoteSession }) {
+  const t = useWords(elsewhereWords);
+  const { sessionId, activeTabId, frames, cursor } = session;
+  const keys = useRef<HTMLTextAreaElement>(null);
+  const send = useMemo(() => createRemoteInput(batch => sendInput(sessionId, batch)), [sessionId]);
+  const frame = activeTabId === null ? undefined : frames.get(activeTabId);
+  if (!frame || activeTabId === null) return <div className="Remote-page" />;
+  const act = (event: BrowserViewerInput) => send(activeTabId, event);
+
+  function place({ currentTarget, clientX, clientY }: MouseEvent) {
+    const { left, top, width, height } = currentTarget.getBoundingClientRect();
+    const within = (value: number) => Math.min(1, Math.max(0, value));
+    return { x: within((clientX - left) / width), y: within((clientY - top) / height) };
+  }
+  const pointer = (type: 'move' | 'down' | 'up') => (event: MouseEvent) => {
+    const clickCount = Math.min(3, Math.max(1, event.detail));
+    const button = BUTTONS[event.button] ?? 'left';
+    const pressed = type === 'move' ? {} : { button, clickCount };
+    act({ kind: 'pointer', type, ...place(event), ...pressed, modifiers: modifiersOf(event) });
+    if (type === 'down') keys.current?.focus({ preventScroll: true });
+    if (type !== 'move') event.preventDefault();
+  };
+  const key = (type: 'down' | 'up') => (event: KeyboardEvent) => {
+    const { key: name, code, ctrlKey, metaKey, nativeEvent } = event;
+    if (nativeEvent.isComposing || OWN_KEYS.has(name)) return;
+    const hasControl = ctrlKey || metaKey;
+    // Letters come as text, also those that take several keys. Other shortcuts are the window's.
+    if (name.length === 1 && !(hasControl && SENT_WITH_CONTROL.has(name.toLowerCase()))) return;
+    event.preventDefault();
+    event.stopPropagation();
+    const known = /^[A-Za-z0-9]{1,32}$/.test(code) ? { code } : {};
+    act({ kind: 'key', type, key: name, ...known, modifiers: modifiersOf(event) });
+  };
+  function write() {
+    const field = keys.current!;
+    if (field.value !== '') act({ kind: 'text', text: field.value.slice(0, 4_096) });
+    field.value = '';
+  }
+  function paste(event: ClipboardEvent) {
+    event.preventDefault();
+    const text = event.clipboardData.getData('text/plain').replaceAll('\0', '').slice(0, 16_384);
+    if (text !== '') act({ kind: 'paste', text });
+  }
+
+  const { format, data, width, height } = frame;
+  const isAt = cursor?.tabRef.tabId === activeTabId;
+  return (
+    <div className="Remote-page">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus and the name. */}
+      <div
+        className="Remote-picture"
+        style={{ aspectRatio: `${width} / ${height}` }}
+        onMouseDown={pointer('down')}
+        onMouseUp={pointer('up')}
+        onMouseMove={pointer('move')}
+        onContextMenu={event => event.preventDefault()}
+        onWheel={event => {
+          const within = (delta: number) => Math.min(WHEEL_MAX, Math.max(-WHEEL_MAX, delta));
+          const by = { deltaX: within(event.deltaX), deltaY: within(event.deltaY) };
+          act({ kind: 'wheel', ...place(event), ...by, modifiers: modifiersOf(event) });
+        }}
+      >
+        <img src={`data:image/${format};base64,${data}`} alt="" draggable={false} />
+        {isAt && (
+          <i className="Remote-cursor" style={{ left: `${cursor.to.x * 100}%`, top: `${cursor.to.y * 100}%` }} />
+        )}
+        <textarea
+          ref={keys}
+          aria-label={t.page}
+          autoComplete="off"
+          spellCheck={false}
+          onKeyDown={key('down')}
+          onKeyUp={key('up')}
+          onInput={event => void ((event.nativeEvent as InputEvent).isComposing || write())}
+          onCompositionEnd={write}
+          onPaste={paste}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,44 @@
+import { Button } from '../../design/Button.tsx';
+import { Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
+import { useAnswer } from '../../page/useAnswer.ts';
+import { useWords } from '../../words/useWords.ts';
+import { openSession, sessionSources } from './asking.ts';
+import './Elsewhere.css';
+import { elsewhereWords } from './elsewhereWords.ts';
+import { BROWSER_ELSEWHERE } from './kinds.ts';
+
+/** In a blank browser: the others that there are. Nothing where the service has none. */
+export function RemoteChoice({ chat }: { chat: string | null }) {
+  const t = useWords(elsewhereWords);
+  const { answer } = useAnswer(sessionSources);
+  const opening = useAction(async (nodeId: string | null) => {
+    const plane = nodeId === null ? 'cloud' : 'desktop';
+    return openSession({ plane, nodeId, conversationId: chat });
+  });
+  const desktops = answer?.desktops.filter(one => one.available) ?? [];
+  if (!answer || (!answer.cloud.available && desktops.length === 0)) return null;
+  async function open(nodeId: string | null) {
+    const session = await opening.run(nodeId);
+    if (session) openView(BROWSER_ELSEWHERE, { sessionId: session.sessionId });
+  }
+  return (
+    <div className="RemoteChoice">
+      <p>{t.orWatch}</p>
+      <div>
+        {answer.cloud.available && (
+          <Button size="small" busy={opening.isBusy} onClick={() => void open(null)}>
+            {t.inCloud}
+          </Button>
+        )}
+        {desktops.map(({ nodeId, name }) => (
+          <Button key={nodeId} size="small" busy={opening.isBusy} onClick={() => void open(nodeId)}>
+            {name || t.aDesktop}
+          </Button>
+        ))}
+      </div>
+      <Refused refusal={opening.refusal}>{t.notDone}</Refused>
+    </div>
+  );
+}

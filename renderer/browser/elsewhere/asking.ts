@@ -1,0 +1,65 @@
+/** What Core knows of browsers elsewhere: the person's own with our extension, and those that the window watches. */
+import {
+  readBrowserExtensionFrame,
+  readBrowserExtensionHostList,
+  readBrowserExtensionPairing,
+  readBrowserExtensionTabGrant,
+} from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
+import {
+  browserSessionBffPath,
+  readBrowserSession,
+  readBrowserSessionInputAnswer,
+  readBrowserSessionSources,
+} from '../../../core-adapter/run-step-facts/browser/browserSessionFacts.ts';
+import { browserExtensionRoutes } from '../../../core-contracts/browser/extension.ts';
+import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
+import { readable, record } from '../../../shared/reading/read.ts';
+import { part } from '../../page/answers.ts';
+import { api } from '../../state/bridge.ts';
+
+const ask = (path: string, init?: { method: string; body?: unknown }) => api.browserElsewhere.request(path, init);
+const { hosts, pairing, frame, tabGrants, revokeTabGrant } = browserExtensionRoutes;
+
+export const extensionHosts = () => part(ask(hosts.path()), ({ payload }) => readBrowserExtensionHostList(payload));
+export const pairExtension = () =>
+  part(ask(pairing.path(), { method: 'POST', body: {} }), ({ payload }) => readBrowserExtensionPairing(payload));
+export const latestFrame = (browserHostId: string) =>
+  part(ask(frame.path({ browserHostId })), ({ payload }) => readBrowserExtensionFrame(payload));
+
+const readGrants = record({ grants: readable(value => readBrowserExtensionTabGrant(value) ?? undefined) }); // assumed
+export const grantsOf = (conversationId: string) =>
+  part(ask(tabGrants.path({ conversationId })), ({ payload }) => readGrants(payload)?.grants);
+export const endGrant = (browserGrantId: string) =>
+  ask(revokeTabGrant.path({ browserGrantId }), { method: 'POST', body: {} });
+
+const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) }); // assumed
+const sessionPath = browserSessionBffPath;
+
+export const sessionSources = () =>
+  part(ask(sessionPath('sources')), ({ payload }) => readBrowserSessionSources(payload));
+/** The browser in which a chat's run works elsewhere; null when there is none now. */
+export const sessionOfChat = (chat: string) =>
+  part(ask(sessionPath('sessions')), ({ payload }) => {
+    const all = readSessions(payload)?.sessions;
+    return all && { found: all.findLast(one => one.conversationId === chat && one.closedAt === null) ?? null };
+  });
+export const openSession = (of: { plane: 'cloud' | 'desktop'; nodeId: string | null; conversationId: string | null }) =>
+  part(ask(sessionPath('sessions'), { method: 'POST', body: of }), ({ payload }) => readBrowserSession(payload));
+export const readSession = (sessionId: string) =>
+  part(ask(sessionPath('session', { sessionId })), ({ payload }) => readBrowserSession(payload));
+export const closeSession = (sessionId: string) => ask(sessionPath('session', { sessionId }), { method: 'DELETE' });
+
+export const sendInput = (sessionId: string, batch: { tabId: string; seq: number; events: BrowserViewerInput[] }) =>
+  part(ask(sessionPath('input', { sessionId }), { method: 'POST', body: batch }), ({ payload }) =>
+    readBrowserSessionInputAnswer(payload),
+  );
+export const openTab = (sessionId: string) => ask(sessionPath('tabs', { sessionId }), { method: 'POST', body: {} });
+export const showTab = (sessionId: string, tabId: string) =>
+  ask(sessionPath('tab', { sessionId, tabId }), { method: 'POST', body: {} });
+export const closeTab = (sessionId: string, tabId: string) =>
+  ask(sessionPath('tab', { sessionId, tabId }), { method: 'DELETE' });
+export const navigate = (
+  sessionId: string,
+  tabId: string,
+  to: { url: string } | { command: 'back' | 'forward' | 'reload' | 'stop' },
+) => ask(sessionPath('navigate', { sessionId, tabId }), { method: 'POST', body: to });

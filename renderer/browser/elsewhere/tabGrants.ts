@@ -1,0 +1,86 @@
+/** The tabs of the person's own browser that a chat may use: a line each on its message field. */
+import {
+  type BrowserExtensionTabGrant,
+  browserExtensionTabGrantPhase,
+} from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
+import { every, systemClock } from '../../../shared/clock.ts';
+import { now } from '../../page/asks.ts';
+import { api, isRefusal } from '../../state/bridge.ts';
+import { route, session } from '../../state/stores.ts';
+import type { Text } from '../../words/useWords.ts';
+import { endGrant, extensionHosts, grantsOf } from './asking.ts';
+import { elsewhereWords } from './elsewhereWords.ts';
+import { OWN_BROWSER } from './kinds.ts';
+
+const LOOK_EVERY_MS = 4_000;
+const HOSTS_HOLD_MS = 60_000;
+
+const running = new Map<string, string>();
+/** The lines that stand there, by chat. */
+const shown = new Map<string, readonly string[]>();
+let hostsReadAt = Number.NEGATIVE_INFINITY;
+let hasHosts = false;
+
+/** Most people have no such browser: nothing else is asked for them. */
+async function isConnected(): Promise<boolean> {
+  if (performance.now() - hostsReadAt < HOSTS_HOLD_MS) return hasHosts;
+  hostsReadAt = performance.now();
+  const answer = await extensionHosts();
+  hasHosts = !isRefusal(answer) && answer.hosts.some(one => one.tabGrants && one.state !== 'revoked');
+  return hasHosts;
+}
+
+function wordsOf({ site, ...grant }: BrowserExtensionTabGrant, runActive: boolean): Text | null {
+  const phase = browserExtensionTabGrantPhase(grant, { runActive });
+  if (phase === 'ended') return null;
+  const { zh, en } = elsewhereWords[phase === 'paused' ? 'pausedOn' : phase];
+  return { zh: zh(site), en: en(site) };
+}
+
+async function look(chat: string): Promise<void> {
+  const { user } = session.get();
+  if (!(await isConnected())) return;
+  const grants = await grantsOf(chat);
+  // What one person gave is never shown to the next.
+  if (isRefusal(grants) || session.get().user?.id !== user?.id) return;
+  const isActive = [...running.values()].includes(chat);
+  const lines = grants.flatMap(grant => {
+    const words = wordsOf(grant, isActive);
+    return words ? [{ grant, words }] : [];
+  });
+  for (const id of shown.get(chat) ?? []) if (!lines.some(({ grant }) => grant.grantId === id)) now.drop(id);
+  shown.set(
+    chat,
+    lines.map(({ grant }) => grant.grantId),
+  );
+  for (const { grant, words } of lines) {
+    const { grantId: id, hostId } = grant;
+    now.put({ id, chat, words, view: [OWN_BROWSER, hostId], stop: () => void endGrant(id).then(() => look(chat)) });
+  }
+}
+
+api.on('runtime:run', ({ sessionId, runId, run }) => {
+  if (running.has(runId) === run.pending) return;
+  if (run.pending) running.set(runId, sessionId);
+  else running.delete(runId);
+  void look(sessionId);
+});
+every(systemClock, LOOK_EVERY_MS, () => {
+  if (!hasHosts || document.visibilityState !== 'visible') return;
+  for (const chat of new Set(running.values())) void look(chat);
+});
+
+let open: string | null = null;
+route.subscribe(() => {
+  const { route: at } = route.get();
+  const chat = at.page === 'chat' ? at.conversationId : null;
+  if (chat === open) return;
+  open = chat;
+  if (chat !== null && hasHosts) void look(chat);
+});
+
+session.onIdentity(() => {
+  running.clear();
+  shown.clear();
+  [hostsReadAt, hasHosts] = [Number.NEGATIVE_INFINITY, false];
+});
