@@ -1,8 +1,8 @@
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
-test('a person lets a chat use a tab of their own browser, and drives the one in the cloud', async t => {
+test('a person lets VeskBrell work beyond this window, and looks at what it does there', async t => {
   await using desk = await setUpDesk();
   await using application = await desk.start();
   const { page } = application;
@@ -19,6 +19,13 @@ test('a person lets a chat use a tab of their own browser, and drives the one in
     await page.waitForText('Working on museum.example in your browser');
     await wholeAnswer(page);
     await page.waitForText('May use museum.example in your browser');
+  });
+
+  await t.test('through their camera, once they allow it', async () => {
+    await say(page, '/camera');
+    await page.waitForText('Let VeskBrell use the camera?');
+    await decide(page, 'Allow once');
+    await page.waitForText('The leaves are dry');
   });
 
   await t.test('in the cloud, from the step of the answer', async () => {

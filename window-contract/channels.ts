@@ -17,7 +17,7 @@ import { deviceQueueGroup, deviceQueueRequests } from './requests/deviceQueue.ts
 import { documentRequests } from './requests/documents.ts';
 import { kernelCatalogRequests } from './requests/kernelCatalog.ts';
 import { knowledgeRequests } from './requests/knowledge.ts';
-import { permissionRequests } from './requests/permissions.ts';
+import { permissionEvents, permissionRequests } from './requests/permissions.ts';
 import { projectEvents, projectRequests } from './requests/projects.ts';
 import { routineRequests } from './requests/routines.ts';
 import { connectorSignInEvents, connectorSignInRequests } from './requests/runner/connectorSignIn.ts';
@@ -94,6 +94,7 @@ export const groupEvents = {
   ...browserEvents,
   ...browserElsewhereEvents,
   ...terminalEvents,
+  ...permissionEvents,
   ...desktopPreviewEvents,
   ...isolatedImageEvents,
   ...surfacePopoverEvents,

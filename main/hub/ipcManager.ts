@@ -17,6 +17,7 @@ import { createIdentityLifetime } from '../account/session/identityLifetime.ts';
 import { createSessionEnd } from '../account/session/sessionEndSignal.ts';
 import { openDesktopApprovalGate } from '../approvals/approvals.wiring.ts';
 import { createGatedApprovalSender } from '../approvals/gatedApprovalSender.ts';
+import { openLiveConsents } from '../approvals/liveConsents.wiring.ts';
 import { openDesktopPermissions } from '../approvals/permissions.wiring.ts';
 import { openDesktopArtifacts } from '../artifacts/artifacts.wiring.ts';
 import { openDesktopAttachments } from '../attachments/requests/attachments.wiring.ts';
@@ -161,7 +162,17 @@ export class IPCManager {
       this.#desktopSteps.executor.runStopped(runId);
       void this.#runner.services.cancelAgentRun(runId);
     },
-    observeRunEvent: (sessionId, event) => this.#tasks.observeRunEvent(sessionId, event),
+    observeRunEvent: (sessionId, event) => {
+      this.#tasks.observeRunEvent(sessionId, event);
+      this.#liveConsents.observeRunEvent(sessionId, event);
+    },
+  });
+
+  readonly #liveConsents = openLiveConsents({
+    userToken: this.#userToken,
+    sessionSignal: this.#sessionEnd.sessionSignal,
+    onSessionEnded: this.onSessionEnded,
+    sendToRenderer: this.sendToRenderer,
   });
 
   readonly #files = openDesktopAttachments({
@@ -438,6 +449,7 @@ export class IPCManager {
         userToken: this.#userToken,
         sendToRenderer: this.sendToRenderer,
       }),
+      liveConsents: this.#liveConsents,
       projectFolders: this.#projectFolders,
       catalog: openDesktopCatalog({ userToken: this.#userToken, oauthOpener: this.#deviceMcp.cloudSignIn }),
       projects: { ...this.#projects, guard: this.#runner.guard },

@@ -8,6 +8,7 @@ import { api, ask, isRefusal } from '../state/bridge.ts';
 import { createStore } from '../state/createStore.ts';
 import { route, session, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
+import './liveConsents.ts';
 import { autoSettings, modeOf, modesBeside, setMode } from './permissionAuto.ts';
 import { permissionWords } from './permissionWords.ts';
 

@@ -20,6 +20,7 @@ import { artifactHandlers } from './chat/artifacts.ts';
 import { attachmentHandlers } from './chat/attachments.ts';
 import { cloudParseHandlers } from './chat/cloudParse.ts';
 import { conversationHandlers } from './chat/conversationRoutes.ts';
+import { liveConsentHandlers } from './chat/liveConsents.ts';
 import { messageSearchHandlers } from './chat/messageSearch.ts';
 import { permissionAutoHandlers } from './chat/permissionAuto.ts';
 import { searchHandlers } from './chat/search.ts';
@@ -140,6 +141,7 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     statusLineHandlers,
     searchHandlers,
     permissionAutoHandlers,
+    liveConsentHandlers,
     speechHandlers,
     connectorHandlers,
     connectorSignInHandlers,

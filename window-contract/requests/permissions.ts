@@ -1,7 +1,8 @@
 /** What the system allows this application, and how far VeskBrell decides by itself. */
 import { ifReads, record } from '../../shared/reading/read.ts';
-import { text } from '../../shared/reading/values.ts';
+import { bool, text } from '../../shared/reading/values.ts';
 import { idOrNull, recordOrNone } from './arguments.ts';
+import { event } from './group.ts';
 import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 export const SYSTEM_PERMISSIONS = ['camera', 'microphone', 'screen', 'notifications', 'accessibility'] as const;
@@ -33,6 +34,13 @@ export interface SystemPermissionAnswer {
   error?: string;
 }
 
+/** Something that a live session asks for; without a question it is decided or void. */
+export interface LiveConsentNews {
+  guidanceId: string;
+  chat: string;
+  question: { words: string; kinds: readonly string[]; since: number } | null;
+}
+
 export const permissionRequests = {
   'permissions:snapshot': request<[], SystemPermissions | Refusal>()(),
   /** Asks the system, where it has something to ask. */
@@ -46,9 +54,17 @@ export const permissionRequests = {
   >()(recordOrNone),
   'permissions:resetOnboarding': request<[], PermissionOnboarding | Refusal>()(),
 
+  'liveConsent:waiting': request<[], LiveConsentNews[] | Refusal>()(),
+  'liveConsent:decide': request<[guidanceId: string, isAllowed: boolean], { success: true } | Refusal>()(
+    text(512),
+    bool,
+  ),
+
   /** Core's routes about deciding by itself, and no others. 404 where Core has switched it off. */
   'permissionAuto:request': request<[path: string, init?: { method?: string; body?: unknown }], IpcAnswer>()(
     text(8192),
     ifReads(record({ method: unread, body: unread })),
   ),
 };
+
+export const permissionEvents = { 'liveConsent:news': event<LiveConsentNews>() };

@@ -165,3 +165,14 @@ export const website: Script = function* (turn) {
   });
   yield* reply(say(turn, 'The museum is open until six.', '博物馆开放到六点。'));
 };
+
+/** Looks at something through the camera of the person's phone, once they allow it. */
+export const camera: Script = function* (turn) {
+  yield* opening(turn);
+  const answer = yield { onDevice: true };
+  yield* reply(
+    answer?.with === 'granted'
+      ? say(turn, 'The leaves are dry: water it today.', '叶子干了，今天浇点水。')
+      : say(turn, 'Then tell me what the leaves look like.', '那请告诉我叶子是什么样子。'),
+  );
+};

@@ -10,7 +10,7 @@ import { Reply } from '../server/handlers.ts';
 import { phone } from '../tasks/phoneScript.ts';
 import { goal, subtasks } from '../tasks/subtaskScript.ts';
 import { awayScript, budget, decision, relay, stuckScript } from '../tasks/taskQuestions.ts';
-import { commentary, login, question, segments, tools, website } from './agentScripts.ts';
+import { camera, commentary, login, question, segments, tools, website } from './agentScripts.ts';
 import { longScript, plainScript, slowScript } from './answerScripts.ts';
 import { binary } from './binaryScript.ts';
 import { browseScript } from './browseScript.ts';
@@ -159,6 +159,11 @@ export const SCRIPTS = {
     zh: '浏览',
     about: { en: 'pages in the browser beside the chat', zh: '在旁边的浏览器里浏览网页' },
     script: browseScript,
+  },
+  camera: {
+    zh: '摄像头',
+    about: { en: 'a look through your camera, once you allow it', zh: '经你允许后用摄像头看一看' },
+    script: camera,
   },
   website: {
     zh: '网站',

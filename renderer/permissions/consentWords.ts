@@ -1,0 +1,11 @@
+export const consentWords = {
+  question: { zh: 'VeskBrell 可以继续吗？', en: 'May VeskBrell go on?' },
+  allow: { zh: '允许一次', en: 'Allow once' },
+  dontAllow: { zh: '不允许', en: 'Don’t allow' },
+  camera: { zh: '摄像头', en: 'the camera' },
+  screen: { zh: '屏幕', en: 'the screen' },
+  microphone: { zh: '麦克风', en: 'the microphone' },
+  current_tab: { zh: '当前标签页', en: 'the current tab' },
+  dom: { zh: '网页内容', en: 'the content of the page' },
+  location: { zh: '位置', en: 'your location' },
+} as const;

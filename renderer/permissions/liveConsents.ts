@@ -1,0 +1,39 @@
+/** What a live session asks for: it waits on the message field of its chat. */
+import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
+import { asks } from '../page/asks.ts';
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import { consentWords } from './consentWords.ts';
+
+type Question = NonNullable<LiveConsentNews['question']>;
+
+function questionOf({ kinds }: Question) {
+  const known = kinds.flatMap(kind => consentWords[kind as keyof typeof consentWords] ?? []);
+  if (known.length === 0) return consentWords.question;
+  const list = (language: 'zh' | 'en') =>
+    new Intl.ListFormat(language, { type: 'conjunction' }).format(known.map(words => words[language]));
+  return { zh: `允许 VeskBrell 使用${list('zh')}吗？`, en: `Let VeskBrell use ${list('en')}?` };
+}
+
+function take({ guidanceId, chat, question }: LiveConsentNews) {
+  const id = `consent:${guidanceId}`;
+  if (!question) return asks.drop(id);
+  const decide = (isAllowed: boolean) => async () => {
+    const answer = await ask(api.liveConsent.decide(guidanceId, isAllowed));
+    if (isRefusal(answer) && answer.code !== 'live_consent_over') return answer;
+    asks.drop(id);
+    return null;
+  };
+  asks.put({
+    ...{ id, chat, since: question.since || Date.now(), question: questionOf(question), about: question.words },
+    isWhole: true,
+    choices: [
+      { verb: consentWords.allow, kind: 'primary', run: decide(true) },
+      { verb: consentWords.dontAllow, run: decide(false) },
+    ],
+  });
+}
+
+api.liveConsent.onNews(take);
+void ask(api.liveConsent.waiting()).then(waiting => {
+  if (!isRefusal(waiting)) waiting.forEach(take);
+});
