@@ -1,4 +1,5 @@
 /** What a live session asks the person for, such as the camera of their phone, while a run goes on in a chat. */
+import { liveConsentRoutes } from '../../core-contracts/approvals/liveConsentRoutes.ts';
 import { normalizeVeskPermissionGuidanceEvent } from '../../core-contracts/approvals/permissionGuidance.ts';
 import {
   buildScopedLiveSurfaceStreamUrl,
@@ -13,7 +14,6 @@ import type { FollowStream } from '../shared/core-requests/followedStream.ts';
 import { relayedAnswer } from '../shared/core-requests/relayedAnswer.ts';
 import type { RoutePort } from '../shared/core-requests/routeBridge.ts';
 
-const DECIDE_PATH = '/api/permission/decide';
 const SETTLED: readonly string[] = ['succeeded', 'failed', 'blocked', 'cancelled'];
 
 export interface LiveConsentsOptions {
@@ -100,7 +100,7 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
       if (!asked.has(guidanceId)) return { success: false, code: 'live_consent_over' };
       const decision = confirmed ? 'granted' : 'denied'; // assumed
       const body = buildVeskPermissionDecisionPayload(guidanceId, decision, question.eventId ?? guidanceId);
-      const answer = await request('POST', DECIDE_PATH, body);
+      const answer = await request('POST', liveConsentRoutes.decide.path(), body);
       if (!answer.ok) return { ...relayedAnswer(answer), success: false };
       // Core may know better than the person, and says why.
       const ruled = isRecord(answer.data)
