@@ -31,7 +31,7 @@ export const browserExtensionRoutes = routes('bff', {
   tabGrants: {
     methods: ['GET'],
     path: '/api/browser-extensions/tab-grants',
-    needs: { conversationId: ID_FORMS.conversationId },
+    query: { conversationId: ID_FORMS.conversationId },
   },
   revokeTabGrant: { methods: ['POST'], path: '/api/browser-extensions/tab-grants/:browserGrantId/revoke' },
 }); // assumed

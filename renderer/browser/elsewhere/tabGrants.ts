@@ -4,7 +4,7 @@ import {
   browserExtensionTabGrantPhase,
 } from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
 import { every, systemClock } from '../../../shared/clock.ts';
-import { now } from '../../page/asks.ts';
+import { ongoingWork } from '../../page/asks.ts';
 import { api, isRefusal } from '../../state/bridge.ts';
 import { route, session } from '../../state/stores.ts';
 import type { Text } from '../../words/useWords.ts';
@@ -48,14 +48,20 @@ async function look(chat: string): Promise<void> {
     const words = wordsOf(grant, isActive);
     return words ? [{ grant, words }] : [];
   });
-  for (const id of shown.get(chat) ?? []) if (!lines.some(({ grant }) => grant.grantId === id)) now.drop(id);
+  for (const id of shown.get(chat) ?? []) if (!lines.some(({ grant }) => grant.grantId === id)) ongoingWork.drop(id);
   shown.set(
     chat,
     lines.map(({ grant }) => grant.grantId),
   );
   for (const { grant, words } of lines) {
     const { grantId: id, hostId } = grant;
-    now.put({ id, chat, words, view: [OWN_BROWSER, hostId], stop: () => void endGrant(id).then(() => look(chat)) });
+    ongoingWork.put({
+      id,
+      chat,
+      words,
+      view: [OWN_BROWSER, hostId],
+      stop: () => void endGrant(id).then(() => look(chat)),
+    });
   }
 }
 
