@@ -72,5 +72,6 @@ test('a command is shown as it would really run, whatever its summary says', asy
   const asksFor = { ...called, kind: 'command_bus', tool: 'device.act', stage: 'waiting', summary };
   asks.show([waiting({ pendingConfirmation: asksFor })]);
   await settle();
-  assert.deepEqual([card()?.question, card()?.about], [review.actionLabel, 'rm -r notes\n\n/trip']);
+  const about = { zh: 'rm -r notes\n位置：/trip', en: 'rm -r notes\nFolder: /trip' };
+  assert.deepEqual([card()?.question, card()?.about], [review.actionLabel, about]);
 });

@@ -106,7 +106,10 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
   function commandAbout(review: ApprovalReviewV1 | null): Pick<Ask, 'question' | 'about'> | null {
     const run = review && approvalReviewRunCommand(review);
     if (!run?.command) return null;
-    return { question: review!.actionLabel, about: [run.command, run.cwdScope].filter(Boolean).join('\n\n') };
+    const { command, cwdScope: folder } = run;
+    if (folder === null) return { question: review!.actionLabel, about: command };
+    const { zh, en } = taskWords.inFolder;
+    return { question: review!.actionLabel, about: { zh: zh(command, folder), en: en(command, folder) } };
   }
 
   function stepAsk(

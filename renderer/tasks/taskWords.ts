@@ -15,6 +15,10 @@ export const taskWords = {
     zh: (path: string) => `${path} 在此期间被改动过。仍要继续吗？`,
     en: (path: string) => `${path} was changed in the meantime. Go on anyway?`,
   },
+  inFolder: {
+    zh: (command: string, folder: string) => `${command}\n位置：${folder}`,
+    en: (command: string, folder: string) => `${command}\nFolder: ${folder}`,
+  },
   allow: { zh: '允许一次', en: 'Allow once' },
   allowChat: { zh: '此对话始终允许', en: 'Always to this chat' },
   refuse: { zh: '不允许', en: 'Don’t allow' },
