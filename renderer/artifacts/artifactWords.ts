@@ -26,6 +26,10 @@ export const artifactWords = {
   undo: { zh: '撤销', en: 'Undo' },
   moveToRoot: { zh: '移到项目的顶层文件夹', en: 'Move to the top of the project' },
   undone: { zh: '已撤销', en: 'Undone' },
+  severalFiles: {
+    zh: (count: number) => `${count} 个文件`,
+    en: (count: number) => (count === 1 ? '1 file' : `${count} files`),
+  },
   undoUnderWay: {
     zh: '正在有这个文件夹的电脑上撤销。',
     en: 'It is being undone on the computer that has the folder.',
@@ -85,6 +89,10 @@ export const artifactWords = {
   files: { zh: '文件', en: 'Files' },
   broken: { zh: '它不能正常显示。', en: 'It doesn’t work as it should.' },
   repair: { zh: '让 VeskBrell 修复', en: 'Let VeskBrell repair it' },
+  superseded: { zh: '它已有更新的版本。', en: 'There is a newer version of this.' },
+  showNewest: { zh: '查看新版本', en: 'Show the newer one' },
+  editedBy: { zh: (name: string) => `由 ${name} 修改`, en: (name: string) => `edited by ${name}` },
+  unconfirmed: { zh: '其中有些信息还没有确认。', en: 'Some of this isn’t confirmed yet.' },
   repairing: { zh: 'VeskBrell 正在修复它。', en: 'VeskBrell is repairing it.' },
   notRepaired: { zh: '现在不能修复，请稍后再试。', en: 'It can’t be repaired right now. Try again later.' },
   savePdf: { zh: '存为 PDF…', en: 'Save as PDF…' },

@@ -320,8 +320,20 @@ export const chatWords = {
     zh: (count: number) => `计划修改 ${count} 个文件，没有写入`,
     en: (count: number) => (count === 1 ? 'Planned to change 1 file' : `Planned to change ${count} files`),
   },
+  filesPartly: {
+    zh: (count: number) => `修改 ${count} 个文件时中途停止`,
+    en: (count: number) => (count === 1 ? 'Stopped while changing 1 file' : `Stopped while changing ${count} files`),
+  },
   documentNotMade: { zh: '文档没有完成', en: 'The document wasn’t finished' },
   notSaved: { zh: '你没有让它写入文件夹。', en: 'You didn’t allow it to write this to the folder.' },
+  notInFolder: {
+    zh: '项目里已经保存，但电脑上的文件夹还没有全部更新。',
+    en: 'The project has it, but its folder on the computer wasn’t fully updated.',
+  },
+  leftInFolder: {
+    zh: (paths: string) => `文件夹中的这些文件另有改动，因此保持不变：${paths}`,
+    en: (paths: string) => `Changed in the folder meanwhile, so they stay as they are: ${paths}`,
+  },
   changeRejected: { zh: '你拒绝了修改', en: 'You declined the change' },
   changeChecked: { zh: '检查修改', en: 'Checked the change' },
 

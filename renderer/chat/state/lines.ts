@@ -49,6 +49,8 @@ export type LineDetail =
   | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string; action?: 'move_to_root' }
   /** What the run wrote there can be taken back. */
   | { type: 'undoUpdate'; update: { bindingId: string; projectUpdateCommandId: string } }
+  /** An edit stopped halfway: the computer kept what was there before. */
+  | { type: 'undoWrite'; runId: string }
   /** It would go on if the chat might steer a computer. */
   | { type: 'remoteControl'; offer: AssistantRunRemoteControlOffer }
   /** A program of which Core keeps a copy. */

@@ -221,6 +221,7 @@ function Screenshot({ attachmentId, taskId }: Extract<LineDetail, { type: 'pictu
   return <SmallPicture picture={picture} otherwise={<p className="Work-text">{t.pictureFailed}</p>} />;
 }
 
+const UndoWrite = lazy(async () => ({ default: (await import('./UndoWrite.tsx')).UndoWrite }));
 const BinaryCopy = lazy(() => import('./BinaryCopy.tsx'));
 const RemoteControlOffer = lazy(async () => ({
   default: (await import('./RemoteControlOffer.tsx')).RemoteControlOffer,
@@ -269,6 +270,12 @@ function detail(of: LineDetail, at: number): ReactNode {
       return <RetryUpdate key={at} {...of} />;
     case 'undoUpdate':
       return <UndoUpdate key={at} {...of} />;
+    case 'undoWrite':
+      return (
+        <Suspense key={at}>
+          <UndoWrite {...of} />
+        </Suspense>
+      );
     case 'remoteControl':
       return (
         <Suspense key={at}>

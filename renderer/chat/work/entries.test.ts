@@ -310,6 +310,14 @@ test('what did not get into its project can be tried again, until it has', async
   ]);
 });
 
+test('an edit that stopped halfway says what was written, and can be undone', async () => {
+  const { live } = await played('/project half');
+  const [edit] = workEntries(live, '', speech);
+  const details = edit?.view.type === 'line' ? edit.view.details : [];
+  assert.equal(edit && told(edit), 'Stopped while changing 2 files | +14 −1 | failed');
+  assert.match(JSON.stringify(details), /1 file was already written.*"type":"undoWrite"/);
+});
+
 test('who refused only the way into the folder has not refused the edit', async () => {
   const { live } = await played('/project');
   const run = live.run!;

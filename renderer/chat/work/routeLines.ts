@@ -136,6 +136,9 @@ function documentEntries(events: Events, isOver: boolean, { t }: Speech): WorkEn
   ];
 }
 
+/** The project has the edit, and its folder on a computer does not, or not whole. */
+const LEFT: ReadonlySet<unknown> = new Set(['partial', 'conflict', 'expired', 'failed']);
+
 function projectEntries(events: Events, isOver: boolean, { t, language }: Speech): WorkEntry[] {
   const edit = summarizeAssistantRunProjectEdit(events);
   if (!edit) return [];
@@ -147,8 +150,14 @@ function projectEntries(events: Events, isOver: boolean, { t, language }: Speech
     // Core has the edit; to write it to the folder as well is a second question.
     const isCommitted = commit?.status === 'completed';
     const rejected = edit.rejected && !isCommitted;
+    const local = sync?.localSync;
+    const rollback = local?.writeState?.rollback;
+    const isLeft = isCommitted && LEFT.has(local?.outcome);
     const status = rejected ? 'cancelled' : cutOff(saved ? statusOf(saved.status) : 'running', isOver);
     const isWritten = status === 'done' || status === 'running';
+    // What Core can't tell may have been written.
+    const isPart = !isWritten && local?.writeState && local.writeState.state !== 'not_written';
+    const title = isPart ? t.filesPartly : isWritten ? t.filesChanged : t.filesPlanned;
     entries.push(
       workEntry({
         key: 'project.edit',
@@ -158,7 +167,7 @@ function projectEntries(events: Events, isOver: boolean, { t, language }: Speech
         view: {
           type: 'line',
           icon: 'file',
-          title: rejected ? t.changeRejected : isWritten ? t.filesChanged(files.length) : t.filesPlanned(files.length),
+          title: rejected ? t.changeRejected : title(files.length),
           about: lineTotals ? `+${lineTotals.added} −${lineTotals.removed}` : undefined,
           details: [
             ...files.map(file => ({
@@ -167,8 +176,12 @@ function projectEntries(events: Events, isOver: boolean, { t, language }: Speech
               added: file.addedLines,
               removed: file.removedLines,
             })),
-            ...textDetail(edit.rejected && isCommitted ? t.notSaved : sync?.localSync?.summary),
-            ...textDetail(deviceProjectEditWriteStateText(sync?.localSync?.writeState)?.[language]),
+            ...textDetail(
+              edit.rejected && isCommitted ? t.notSaved : (local?.summary ?? (isLeft ? t.notInFolder : null)),
+            ),
+            ...textDetail(local?.conflicts.length ? t.leftInFolder(local.conflicts.join(', ')) : null),
+            ...textDetail(deviceProjectEditWriteStateText(local?.writeState)?.[language]),
+            ...(rollback && isOver ? [{ type: 'undoWrite' as const, runId: rollback.runId }] : []),
           ],
         },
       }),

@@ -1,5 +1,6 @@
 /** Runs that Core hands to the Runner of a computer, and what it says of them. */
 import { createHash, randomBytes } from 'node:crypto';
+import { DEVICE_RUN_REVERT_TYPE } from '../../../core-contracts/projects/deviceProjectEdit.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { CONNECTOR_URL } from '../../connectors/connectorSite.ts';
@@ -174,6 +175,11 @@ export function deviceRunHandlers({ accounts, deviceTasks, devices }: Core) {
       const ids = { runId, assistantRunId: runId, attemptId: `attempt_${hex}`, commandId: `command_${hex}` };
       const receipt = { ...ids, runKind: 'project', decision, attempt: 1, budget, decidedAt: new Date().toISOString() };
       return ok({ receipt });
+    },
+    /** No computer has really written anything. */
+    revert({ values: { localRunId } }) {
+      const ids = { deviceRunId: localRunId, assistantRunId: localRunId, revertCommandId: `command_${localRunId}` };
+      return ok({ type: DEVICE_RUN_REVERT_TYPE, state: 'done', ...ids, revertedCount: 1, conflictCount: 0 });
     },
     run({ account, values }) {
       const work = runOf(values.localRunId, account.userId);

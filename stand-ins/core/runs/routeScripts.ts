@@ -1,4 +1,6 @@
 /** The routes beside the plain answer, each with the steps that Core reports on it. */
+
+import { DEVICE_PROJECT_EDIT_WRITE_ROLLBACK_KIND } from '../../../core-contracts/projects/deviceProjectEdit.ts';
 import { ASSISTANT_DOCUMENT_SPEC_FILE_PATH } from '../../../core-contracts/run-step-facts/document.ts';
 import type { AssistantRunProjectEditStepId } from '../../../core-contracts/run-step-facts/projectEdit.ts';
 import type { JsonRecord } from '../../../shared/reading/read.ts';
@@ -59,6 +61,23 @@ export const project: Script = function* (turn) {
   yield stage('project.edit.plan', { changes });
   yield stage('project.edit.generate', { changes });
   yield stage('project.edit.stage', { changes, consistency: { passed: true, repair: 'none', issues: [] } });
+  if (/\bhalf\b|一半/.test(turn.text)) {
+    const runId = turn.id('run', 'device');
+    const files = [{ path: changes[0]!.path, action: 'create', changeId: null }];
+    const rollback = { kind: DEVICE_PROJECT_EDIT_WRITE_ROLLBACK_KIND, runId };
+    yield step('project.edit.local_sync', 'project', 'failed', {
+      ...{ changes, outcome: 'failed', reason: 'write_failed' },
+      writeState: {
+        state: 'partially_written',
+        knownFileCount: 1,
+        files,
+        complete: true,
+        unknownReasons: [],
+        rollback,
+      },
+    });
+    return yield* reply(turn.chinese ? '写到一半就停下了。' : 'It stopped halfway.');
+  }
   yield stage('project.edit.commit', { changes, checkpointId: turn.id('workspace_checkpoint'), commitOrdinal: 1 });
   yield stage('project.edit.verify', { command: { command: 'npm test', exitCode: 0, stdoutTail: '# pass 4' } });
   yield* reply(

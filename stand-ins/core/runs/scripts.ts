@@ -228,7 +228,14 @@ export const SCRIPTS = {
     about: { en: 'changes to the project of the chat, which wait for your word', zh: '等你确认的项目改动' },
     script: plan,
   },
-  project: { zh: '项目', about: { en: 'an edit of several files', zh: '修改多个文件' }, script: project },
+  project: {
+    zh: '项目',
+    about: {
+      en: 'an edit of several files; /project half for one that stops halfway',
+      zh: '修改多个文件；/项目 一半 则写到一半停下',
+    },
+    script: project,
+  },
   task: {
     zh: '任务',
     about: { en: 'a task that an agent works on in steps', zh: '助手分步完成的任务' },
