@@ -40,9 +40,13 @@ test('a document from the chat is saved, opened, shown and found again after a n
   // What opens a file before shows the folder now.
   await page.click({ role: 'button', name: 'Show in folder' });
   assert.equal(readdirSync(join(desk.folder, 'A weekend in the mountains'), { recursive: true }).length, 2);
+  await say(page, '/document');
+  await page.waitFor(() => document.querySelectorAll('.ArtifactCard').length === 2);
+  await wholeAnswer(page);
   await before.close();
 
   await using after = await desk.start();
+  await after.page.waitForText('There is a newer version of this.');
   await after.page.click({ role: 'button', name: 'Projects' });
   await after.page.waitForText(name);
 });

@@ -2,12 +2,16 @@ import { Suspense } from 'react';
 import type { PresentedAssistantArtifact } from '../../core-adapter/run-stream/presentMessage.ts';
 import { ArtifactActions } from '../artifacts/ArtifactActions.tsx';
 import { artifactWords } from '../artifacts/artifactWords.ts';
+import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
+import { Button } from '../design/Button.tsx';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon, SoundIcon } from '../design/icons.tsx';
 import { offered } from '../page/offered.ts';
+import { openView } from '../page/openView.ts';
 import { useWords } from '../words/useWords.ts';
 import './ArtifactCard.css';
 import { fileSize } from './state/figures.ts';
 import type { ChatWords } from './state/lines.ts';
+import { chats } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
 
 const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`, Icon]>> = {
@@ -23,13 +27,17 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
 export function ArtifactCard({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const speech = useSpeech();
   const { t } = speech;
-  const { artifactKind, title, versionNumber, files, repair, preview } = artifact;
+  const { artifactKind, title, versionNumber, files, repair, preview, series, factsPending } = artifact;
   const state = useWords(artifactWords);
   const [kind, Icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
   const size = files.reduce((sum, { byteLength }) => sum + byteLength, 0);
+  // The work of several answers counts on.
+  const version = series?.versionNumber ?? versionNumber;
+  const editor = series?.editedBy?.veskName;
   const facts = [
     t[kind],
-    versionNumber > 1 && t.version(versionNumber),
+    version > 1 && t.version(version),
+    editor && state.editedBy(editor),
     files.length > 1 && t.files(files.length),
     size > 0 && fileSize(size, speech),
   ];
@@ -46,6 +54,8 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
         {(isRepairing || isBroken) && (
           <p className="ArtifactCard-facts">{isRepairing ? state.repairing : state.broken}</p>
         )}
+        {factsPending && <p className="ArtifactCard-facts">{state.unconfirmed}</p>}
+        {series?.supersededBy && <Newer chat={chat} version={series.supersededBy} />}
         <ArtifactActions artifact={artifact} />
         <Suspense>
           {offered.artifactParts.map(({ id, Part }) => (
@@ -54,5 +64,25 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
         </Suspense>
       </div>
     </section>
+  );
+}
+
+type Superseding = NonNullable<NonNullable<PresentedAssistantArtifact['series']>['supersededBy']>;
+
+/** Nobody should go on with an old version without knowing. */
+function Newer({ chat, version }: { chat: string; version: Superseding }) {
+  const t = useWords(artifactWords);
+  const newest = chats
+    .of(chat)
+    .messages.findLast(({ assistantArtifact: one }) => one?.artifactId === version.artifactId)?.assistantArtifact;
+  return (
+    <p className="ArtifactCard-facts">
+      {t.superseded}{' '}
+      {newest && (
+        <Button size="small" kind="quiet" onClick={() => openView('artifact', shownArtifactOf(newest))}>
+          {t.showNewest}
+        </Button>
+      )}
+    </p>
   );
 }

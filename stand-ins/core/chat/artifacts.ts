@@ -90,6 +90,16 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
     return isRepaired ? { ...failed, attemptId: `${attemptId}_2`, status: 'succeeded', errorCode: null } : failed;
   }
 
+  /** Made anew in the same chat, under the same title. */
+  function supersededBy({ version: { conversationId, title, artifactId, createdAt } }: Made) {
+    const newest = ofConversation(conversationId).findLast(({ version }) => version.title === title)?.version;
+    if (!newest || newest.artifactId === artifactId || newest.createdAt <= createdAt) return {};
+    return {
+      supersededByArtifactId: newest.artifactId,
+      supersededByArtifactVersionId: newest.artifactVersionId,
+    };
+  }
+
   /** With what a newer Core says beside the version. */
   const told = (made: Made) => ({
     version: { ...made.version, lineage: 'project', versionLabel: `v${made.version.versionNumber}` },
@@ -100,7 +110,7 @@ export function openArtifacts(of: { records: Records; clock: Clock; conversation
       currentAttempt: attemptOf(made),
       lastKnownGood: null,
     },
-    series: { id: made.version.artifactId, title: made.version.title },
+    series: { id: made.version.artifactId, title: made.version.title, ...supersededBy(made) },
     previewBlocker: null,
     editedBy: null,
   });
