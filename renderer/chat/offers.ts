@@ -1,12 +1,40 @@
 import { lazy } from 'react';
 import { ImageIcon } from '../design/icons.tsx';
+import { asks } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
+import { isRefusal, type Refusal } from '../state/bridge.ts';
+import { conversations, route, settings } from '../state/stores.ts';
 import { closePicture } from '../viewers/shownPicture.ts';
+import { commonWords } from '../words/common.ts';
 import { runPictureOf, runPictureView } from './pictures/runPicture.ts';
+import { chatWords } from './state/chatWords.ts';
 // What a chat asks the person is told also while none is open.
 import './state/stores.ts';
 
+async function carryOver(chat: string): Promise<Refusal | null> {
+  const id = `carry-over:${chat}`;
+  const made = await conversations.carryOver(chat, settings.get().language);
+  if (!isRefusal(made)) {
+    asks.drop(id);
+    route.openChat(made.id);
+    return null;
+  }
+  const drop = async () => {
+    asks.drop(id);
+    return null;
+  };
+  asks.put({
+    ...{ id, chat, since: Date.now(), question: chatWords.notCarriedOver },
+    choices: [
+      { verb: commonWords.retry, kind: 'primary', run: () => carryOver(chat) },
+      { verb: commonWords.dismiss, run: drop },
+    ],
+  });
+  return made;
+}
+
 export const offers: Offers = {
+  chatActions: [{ id: 'carry-over', words: chatWords.carryOver, run: chat => void carryOver(chat) }],
   views: [
     {
       kind: 'runPicture',

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
-import { readable, record } from '../../shared/reading/read.ts';
+import { orNull, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { onOneLine } from '../../shared/shownText.ts';
 import { places } from '../chat/state/stores.ts';
@@ -18,7 +18,11 @@ import './MessagesFound.css';
 const TYPING_MS = 250;
 const MOST = 20;
 
-const found = record({ conversationId: text(512), messageId: text(512), snippet: text(2_000) });
+const found = record({
+  ...{ conversationId: text(512), messageId: text(512), snippet: text(2_000) },
+  /** Of the chat, which may be older than all that are listed. */
+  title: orNull(text(500)),
+});
 const readFound = record({ results: readable(found) }); // assumed
 
 /** A chat that is open already starts anew, at the message. */
@@ -53,9 +57,9 @@ export function MessagesFound({ query }: { query: string }) {
           ),
     asked,
   );
-  const shown = (answer ?? []).flatMap(one => {
+  const shown = (answer ?? []).map(one => {
     const chat = list?.find(({ id }) => id === one.conversationId);
-    return chat ? [{ ...one, title: titleOf(chat) }] : [];
+    return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
   if (shown.length === 0) return null;
   return (

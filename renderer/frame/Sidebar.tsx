@@ -5,6 +5,7 @@ import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { useAction } from '../page/answers.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { useOffered } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
@@ -95,6 +96,22 @@ function Places() {
   );
 }
 
+/** The service lists the newest; the person asks for the others. */
+function Older() {
+  const t = useWords(frameWords);
+  const hasOlder = useStore(conversations, held => held.hasOlder);
+  const { isBusy, refusal, run } = useAction(conversations.loadOlder);
+  if (!hasOlder) return null;
+  return (
+    <div className="Sidebar-words">
+      <Button size="small" kind="quiet" busy={isBusy} onClick={() => void run()}>
+        {t.showOlder}
+      </Button>
+      {refusal && <p role="alert">{t.olderNotLoaded}</p>}
+    </div>
+  );
+}
+
 const SCROLL = 'sidebar.scroll';
 
 function Found({ query, scroller }: { query: string; scroller: { current: HTMLDivElement | null } }) {
@@ -129,6 +146,7 @@ function Found({ query, scroller }: { query: string; scroller: { current: HTMLDi
         </div>
       )}
       {found && found.length > 0 && <ConversationList list={found} isSearch={query !== ''} />}
+      {query === '' && <Older />}
       {query !== '' && <MessagesFound query={query} />}
       {found?.length === 0 && !failure && <p className="Sidebar-words">{query ? t.noneFound(query) : t.none}</p>}
     </div>

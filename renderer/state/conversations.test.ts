@@ -1,6 +1,9 @@
 import assert from 'node:assert/strict';
 import test from 'node:test';
-import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
+import {
+  projectConversationSummary,
+  UNTITLED_CONVERSATION,
+} from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import { settle, TestClock } from '../../shared/testClock.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { createFakeApi, type FakeAnswers } from '../testing/fakeApi.ts';
@@ -152,6 +155,34 @@ test("Core's title is taken while there is none", async () => {
     fake.emit('conversation:autoTitle', { sessionId, autoTitle: { value: 'Holiday plans' } });
   }
   assert.deepEqual(labels(), ['Holiday plans', 'Conversation 1']);
+});
+
+test('chats beyond those that Core lists at first come page by page, and stay', async () => {
+  const make = (at: number) => ({
+    conversationId: `c${at}`,
+    metadata: { title: `Chat ${at}` },
+    createdAt: '2026-01-01T00:00:00Z',
+  });
+  const all = Array.from({ length: 230 }, (_, at) => make(at));
+  const fake = createFakeApi({
+    'conversation:list': () => all.slice(0, 100).map(one => projectConversationSummary(one)!),
+    'sessionPlacement:request': (operation, { before = '0' } = {}) => {
+      const from = Number(before);
+      const nextCursor = from + 100 < all.length ? String(from + 100) : null;
+      const data = { conversations: all.slice(from, from + 100), nextCursor };
+      return { ok: operation === 'conversations.list', status: 200, data };
+    },
+  });
+  const conversations = createConversations({ api: fake.api, clock: new TestClock() });
+  const shown = () => [conversations.get().list?.length, conversations.get().hasOlder];
+  await conversations.load();
+  assert.deepEqual(shown(), [100, true]);
+  await conversations.loadOlder();
+  assert.deepEqual(shown(), [200, true]);
+  await conversations.loadOlder();
+  assert.deepEqual(shown(), [230, false]);
+  await conversations.load();
+  assert.deepEqual(shown(), [230, false]);
 });
 
 test('an answer that ends while the person is elsewhere is new until they have looked, and Core knows it', async () => {

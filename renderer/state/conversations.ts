@@ -1,8 +1,13 @@
 /** The account's conversations, newest first. Core keeps them; what the person changes shows at once and is then asked for. */
-import { UNTITLED_CONVERSATION } from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
+import {
+  projectConversationSummary,
+  UNTITLED_CONVERSATION,
+} from '../../core-adapter/conversation-facts/messages/conversationMetadata.ts';
 import { isAssistantRunTerminalStatusV1 } from '../../core-adapter/fact-forms/assistantRunStatus.ts';
 import { type Cancel, type Clock, systemClock } from '../../shared/clock.ts';
 import { sameJson, withFields } from '../../shared/json.ts';
+import { orNull, readable, record } from '../../shared/reading/read.ts';
+import { text } from '../../shared/reading/values.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { ask, isRefusal, type Refusal } from './bridge.ts';
@@ -34,10 +39,18 @@ export interface Conversations {
   leaving: ReadonlySet<string>;
   /** Where an answer has ended that nobody has looked at yet. */
   ended: ReadonlySet<string>;
+  /** Core has more than it lists at first. */
+  hasOlder: boolean;
 }
 
+/** So many are listed at first. */
+const FIRST = 100;
+const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
+const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) }); // assumed
+const readCarriedOver = record({ conversation: toSummary }); // assumed
+
 const NONE: ReadonlySet<string> = new Set();
-const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE, ended: NONE };
+const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE, ended: NONE, hasOlder: false };
 const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
@@ -56,6 +69,10 @@ export function createConversations(options: ConversationsOptions) {
   const store = createStore<Conversations>(EMPTY);
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
+  /** Those beyond the first, as they were when the person asked for them. */
+  let older = new Map<string, Conversation>();
+  /** Where the next of them begin; undefined until somebody asks, and null after the last. */
+  let cursor: string | null | undefined;
   /** Asked for and not yet answered, in order. */
   const wishes = new Map<string, ConversationChanges[]>();
   const lines = new Map<string, Promise<unknown>>();
@@ -81,7 +98,8 @@ export function createConversations(options: ConversationsOptions) {
         return same && sameJson(same, one) ? same : one;
       });
       const isSame = held.list?.length === list.length && list.every((one, at) => one === held.list?.[at]);
-      return isSame ? held : { ...held, list };
+      const hasOlder = cursor !== null && list.length >= FIRST;
+      return isSame && hasOlder === held.hasOlder ? held : { ...held, list: isSame ? held.list : list, hasOlder };
     });
   }
 
@@ -93,6 +111,7 @@ export function createConversations(options: ConversationsOptions) {
   }
   function drop(id: string) {
     told.delete(id);
+    older.delete(id);
     changed(id);
     if (runs.delete(id)) showRuns();
     note('ended', id, false);
@@ -140,7 +159,9 @@ export function createConversations(options: ConversationsOptions) {
     readAt = clock.now();
     const isNewer = (id: string) => (changedAt.get(id) ?? 0) > asked;
     const mine = [...told.values()].filter(one => isNewer(one.id));
-    told = new Map([...answer.filter(one => !isNewer(one.id)), ...mine].map(one => [one.id, one]));
+    const listed = answer.filter(one => !isNewer(one.id));
+    const beyond = [...older.values()].filter(one => !isNewer(one.id));
+    told = new Map([...beyond, ...listed, ...mine].map(one => [one.id, one]));
     store.set(held => withFields<Conversations>(held, { failure: null }));
     show();
   }
@@ -229,8 +250,47 @@ export function createConversations(options: ConversationsOptions) {
       failures = 0;
       readAt = 0;
       told = new Map();
+      older = new Map();
+      cursor = undefined;
       for (const held of [wishes, lines, runs, changedAt]) held.clear();
       store.set(EMPTY);
+    },
+
+    /** The next ones beyond those that are listed. */
+    async loadOlder(): Promise<Refusal | null> {
+      const by = identity;
+      let isNew = false;
+      while (!isNew && cursor !== null) {
+        const args = { placement: 'cloud', limit: FIRST, ...(cursor !== undefined && { before: cursor }) };
+        const answer = await ask(api.sessionPlacement.request('conversations.list', args));
+        if (by !== identity) return null;
+        // This service gives only the first.
+        if (answer.status === 404) cursor = null;
+        if (cursor === null) break;
+        const page = 'ok' in answer && answer.ok ? readPage(answer.data) : undefined;
+        if (!page) return { success: false };
+        // The first page is the list that is known.
+        for (const one of page.conversations) {
+          if (told.has(one.id)) continue;
+          isNew = true;
+          older.set(one.id, one);
+          told.set(one.id, one);
+        }
+        cursor = page.nextCursor;
+      }
+      show();
+      return null;
+    },
+
+    /** Opens a new one that knows in short what was said in this one. */
+    async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal> {
+      const by = identity;
+      const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
+      if (by !== identity) return { success: false };
+      const made = 'ok' in answer && answer.ok ? readCarriedOver(answer.data)?.conversation : undefined;
+      if (!made) return { success: false };
+      keep(made);
+      return made;
     },
 
     /** For the moment when the person comes back to the window. */

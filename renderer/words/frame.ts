@@ -5,6 +5,8 @@ export const frameWords = {
   resize: { zh: '侧边栏宽度', en: 'Sidebar width' },
   conversations: { zh: '对话', en: 'Conversations' },
   search: { zh: '搜索对话', en: 'Search chats' },
+  showOlder: { zh: '显示更早的对话', en: 'Show older chats' },
+  olderNotLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   inMessages: { zh: '消息中', en: 'In messages' },
   clearSearch: { zh: '清除搜索', en: 'Clear search' },
   noneFound: {
