@@ -93,7 +93,9 @@ test('the editing client sends what Core expects, once', async () => {
     client.hydrate('a/b'),
     client.restoreCheckpoint({ projectId, checkpointId: 'c', expectedHeadCheckpointId: null }, 'key'),
   ];
-  for (const work of asked) await assert.rejects(work, { message: 'Command Bus response envelope is invalid.' });
+  for (const [at, work] of asked.entries()) {
+    await assert.rejects(work, { message: 'Command Bus response envelope is invalid.' }, `row ${at}`);
+  }
   assert.deepEqual(sent, [
     ['/api/commands/search/symbol', { projectId, query: 'x', limit: 50 }, undefined],
     ['/api/commands/search/code', { projectId, query: 'x', limit: 50 }, undefined],
@@ -123,7 +125,9 @@ test('the project client acts only where Core offers it', async () => {
     client.bindRuntime(projectId, 's'),
     client.createProxyGrant(runtime),
   ];
-  for (const work of asked) await assert.rejects(work, { message: 'Project Workspace response envelope is invalid.' });
+  for (const [at, work] of asked.entries()) {
+    await assert.rejects(work, { message: 'Project Workspace response envelope is invalid.' }, `row ${at}`);
+  }
   const under = `/b/${projectId}`;
   assert.deepEqual(
     sent.map(([path, body]) => [path, body]),

@@ -88,8 +88,8 @@ test('an archive counts only as it was signed, and with nothing in it but pages'
     [Buffer.concat([tarOf([index]), Buffer.alloc(512, 1)]), /invalid_tar/],
     [index.subarray(0, 700), /invalid_tar/],
   ];
-  for (const [tar, refusal] of tars) {
-    if (refusal) assert.throws(() => readHotTar(tar), refusal);
+  for (const [at, [tar, refusal]] of tars.entries()) {
+    if (refusal) assert.throws(() => readHotTar(tar), refusal, `row ${at}`);
     else assert.equal(readHotTar(tar).get(long)?.toString(), 'y');
   }
 });

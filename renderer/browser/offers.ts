@@ -76,7 +76,7 @@ export const offers: Offers = {
       title: () => browserWords.elsewhere,
       hand: remoteHand,
       watch: watchRemoteHand,
-      close: of => void import('./elsewhere/watching.ts').then(({ endOwn }) => endOwn(of)),
+      close: of => void import('./elsewhere/watching.ts').then(({ endOwnBrowser }) => endOwnBrowser(of)),
       Body: lazy(async () => ({ default: (await import('./elsewhere/RemoteBody.tsx')).RemoteBody })),
     },
     {

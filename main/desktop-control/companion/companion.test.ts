@@ -150,7 +150,7 @@ test('nobody but the person answers a confirmation', async t => {
     gated.desktopHelper('menu-select', { path: ['File', 'New'] }),
   ];
   const refused = async (code: string) => {
-    for (const input of inputs()) await assert.rejects(input, { code });
+    for (const [at, input] of inputs().entries()) await assert.rejects(input, { code }, `row ${at}`);
   };
   const { version } = desktop;
   await refused('desktop_confirmation_open');

@@ -44,6 +44,6 @@ test('bytes come as bytes, and not too many', () => {
   const piece = new Uint8Array(4);
   assert.equal(row.readArguments([piece])?.[0], piece);
   for (const wrong of [new Uint8Array(5), [1, 2], 'text', piece.buffer, undefined]) {
-    assert.equal(row.readArguments([wrong]), undefined);
+    assert.equal(row.readArguments([wrong]), undefined, String(wrong));
   }
 });

@@ -22,15 +22,15 @@ import { barWords } from './barWords.ts';
 import './Elsewhere.css';
 import { elsewhereWords } from './elsewhereWords.ts';
 import { createRemoteInput, type RemoteSession } from './remoteSession.ts';
-import { activeTab, watched } from './watched.ts';
-import { leave, watch } from './watching.ts';
+import { activeTab, watchedBrowser } from './watched.ts';
+import { leaveBrowser, watchBrowser } from './watching.ts';
 
 /** A browser that runs elsewhere: pictures of its pages, which take the pointer and the keys. */
 export function RemoteBody({ of }: ViewProps) {
   const t = useWords(elsewhereWords);
-  const watching = useAnswer(() => watch(of), JSON.stringify(of));
-  const session = useStore(watched, held => held.now);
-  useEffect(() => leave, []);
+  const watching = useAnswer(() => watchBrowser(of), JSON.stringify(of));
+  const session = useStore(watchedBrowser, held => held.now);
+  useEffect(() => leaveBrowser, []);
   return (
     <div className="Remote">
       <Answered of={watching} lines={6}>

@@ -4,7 +4,7 @@ import { createStore } from '../../state/createStore.ts';
 import { barWords } from './barWords.ts';
 import type { RemoteSession } from './remoteSession.ts';
 
-export const watched = createStore<{ now: RemoteSession | null }>({ now: null });
+export const watchedBrowser = createStore<{ now: RemoteSession | null }>({ now: null });
 
 export const activeTab = ({ tabs, activeTabId }: RemoteSession) =>
   tabs.find(({ tabId }) => tabId === activeTabId) ?? null;
@@ -14,7 +14,7 @@ const controlOf = ({ now }: { now: RemoteSession | null }) =>
 
 /** Who touches the page takes over, so there is nothing to press for it. */
 export function remoteHand(): Hand | null {
-  const control = controlOf(watched.get());
+  const control = controlOf(watchedBrowser.get());
   if (!control) return null;
   const { takenOver, waiting, label } = control;
   if (takenOver) return { who: 'person', doing: '' };
@@ -23,9 +23,9 @@ export function remoteHand(): Hand | null {
 
 /** Not with each picture. */
 export function watchRemoteHand(changed: () => void) {
-  let told = controlOf(watched.get());
-  return watched.subscribe(() => {
-    const control = controlOf(watched.get());
+  let told = controlOf(watchedBrowser.get());
+  return watchedBrowser.subscribe(() => {
+    const control = controlOf(watchedBrowser.get());
     if (JSON.stringify(control) !== JSON.stringify(told)) changed();
     told = control;
   });

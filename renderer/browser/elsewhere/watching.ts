@@ -4,7 +4,7 @@ import { text } from '../../../shared/reading/values.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { closeSession, readSession, sessionOfChat } from './asking.ts';
 import { afterNews, remoteSessionOf } from './remoteSession.ts';
-import { watched } from './watched.ts';
+import { watchedBrowser } from './watched.ts';
 
 /** A view shows a session that the person opened, or whichever the run of a chat works in. */
 const ofSession = orNull(record({ sessionId: text(200) }));
@@ -20,35 +20,35 @@ async function find(ref: unknown) {
 let turn = 0;
 
 /** Tells whether there is nothing to watch any more. */
-export async function watch(ref: unknown): Promise<Refusal | { isGone: boolean }> {
+export async function watchBrowser(ref: unknown): Promise<Refusal | { isGone: boolean }> {
   const mine = ++turn;
   const session = await find(ref);
   if (session === null) return { isGone: true };
   if (isRefusal(session)) return session.status === 404 ? { isGone: true } : session;
   if (mine === turn) {
-    watched.set({ now: remoteSessionOf(session) });
+    watchedBrowser.set({ now: remoteSessionOf(session) });
     await ask(api.browserElsewhere.watch(session.sessionId));
   }
   return { isGone: false };
 }
-export function leave() {
+export function leaveBrowser() {
   turn++;
-  if (watched.get().now === null) return;
-  watched.set({ now: null });
+  if (watchedBrowser.get().now === null) return;
+  watchedBrowser.set({ now: null });
   void ask(api.browserElsewhere.watch(null));
 }
 // The next page of the window would hear of it, and show nothing.
-addEventListener('pagehide', leave);
+addEventListener('pagehide', leaveBrowser);
 
 api.browserElsewhere.onEvent(news =>
-  watched.set(held => {
+  watchedBrowser.set(held => {
     const next = held.now && afterNews(held.now, news);
     return next === held.now ? held : { now: next };
   }),
 );
 
 /** A browser that the person opened ends with its tab; that of a run goes on without a viewer. */
-export function endOwn(ref: unknown) {
+export function endOwnBrowser(ref: unknown) {
   const sessionId = ofSession(ref)?.sessionId;
   if (sessionId !== undefined) void ask(closeSession(sessionId));
 }
