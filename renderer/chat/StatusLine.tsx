@@ -33,15 +33,28 @@ function useFreshness(atMs: number | null | undefined) {
   }, [atMs]);
 }
 
+const QUIET_FROM_MS = 60_000;
+
+/** A run that hangs looks like one that works: when Core last heard of it, how long had nothing come of it? */
+export function quietOf({ turn }: LiveRun, speech: Speech): string | null {
+  const { lastContactAt, lastModelOutputAt, lastMeaningfulProgressAt } = turn?.activity ?? {};
+  const timeOf = (clock: string | null | undefined) => (clock ? Date.parse(clock) : 0);
+  const last = Math.max(timeOf(lastModelOutputAt), timeOf(lastMeaningfulProgressAt));
+  const quietMs = timeOf(lastContactAt) - last;
+  return last > 0 && quietMs >= QUIET_FROM_MS ? speech.t.nothingNewFor(duration(quietMs, speech)) : null;
+}
+
 export function StatusLine({ live }: { live: LiveRun }) {
   const speech = useSpeech();
   useFreshness(live.statusLine?.atMs);
   const { text, elapsedMs } = statusOf(live, speech);
+  const quiet = quietOf(live, speech);
   return (
     <p className="StatusLine">
       {live.outage ? <OfflineIcon size={14} /> : <Spinner size={14} />}
       <span>{text}</span>
-      {elapsedMs >= 5_000 && <span className="StatusLine-time">{duration(elapsedMs, speech)}</span>}
+      {quiet && <span className="StatusLine-time">{quiet}</span>}
+      {!quiet && elapsedMs >= 5_000 && <span className="StatusLine-time">{duration(elapsedMs, speech)}</span>}
     </p>
   );
 }
