@@ -76,7 +76,7 @@ export async function boundedBody(answer: Pick<Response, 'body' | 'headers'>, bo
 }
 
 /** Far above any JSON that Core answers. */
-export const JSON_BODY_MAX_BYTES = 64 * 1024 * 1024;
+const JSON_BODY_MAX_BYTES = 64 * 1024 * 1024;
 
 /** The same as text, without a byte order mark. */
 export const boundedText = async (

@@ -21,8 +21,8 @@ export interface RpcError {
   readonly data: unknown;
 }
 
-export const RPC_METHOD_NOT_FOUND = -32601;
-export const RPC_HANDLER_FAILED = -32000;
+const RPC_METHOD_NOT_FOUND = -32601;
+const RPC_HANDLER_FAILED = -32000;
 
 export const isReasonCode = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9_.:-]{1,96}$/.test(value);

@@ -8,7 +8,7 @@ import { ArtifactPreviewConversionResponseV1 } from '../../core-contracts/artifa
 import { parse } from '../../shared/reading/pinned.ts';
 import { isRecord } from '../../shared/reading/read.ts';
 
-export const ARTIFACT_DELIVERY_BASE = '/api/artifact-delivery';
+const ARTIFACT_DELIVERY_BASE = '/api/artifact-delivery';
 
 /** Asks, and gives the decoded answer. Whatever its status means is the transport's matter. */
 export type ArtifactDeliveryTransport = (

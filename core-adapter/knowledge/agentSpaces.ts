@@ -15,7 +15,7 @@ const inputs = veskInputs(message => new VeskSpaceInputError(message));
 const { matching, agentOf, oneOf, count } = inputs;
 const check: VeskInputs['check'] = inputs.check;
 
-export const PROFILE_TEXT_LIMITS = { name: 80, title: 80, addressAs: 80, standingRules: 4_000 } as const;
+const PROFILE_TEXT_LIMITS = { name: 80, title: 80, addressAs: 80, standingRules: 4_000 } as const;
 const LABEL_MAX = 120;
 const ALLOWLIST_MAX = 200;
 const MAX_REVISION = 2_147_483_647;

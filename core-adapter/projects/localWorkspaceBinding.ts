@@ -52,7 +52,7 @@ const limits = LOCAL_WORKSPACE_BINDING_LIMITS;
 export const LOCAL_WORKSPACE_STANDING_PRESETS = LOCAL_STANDING_PERMISSION_PRESETS;
 
 /** The code stands in the folder's record and is shown; the message is for the log. */
-export class WorkspaceBindingError extends Error {
+class WorkspaceBindingError extends Error {
   override readonly name = 'WorkspaceBindingError';
   readonly code: string;
   constructor(code: string, message: string) {

@@ -33,7 +33,7 @@ import {
 import { must } from './strictRecords.ts';
 
 /** Core's own; the window's requests carry the same paths. */
-export const PROJECT_WORKSPACES_BASE = '/v1/project-workspaces';
+const PROJECT_WORKSPACES_BASE = '/v1/project-workspaces';
 
 const encoded = encodeURIComponent;
 const runtimePath = (base: string, of: { projectId: string; runtimeBindingId: string }, step: string) =>

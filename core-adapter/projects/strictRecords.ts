@@ -1,7 +1,7 @@
 /** Records that are read key by key, and whose refusals say which of their parts is wrong, never what it held. */
 import { isRecord, type JsonRecord, type Reader } from '../../shared/reading/read.ts';
 
-export const invalidRecord = (label: string): Error => new Error(`${label} is invalid.`);
+const invalidRecord = (label: string): Error => new Error(`${label} is invalid.`);
 
 export function recordOf(value: unknown, label: string): JsonRecord {
   if (!isRecord(value)) throw invalidRecord(label);

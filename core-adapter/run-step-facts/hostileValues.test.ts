@@ -33,6 +33,7 @@ const trusting = new Set([
   'summarizeRunTimeline',
   'parseSignupEmailCodeAnswer',
   'keptKeys',
+  'isTagless',
   'browserSessionBffPath',
   'readAllTextSegments',
   'parseVideoUploadContentRange',

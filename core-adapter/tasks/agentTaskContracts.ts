@@ -147,7 +147,7 @@ export function parseAgentTaskListResponse(body: unknown): AgentTaskList | null 
   return { tasks, nextCursor: next, diagnostics };
 }
 
-export const TASK_NOTIFICATION_CATEGORIES = [
+const TASK_NOTIFICATION_CATEGORIES = [
   'run_completed',
   'task_paused',
   'confirmation_required',

@@ -24,7 +24,7 @@ export const APP_REMOTE_CONTROL_BFF_ROUTES = {
   remoteControlCall: localRunnerRoutes.controlCall.template,
 } as const;
 /** The longest that Core holds a question about a pending call. */
-export const APP_REMOTE_CALL_MAX_WAIT_MS = 25_000; // assumed
+const APP_REMOTE_CALL_MAX_WAIT_MS = 25_000; // assumed
 const MAX_ITEMS = 200;
 
 export type AppRemoteCallKind = 'observe' | 'control';

@@ -12,7 +12,7 @@ export interface BrowserCompanion {
   capabilities: JsonRecord;
   [fact: string]: unknown;
 }
-export const BROWSER_DISPATCH_STATUSES = ['pending', 'running', 'waiting', 'completed', 'failed', 'stopped'] as const;
+const BROWSER_DISPATCH_STATUSES = ['pending', 'running', 'waiting', 'completed', 'failed', 'stopped'] as const;
 export interface BrowserDispatch {
   id: string;
   threadId: string;

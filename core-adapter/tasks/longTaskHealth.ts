@@ -13,7 +13,7 @@ export const LONG_TASK_STALE_AFTER_MS = 600_000;
 
 export type LongTaskPhase = 'pending' | 'running' | 'waiting' | 'stale' | 'completed' | 'failed' | 'stopped';
 const TERMINAL: ReadonlySet<LongTaskPhase> = new Set(['completed', 'failed', 'stopped']);
-export const isLongTaskTerminal = (phase: LongTaskPhase): boolean => TERMINAL.has(phase);
+const isLongTaskTerminal = (phase: LongTaskPhase): boolean => TERMINAL.has(phase);
 
 const BOARDS: Partial<Record<string, 'ready' | 'running' | 'done'>> = {
   pending: 'ready',

@@ -10,9 +10,7 @@ export const LABELS = Object.freeze({
   attachment_only: 'Attachment Only',
 });
 export type ArtifactPreviewCapabilityLevel = keyof typeof LABELS;
-export const ARTIFACT_PREVIEW_CAPABILITY_LEVELS = Object.freeze(
-  Object.keys(LABELS) as ArtifactPreviewCapabilityLevel[],
-);
+const ARTIFACT_PREVIEW_CAPABILITY_LEVELS = Object.freeze(Object.keys(LABELS) as ArtifactPreviewCapabilityLevel[]);
 export const ArtifactPreviewCapabilityLevelV1 = oneOf(ARTIFACT_PREVIEW_CAPABILITY_LEVELS);
 const DELIVERABLE: ReadonlySet<string> = new Set<ArtifactPreviewCapabilityLevel>(['full_preview', 'managed_preview']);
 

@@ -22,7 +22,7 @@ export const FILE_ATTACHMENT_KIND = 'user_file_attachment';
 export const MARKDOWN_ATTACHMENT_KIND = 'user_markdown_attachment';
 export const AUDIO_ATTACHMENT_KIND = 'user_audio_attachment';
 /** Of the files that a request can bring. */
-export const INLINE_ATTACHMENT_KINDS = [FILE_ATTACHMENT_KIND, MARKDOWN_ATTACHMENT_KIND, AUDIO_ATTACHMENT_KIND] as const;
+const INLINE_ATTACHMENT_KINDS = [FILE_ATTACHMENT_KIND, MARKDOWN_ATTACHMENT_KIND, AUDIO_ATTACHMENT_KIND] as const;
 
 export const AssistantAttachmentReferenceV1 = exact({ attachmentId: like(ATTACHMENT_ID), contentHash: digest });
 export type AssistantAttachmentReferenceV1 = Read<typeof AssistantAttachmentReferenceV1>;

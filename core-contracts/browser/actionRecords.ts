@@ -152,14 +152,13 @@ export const HostBrowserActionRequestV1 = exact({
 export type HostBrowserActionRequestV1 = Read<typeof HostBrowserActionRequestV1>;
 
 const pixels = int(1, 16_384);
-export const InAppBrowserScreenshotV1 = exact({
+const InAppBrowserScreenshotV1 = exact({
   mimeType: oneOf(['image/png', 'image/jpeg', 'image/webp']),
   data: like(/^[A-Za-z0-9+/]+={0,2}$/, Math.ceil(limits.screenshotBytes / 3) * 4),
   width: pixels,
   height: pixels,
   maskApplied: bool,
 });
-export type InAppBrowserScreenshotV1 = Read<typeof InAppBrowserScreenshotV1>;
 
 const ofEvery = {
   tabRef: nullable(InAppBrowserTabRefV1),

@@ -3,16 +3,16 @@
  * must agree byte for byte. Each kind opens with a label of its own, so no signature passes for another.
  */
 
-export const DEVICE_AUTH_LABEL = 'v2'; // assumed
-export const DEVICE_REGISTRATION_PROOF_LABEL = 'vesk-device-register-v1'; // assumed
-export const DEVICE_REQUEST_PROOF_LABEL = 'vesk-desktop-device-request-v1'; // assumed
+const DEVICE_AUTH_LABEL = 'v2'; // assumed
+const DEVICE_REGISTRATION_PROOF_LABEL = 'vesk-device-register-v1'; // assumed
+const DEVICE_REQUEST_PROOF_LABEL = 'vesk-desktop-device-request-v1'; // assumed
 export const NATIVE_APPROVAL_SIGNATURE_V1_VERSION = 'vesk-native-approval-v1'; // assumed
 export const REMOTE_CONTROL_THREAD_V1_VERSION = 'vesk-remote-control-thread-v1'; // assumed
 export const CHAT_ORIGIN_ATTESTATION_V1_VERSION = 'vesk-chat-origin-v1'; // assumed
 /** Signed by Core's old approval key, not by a device. */
 export const REMOTE_APPROVAL_KEY_ROTATION_PREFIX = 'vesk-remote-approval-key-rotation-v1'; // assumed
 /** Opens the text whose digest proves why a device task failed; it is digested, not signed. */
-export const DEVICE_TASK_FAILURE_LABEL = 'vesk-device-node-failure-evidence-v2'; // assumed
+const DEVICE_TASK_FAILURE_LABEL = 'vesk-device-node-failure-evidence-v2'; // assumed
 
 /** Null when a field is empty, no text, or would read as two. */
 function joinFields(fields: readonly unknown[]): string | null {

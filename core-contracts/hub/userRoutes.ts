@@ -12,7 +12,7 @@ import { hubBffRoutes } from './routes.ts';
 type Families = Readonly<Record<string, readonly AnyRoute[]>>;
 
 /** A page asks these through the relay, each with the methods of its route. */
-export const LOCAL_RUNNER_RELAY_ROUTES = {
+const LOCAL_RUNNER_RELAY_ROUTES = {
   RELAY_READ: [localRunnerRoutes.files, localRunnerRoutes.fileContent, localRunnerRoutes.fileSearch],
   RELAY_WRITE: [localRunnerRoutes.fileWrite],
   DEVICE_RUN_STATUS_ROUTE: [localRunnerRoutes.run],
@@ -41,7 +41,7 @@ export const LOCAL_RUNNER_RELAY_ROUTES = {
 } satisfies Families;
 
 /** Only the main process asks these. */
-export const MAIN_PROCESS_USER_ROUTES = {
+const MAIN_PROCESS_USER_ROUTES = {
   LEGACY_BFF_USER_ROUTES: [
     runRoutes.events,
     runRoutes.mediaGeneration,

@@ -16,7 +16,7 @@ import { canonical, count, digest, id, int, is, object, oneOf, text, time } from
 import { canonicalText } from '../artifacts/forms.ts';
 import { PRODUCTS } from '../domains/registries/productForms.ts';
 
-export const AGENT_KERNEL_V1_LIMITS = Object.freeze({
+const AGENT_KERNEL_V1_LIMITS = Object.freeze({
   /** Also holds the complete history of a run. */
   events: 5_000, // assumed
   directoryEntries: 1_000, // assumed
@@ -29,7 +29,7 @@ const identifiers: Reader<string[]> = where(
   list(identifier, LIMITS.requested),
   names => new Set(names).size === names.length,
 );
-export const agentRunId = id('agent_run');
+const agentRunId = id('agent_run');
 const contextId = id('context');
 const product = oneOf(PRODUCTS);
 
@@ -52,7 +52,7 @@ export const AgentKernelRunV1 = exact({
 });
 export type AgentKernelRunV1 = Read<typeof AgentKernelRunV1>;
 
-export const AGENT_KERNEL_EVENT_TYPES = [
+const AGENT_KERNEL_EVENT_TYPES = [
   'run.created',
   'run.cancelled',
   'worker.leased',

@@ -54,7 +54,7 @@ export const mcpScope = variants('kind', {
 export type McpScope = { kind: 'user' } | { kind: 'project'; projectId: string };
 
 /** A body that says nothing. */
-export const emptyBody = maybe(exact({}));
+const emptyBody = maybe(exact({}));
 
 export const MCP_IMPORT_SELECTIONS_MAX = 64;
 const importBody = exact({
@@ -90,7 +90,7 @@ const remoteUrl = where(
   ({ site, nodeId }) => (site === 'runner') === (nodeId !== null),
 );
 /** A server that the person typed. Credentials come later, each by its reference. */
-export const mcpConfigCreateBody = exact({
+const mcpConfigCreateBody = exact({
   serverId: mcpServerId,
   displayName: like(/^[^\u0000-\u001f]{1,120}$/),
   scope: mcpScope,

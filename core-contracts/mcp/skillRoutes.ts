@@ -31,7 +31,7 @@ const LIMITS = KERNEL_SKILL_WRITE_LIMITS;
 
 export const skillName = like(ID_FORMS.skillName, 64);
 /** It names a file below the skill's folder. */
-export const skillFilePath = where(
+const skillFilePath = where(
   like(/^[A-Za-z0-9_. /-]+$/, LIMITS.filePath),
   path => !path.startsWith('/') && !path.split('/').includes('..'),
 );

@@ -63,9 +63,8 @@ export type CommandBusPlanV1 = Read<typeof CommandBusPlanV1>;
 
 export const CommandBusReceiptV1 = asSent(record({ commandId, planDigest: digest, generation: count, fence: count }));
 export type CommandBusReceiptV1 = Read<typeof CommandBusReceiptV1>;
-export const CommandBusActionReceiptV1 = asSent(record({ commandId, planId, ordinal: int(1), action: text(64) }));
-export const CommandBusEventV1 = asSent(record({ commandId, seq: int(1) }));
-export type CommandBusEventV1 = Read<typeof CommandBusEventV1>;
+const CommandBusActionReceiptV1 = asSent(record({ commandId, planId, ordinal: int(1), action: text(64) }));
+const CommandBusEventV1 = asSent(record({ commandId, seq: int(1) }));
 export const CommandBusEventPageV1 = asSent(
   record({ commandId, afterSeq: count, latestSeq: count, events: list(CommandBusEventV1, 1_000) }),
 );
@@ -98,7 +97,7 @@ export type CommandBusSearchResultV1 = Read<typeof CommandBusSearchResultV1>;
 export const CommandBusContextV1 = asSent(record({ contextId: name, product: name, productForm: name, domain: name }));
 export type CommandBusContextV1 = Read<typeof CommandBusContextV1> & { sessionGeneration?: unknown };
 
-export const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 }); // assumed
+const COMMAND_BUS_SEARCH_LIMITS = Object.freeze({ queryBytes: 1_024, results: 200 }); // assumed
 export const CommandBusSearchRequestV1 = exact({
   projectId: workspaceProjectId,
   query: bytes(COMMAND_BUS_SEARCH_LIMITS.queryBytes),
@@ -106,5 +105,5 @@ export const CommandBusSearchRequestV1 = exact({
 });
 export const CommandBusConfirmRequestV1 = exact({ planId, authorizationVersion: count, confirmationDigest: digest });
 
-export const FILE_EFFECTS = ['read', 'patch', 'create', 'replace'] as const;
+const FILE_EFFECTS = ['read', 'patch', 'create', 'replace'] as const;
 export const fileEffect = oneOf(FILE_EFFECTS);

@@ -18,7 +18,7 @@ import { identifier } from '../artifacts/forms.ts';
 import { workspaceCheckpointId, workspaceProjectId } from './projectWorkspace.ts';
 
 /** What a device may need besides its capability, in the order in which it is compared. */
-export const DEVICE_PROOF_FACTS = [
+const DEVICE_PROOF_FACTS = [
   'fileId',
   'fileVersionId',
   'changesetId',

@@ -6,7 +6,7 @@ export const projectPath = (max: number): Reader<string> =>
   where(relativePath(max), value => value === value.trim() && !/^[A-Za-z]:/.test(value));
 
 /** How deep a project's folders go, and how long a path may be in UTF-8. */
-export const PROJECT_PATH_LIMITS = Object.freeze({ bytes: 512, depth: 16 });
+const PROJECT_PATH_LIMITS = Object.freeze({ bytes: 512, depth: 16 });
 
 /** A path of the Command Bus. It may hold what a disk would not take: who writes one here asks `pathPolicy` as well. */
 export const canonicalProjectPath: Reader<string> = where(

@@ -179,7 +179,7 @@ export const ProjectWorkspaceChangesetV1 = asSent(
   }),
 );
 export type ProjectWorkspaceChangesetV1 = Read<typeof ProjectWorkspaceChangesetV1>;
-export const ProjectWorkspaceOperationV1 = asSent(record({ projectId, changesetId: name }));
+const ProjectWorkspaceOperationV1 = asSent(record({ projectId, changesetId: name }));
 export const ProjectWorkspaceCheckpointV1 = asSent(
   record({ projectId, checkpointId: name, ordinal: optional(int(1)), createdAt: optional(text(120)) }),
 );

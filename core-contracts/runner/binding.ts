@@ -12,7 +12,7 @@ export type RunnerManifest = Read<typeof manifest>;
 export const sanitizeManifest = orNull(manifest);
 
 export const LOCAL_EDIT_STRATEGIES = ['direct', 'worktree'] as const;
-export const BINDING_STATES = ['attached', 'unattached', 'revoked'] as const;
+const BINDING_STATES = ['attached', 'unattached', 'revoked'] as const;
 export const STORAGE_LOCATIONS = ['device', 'cloud'] as const;
 const storage = oneOf(STORAGE_LOCATIONS);
 

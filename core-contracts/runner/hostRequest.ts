@@ -5,7 +5,7 @@ import { folderPath, rootId, workspaceBindingId, workspaceProjectId } from './fo
 import { hostPreviewCaptureArgs } from './hostCapture.ts';
 
 /** Why this application doesn't do it. */
-export const HOST_RESPONSE_CODES = [
+const HOST_RESPONSE_CODES = [
   /** It has no such thing, or not for this account: both read alike. */
   'app_target_not_owned',
   'app_state_conflict',

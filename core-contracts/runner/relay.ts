@@ -11,7 +11,7 @@ const CORE_RELAY_PATH = /^(?:claim|tasks\/[^/]+(?:\/(?:heartbeat|complete|fail))
 const RUNNER_ROUTES = `${DEVICE_ROUTES_BASE}runner/`;
 
 export const RUNNER_BINARY_UPLOAD_PATH_V1 = `${RUNNER_ROUTES}binary-uploads`; // assumed
-export const AGENT_MODEL_PATH = `${RUNNER_ROUTES}agent-model`; // assumed
+const AGENT_MODEL_PATH = `${RUNNER_ROUTES}agent-model`; // assumed
 export const MCP_SERVER_SNAPSHOT_PATH = `${RUNNER_ROUTES}mcp/server-snapshot`; // assumed
 export const MCP_KERNEL_STATE_PATH = `${RUNNER_ROUTES}mcp/kernel-state`; // assumed
 

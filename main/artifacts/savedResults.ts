@@ -9,7 +9,7 @@ import { NativeArtifactError } from '../device-node/keys/nativeArtifactError.ts'
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 import { copyGone, missingCopy, requireUnchanged } from './savedCopy.ts';
 
-export const SAVED_RESULTS_KEY = 'artifactSavedResults';
+const SAVED_RESULTS_KEY = 'artifactSavedResults';
 const MAX_KEPT = 500;
 
 export interface KeptResult extends Omit<SavedResult, 'id' | 'fileName' | 'displayPath' | 'savedAt' | 'isThere'> {

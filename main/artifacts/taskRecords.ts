@@ -8,7 +8,7 @@ import { type Clock, systemClock } from '../../shared/clock.ts';
 import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { KeyValueStore } from '../shared/stores/keyValueStore.ts';
 
-export const TASK_RECORDS_KEY = 'artifactTaskRecords';
+const TASK_RECORDS_KEY = 'artifactTaskRecords';
 /** Core gives a task up long before. */
 const KEPT_MS = 7 * 86_400_000;
 const MAX_KEPT = 500;

@@ -30,7 +30,7 @@ export function bindLease(work: JsonRecord): { task: JsonRecord; lease: LeasePro
 }
 
 /** How long a receipt is repeated that Core does not answer. */
-export const RECEIPT_REPEAT_MS = 120_000;
+const RECEIPT_REPEAT_MS = 120_000;
 
 export interface LeasedTask<Evidence> {
   execute(): Promise<Evidence>;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 
 export type McpOAuthLibrary = typeof import('./oauth/library.ts');
 
-export const MCP_OAUTH_FILE = join('mcp-oauth', 'mcpOAuth.cjs');
+const MCP_OAUTH_FILE = join('mcp-oauth', 'mcpOAuth.cjs');
 
 const besideTheMainCode = () =>
   import.meta.filename.endsWith('.ts')

@@ -77,7 +77,7 @@ interface Kept {
 }
 
 export type PreviewFailure = Pick<DesktopPreviewState, 'code' | 'message'> & { reason?: string | null };
-export const LOAD_FAILED: PreviewFailure = {
+const LOAD_FAILED: PreviewFailure = {
   code: 'desktop_preview_load_failed',
   message: 'The secure preview could not be loaded.',
 };

@@ -50,7 +50,7 @@ const CONVERSION_ID = hexId('preview_conversion');
 const admitted: readonly AnyRoute[] = Object.values(projectRoutes);
 
 /** The path as it goes to Core; throws for any other one. */
-export function normalizeProjectWorkspacePath(path: unknown, method: string): string {
+function normalizeProjectWorkspacePath(path: unknown, method: string): string {
   const isKnown = typeof path === 'string' && admitted.some(route => route.accepts(path, method));
   if (!isKnown) throw new Error('project_workspace_path_not_allowed');
   return path;

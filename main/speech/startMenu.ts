@@ -8,7 +8,7 @@ export const NATIVE_START_MIN_PICK_MS = 350;
 /** The choice may come after the menu has closed. */
 export const NATIVE_START_CLOSE_SETTLE_MS = 150;
 
-export const voiceShortcutLabel = (platform: NodeJS.Platform) => (platform === 'darwin' ? '⌘⇧.' : 'Ctrl+Shift+.');
+const voiceShortcutLabel = (platform: NodeJS.Platform) => (platform === 'darwin' ? '⌘⇧.' : 'Ctrl+Shift+.');
 
 export interface StartMenuOptions {
   /** False when there is no window to show it over. */

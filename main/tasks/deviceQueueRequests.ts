@@ -35,7 +35,7 @@ const TIMEOUT_MS = 15_000;
 /** The answer that comes too late takes the text with it. */
 const CLAIM_TIMEOUT_MS = 60_000;
 
-export const deviceQueueCode = (answer: Pick<JsonAnswer, 'status' | 'data'>, fallback: string): string =>
+const deviceQueueCode = (answer: Pick<JsonAnswer, 'status' | 'data'>, fallback: string): string =>
   featureFailure(answer, { absent: DEVICE_QUEUE_UNAVAILABLE_CODE, fallback });
 
 export function createDeviceQueueRequests(request: FeatureClient): DeviceQueueRequests {

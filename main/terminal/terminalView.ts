@@ -21,7 +21,7 @@ import { OutputBacklog } from './outputBacklog.ts';
 import { isTerminalAutomaticReply } from './terminalReplies.ts';
 
 export const TERMINAL_VIEW_PARTITION = 'vesk-terminal-view-v1';
-export const TERMINAL_BACKGROUND = '#101010';
+const TERMINAL_BACKGROUND = '#101010';
 export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;

@@ -34,7 +34,7 @@ export const NO_HOT_STATE: StoredHotState = {
   trial: null,
 };
 
-export const HOT_STATE_MAX_BYTES = 2 * 1024 * 1024;
+const HOT_STATE_MAX_BYTES = 2 * 1024 * 1024;
 const MAX_BAD = 1024;
 /** So many stay when older ones are forgotten. */
 const KEPT_BAD = 512;

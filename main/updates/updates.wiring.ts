@@ -11,7 +11,7 @@ import { createUnpackagedUpdater } from './unpackagedUpdater.ts';
 import { UPDATE_SOURCE, updateTrust } from './updateTrust.ts';
 
 /** Only a packaged application needs it, and then only once. */
-export const APP_UPDATER_FILE = join('app-updater', 'appUpdater.cjs');
+const APP_UPDATER_FILE = join('app-updater', 'appUpdater.cjs');
 
 export interface UpdatesOptions extends Pick<HotRuntimeOptions, 'builtIn' | 'page' | 'isBusy'> {
   /** The folder with `main`. */

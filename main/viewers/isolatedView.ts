@@ -119,7 +119,7 @@ export const contentHeaders = (type: string, length: number): Record<string, str
   'Cross-Origin-Resource-Policy': 'same-origin',
 });
 
-export const pageHeaders = (policy: string): Record<string, string> => ({
+const pageHeaders = (policy: string): Record<string, string> => ({
   'Content-Type': 'text/html; charset=utf-8',
   'Content-Security-Policy': policy,
   'X-Content-Type-Options': 'nosniff',

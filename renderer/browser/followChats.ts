@@ -45,7 +45,7 @@ browser.subscribe(tellTitles);
 const quoted = (text: string) => text.replace(/^/gm, '> ');
 
 /** Puts words of a page into the message that is being written. Nothing is sent. */
-export function quoteInChat({ text, title, url }: { text: string; title: string; url: string }) {
+function quoteInChat({ text, title, url }: { text: string; title: string; url: string }) {
   const chat = chatOf(openHome()) ?? NEW_CHAT;
   const before = drafts.textOf(chat).trimEnd();
   drafts.write(chat, `${before && `${before}\n\n`}${quoted(text)}\n> ${title && `${title} · `}${url}\n\n`);

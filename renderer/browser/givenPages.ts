@@ -37,7 +37,7 @@ session.onIdentity(() => {
 });
 
 const NOTHING: readonly GivenPage[] = [];
-export const pagesGivenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
+const pagesGivenTo = (chat: string) => givenPages.get().get(chat) ?? NOTHING;
 const change = (chat: string, pages: readonly GivenPage[]) => givenPages.set(held => new Map(held).set(chat, pages));
 export const dropPage = (chat: string, id: string) =>
   change(

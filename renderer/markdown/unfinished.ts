@@ -79,7 +79,7 @@ interface Open {
 }
 
 /** Inline text with what is open in it closed, or left out where nothing follows it yet. */
-export function closedInline(text: string): string {
+function closedInline(text: string): string {
   if (text.length > MOST_CLOSED) return text;
   const open: Open[] = [];
   let at = 0;

@@ -1,7 +1,7 @@
 /** How side, page and pane share the window. */
 
 /** What the page keeps in any case, and the pane where it lies beside the page. */
-export const PAGE_MIN = 440;
+const PAGE_MIN = 440;
 export const PANE_MIN = 360;
 /** In a narrower window the side lies over the page while something is chosen from it. */
 const SIDE_BESIDE_FROM = 760;

@@ -19,7 +19,7 @@ import { createStore } from '../state/createStore.ts';
 import type { Text } from '../words/useWords.ts';
 import { goalWords } from './goalWords.ts';
 
-export const GOAL = 'goal';
+const GOAL = 'goal';
 /** The list of the open chat tells of changes sooner. */
 const LOOK_EVERY_MS = 60_000;
 

@@ -24,7 +24,7 @@ import { subtaskWords } from './subtaskWords.ts';
 const LOOK_EVERY_MS = 10_000;
 const LOOK_BEHIND_MS = 30_000;
 const SOON_MS = 300;
-export const SUBTASK = 'subtask';
+const SUBTASK = 'subtask';
 
 type Subtask = Extract<ConversationBackgroundTask, { subagent: unknown }>;
 

@@ -9,7 +9,7 @@ function getter<T extends object, K extends keyof T & string>(prototype: T, name
 
 export const childNodesOf = getter(Node.prototype, 'childNodes');
 export const parentOf = getter(Node.prototype, 'parentElement');
-export const textContentOf = getter(Node.prototype, 'textContent');
+const textContentOf = getter(Node.prototype, 'textContent');
 export const isInPage = getter(Node.prototype, 'isConnected');
 export const attributesOf = getter(Element.prototype, 'attributes');
 export const childrenOf = getter(Element.prototype, 'children');

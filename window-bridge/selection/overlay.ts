@@ -5,7 +5,7 @@ import { OVERLAY_ATTRIBUTE } from './elements.ts';
 type Style = Readonly<Record<string, string>>;
 
 /** The page's own rules hold for no part of it. */
-export function restyleElement(element: HTMLElement, style: Style) {
+function restyleElement(element: HTMLElement, style: Style) {
   for (const [name, value] of Object.entries(style)) element.style.setProperty(name, value, 'important');
 }
 
@@ -33,7 +33,7 @@ function addBox(style: Style, base?: Style): HTMLDivElement {
   return box;
 }
 
-export function placeBox(box: HTMLElement, over: Element | null) {
+function placeBox(box: HTMLElement, over: Element | null) {
   const { left, top, width, height } = over && isInPage(over) ? boxOf(over) : new DOMRect();
   if (width <= 0 || height <= 0) return restyleElement(box, { visibility: 'hidden' });
   const at = { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` };

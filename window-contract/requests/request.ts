@@ -25,7 +25,7 @@ export interface RequestRow<Asked extends unknown[], Given extends unknown[], An
 export const unread = optional(any);
 
 /** The most bytes that a page passes at once. */
-export const BYTE_ARRAY_MAX = 1024 * 1024;
+const BYTE_ARRAY_MAX = 1024 * 1024;
 
 /** An argument of bytes, such as a piece of a file. */
 export const byteArray =

@@ -47,7 +47,7 @@ function treeOf(svg: string): { root: Drawn; byId: ReadonlyMap<string, Drawn> } 
 }
 
 /** How many elements are drawn in the end; infinite for a ring. */
-export function uiSvgDrawnElements(svg: string): number {
+function uiSvgDrawnElements(svg: string): number {
   const { root, byId } = treeOf(svg);
   const countOf = (one: Drawn): number => {
     if (one.count !== null) return one.count;

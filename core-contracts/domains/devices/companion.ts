@@ -25,7 +25,7 @@ import { normalizeVeskLivePermissionStatus } from '../live-session/vocabulary.ts
 import { normalizeRuntimeRetryability } from '../runtime/runtimeErrors.ts';
 import { normalizeToolResultSummaryStatus } from '../runtime/toolResults.ts';
 
-export const normalizeDeviceCompanionHealthStatus = or(
+const normalizeDeviceCompanionHealthStatus = or(
   vocabulary({
     healthy: 'ok ready connected',
     degraded: 'limited stale',
@@ -34,7 +34,7 @@ export const normalizeDeviceCompanionHealthStatus = or(
   }),
   'unknown',
 );
-export const normalizeDeviceCompanionHealthCheck = or(
+const normalizeDeviceCompanionHealthCheck = or(
   vocabulary({
     pairing: 'paired',
     extension_version: 'version',
@@ -67,8 +67,8 @@ export type DeviceSyncAllowedScope = keyof typeof ALLOWED;
 export type DeviceSyncForbiddenScope = keyof typeof FORBIDDEN;
 export const DEVICE_CONTEXT_SYNC_ALLOWED_SCOPES = Object.freeze(Object.keys(ALLOWED) as DeviceSyncAllowedScope[]);
 export const DEVICE_CONTEXT_SYNC_FORBIDDEN_SCOPES = Object.freeze(Object.keys(FORBIDDEN) as DeviceSyncForbiddenScope[]);
-export const normalizeDeviceSyncAllowedScope = vocabulary(ALLOWED);
-export const normalizeDeviceSyncForbiddenScope = vocabulary(FORBIDDEN);
+const normalizeDeviceSyncAllowedScope = vocabulary(ALLOWED);
+const normalizeDeviceSyncForbiddenScope = vocabulary(FORBIDDEN);
 
 const each = <V>(texts: string[], read: (value: unknown) => V | undefined): V[] => [
   ...new Set(texts.map(text => read(text)).filter(scope => scope !== undefined)),
@@ -120,7 +120,7 @@ export function normalizeDevicePairingSyncState(value: unknown, deviceId: string
   return { deviceId, ...got, paired: got.paired ?? false };
 }
 
-export const normalizeDeviceMemoryReference = members({
+const normalizeDeviceMemoryReference = members({
   memoryId: 'memoryId',
   referenceId: 'referenceId id',
   kind: 'kind type',
@@ -140,7 +140,7 @@ function previewOf(value: unknown): string | undefined {
 const key = firstUsable('key name', words, 'unknown');
 const valuePreview = 'valuePreview preview';
 
-export const normalizeDeviceHabitSignal = members(
+const normalizeDeviceHabitSignal = members(
   {
     habitId: 'habitId id',
     key,
@@ -154,7 +154,7 @@ export const normalizeDeviceHabitSignal = members(
   ({ value, valuePreview }) => ({ valuePreview: valuePreview ?? previewOf(value) }),
 );
 
-export const normalizeDevicePreferenceSignal = members(
+const normalizeDevicePreferenceSignal = members(
   {
     preferenceId: 'preferenceId id',
     key,
@@ -168,7 +168,7 @@ export const normalizeDevicePreferenceSignal = members(
   ({ value, valuePreview }) => ({ valuePreview: valuePreview ?? previewOf(value) }),
 );
 
-export const normalizeDevicePermissionStateSignal = members({
+const normalizeDevicePermissionStateSignal = members({
   permissionId: 'permissionId id',
   kind: firstUsable('kind permission name', words, 'unknown'),
   status: firstGiven('status permissionStatus', value => normalizeVeskLivePermissionStatus(value)),
@@ -177,7 +177,7 @@ export const normalizeDevicePermissionStateSignal = members({
   metadata,
 });
 
-export const normalizeDeviceBrowserActionResult = members(
+const normalizeDeviceBrowserActionResult = members(
   {
     actionId: 'actionId id',
     toolName: 'toolName name',
@@ -197,7 +197,7 @@ export const normalizeDeviceBrowserActionResult = members(
 );
 
 /** A live source signal without all that it tells of pages and people. */
-export function normalizeDeviceSourceSignalReference(value: unknown) {
+function normalizeDeviceSourceSignalReference(value: unknown) {
   const signal = normalizeVeskLiveSourceSignal(value);
   const { signalId, kind, sourceId, sourceType, sourceStatus, permissionStatus, blockerKind, retryability } = signal;
   return {
@@ -289,7 +289,7 @@ export function normalizeDeviceExtensionSyncContract(value: unknown, deviceId = 
 }
 export type DeviceExtensionSyncContract = ReturnType<typeof normalizeDeviceExtensionSyncContract>;
 
-export const normalizeDeviceCompanionHealthCheckResult = members({
+const normalizeDeviceCompanionHealthCheckResult = members({
   check: firstGiven('check name kind', normalizeDeviceCompanionHealthCheck),
   status: firstGiven('status', normalizeDeviceCompanionHealthStatus),
   message: 'message summary reason',

@@ -133,7 +133,7 @@ export const normalizeVeskLiveGateStatus = or(
   'unknown',
 );
 
-export const VESK_LIVE_SOURCE_SIGNAL_KINDS = [
+const VESK_LIVE_SOURCE_SIGNAL_KINDS = [
   'source.connected',
   'source.updated',
   'source.paused',

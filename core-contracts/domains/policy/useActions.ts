@@ -4,12 +4,7 @@ import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts'
 import { actionTruth } from '../../truths.ts';
 import { type HighRiskGate, normalizeSharedHighRiskAutomationGateContract } from './highRiskGate.ts';
 
-export const VESK_USE_EXECUTION_SURFACES = [
-  'preview_browser',
-  'browser_cloud',
-  'browser_extension',
-  'desktop_local',
-] as const;
+const VESK_USE_EXECUTION_SURFACES = ['preview_browser', 'browser_cloud', 'browser_extension', 'desktop_local'] as const;
 export type VeskUseExecutionSurface = (typeof VESK_USE_EXECUTION_SURFACES)[number];
 
 const surface = vocabulary({

@@ -17,7 +17,7 @@ import {
   isVeskUseUserTakeoverText,
 } from './useTexts.ts';
 
-export const VESK_USE_DECISION_KINDS = [
+const VESK_USE_DECISION_KINDS = [
   'browser_assist_allowed',
   'desktop_local_allowed',
   'high_risk_confirmation_required',

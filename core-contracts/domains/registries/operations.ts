@@ -2,11 +2,11 @@
 import { hiddenVisibilityAll } from './productForms.ts';
 
 /** Best first. */
-export const AVAILABILITY_STATES = ['verified', 'partial', 'stub', 'unavailable'] as const;
+const AVAILABILITY_STATES = ['verified', 'partial', 'stub', 'unavailable'] as const;
 export type AvailabilityState = (typeof AVAILABILITY_STATES)[number];
 
 export type NodeKind = 'cloud_runtime' | 'web_workbench' | 'desktop' | 'ios' | 'android' | 'remote_worker';
-export const DEFAULT_NODE_KINDS: readonly NodeKind[] = Object.freeze(['cloud_runtime', 'web_workbench', 'desktop']);
+const DEFAULT_NODE_KINDS: readonly NodeKind[] = Object.freeze(['cloud_runtime', 'web_workbench', 'desktop']);
 
 export interface OperationDraft {
   operationId: string;

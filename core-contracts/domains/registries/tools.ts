@@ -207,5 +207,5 @@ const TOOLS: readonly ToolRow[] = [
   renderer('tool.artifact.pptx_renderer', 'PPTX'),
   renderer('tool.artifact.xlsx_renderer', 'XLSX'),
 ];
-export const TOOL_REGISTRY: ReadonlyMap<string, ToolRow> = new Map(TOOLS.map(row => [row.toolId, row]));
+const TOOL_REGISTRY: ReadonlyMap<string, ToolRow> = new Map(TOOLS.map(row => [row.toolId, row]));
 export const TOOL_IDS: readonly string[] = Object.freeze([...TOOL_REGISTRY.keys()].sort());

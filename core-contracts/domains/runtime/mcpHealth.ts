@@ -2,12 +2,12 @@
 import { asSent, type Read, type Report, record, rules } from '../../../shared/reading/read.ts';
 import { oneOf } from '../../../shared/reading/values.ts';
 
-export const MCP_SOURCES = ['contract_registry', 'product_context'] as const;
-export const MCP_LIFECYCLES = ['catalog', 'active', 'revoked', 'unavailable'] as const;
-export const MCP_AVAILABILITIES = ['verified', 'partial', 'stub', 'unavailable'] as const;
-export const MCP_HEALTH_STATUSES = ['healthy', 'degraded', 'unhealthy', 'not_run', 'unavailable', 'revoked'] as const;
+const MCP_SOURCES = ['contract_registry', 'product_context'] as const;
+const MCP_LIFECYCLES = ['catalog', 'active', 'revoked', 'unavailable'] as const;
+const MCP_AVAILABILITIES = ['verified', 'partial', 'stub', 'unavailable'] as const;
+const MCP_HEALTH_STATUSES = ['healthy', 'degraded', 'unhealthy', 'not_run', 'unavailable', 'revoked'] as const;
 
-export const mcpHealthFacts = {
+const mcpHealthFacts = {
   source: oneOf(MCP_SOURCES),
   lifecycle: oneOf(MCP_LIFECYCLES),
   availability: oneOf(MCP_AVAILABILITIES),
@@ -17,7 +17,7 @@ const facts = record(mcpHealthFacts);
 export type McpHealthFacts = Read<typeof facts>;
 
 /** Each rule that is broken, by its own reason. */
-export function checkMcpHealth({ source, lifecycle, availability, status }: McpHealthFacts, report: Report): void {
+function checkMcpHealth({ source, lifecycle, availability, status }: McpHealthFacts, report: Report): void {
   const isOfContext = source === 'product_context';
   if ((source === 'contract_registry') !== (lifecycle === 'catalog')) {
     report('MCP source and lifecycle must agree.', 'lifecycle');

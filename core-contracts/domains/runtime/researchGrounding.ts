@@ -13,15 +13,8 @@ export const RESEARCH_GROUNDING_V1_LIMITS = Object.freeze({
 }); // assumed
 const LIMITS = RESEARCH_GROUNDING_V1_LIMITS;
 
-export const RESEARCH_CONFIDENCES = ['high', 'medium', 'low', 'unknown'] as const;
-export const RESEARCH_LIFECYCLES = [
-  'queued',
-  'researching',
-  'synthesizing',
-  'succeeded',
-  'failed',
-  'cancelled',
-] as const;
+const RESEARCH_CONFIDENCES = ['high', 'medium', 'low', 'unknown'] as const;
+const RESEARCH_LIFECYCLES = ['queued', 'researching', 'synthesizing', 'succeeded', 'failed', 'cancelled'] as const;
 
 const researchId = id('research');
 const name = canonical(512);

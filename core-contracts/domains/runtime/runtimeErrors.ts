@@ -16,7 +16,7 @@ import { cut } from '../../../shared/reading/values.ts';
 import { liveTruth } from '../../truths.ts';
 import { normalizeRequestRoutingTarget } from './routingTargets.ts';
 
-export const RUNTIME_ERROR_SCHEMA_VERSION = '1'; // assumed
+const RUNTIME_ERROR_SCHEMA_VERSION = '1'; // assumed
 const MESSAGE_MAX = 280;
 
 const retryability = vocabulary({

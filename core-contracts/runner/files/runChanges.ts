@@ -18,7 +18,7 @@ import { changeId, fileRevision } from './projectFiles.ts';
 /** A longer text is cut before it reaches the window. */
 export const DIFF_TEXT_CHARS = 1_000_000; // assumed
 
-export const LOCAL_FILE_CHANGE_KINDS = ['added', 'modified', 'deleted'] as const;
+const LOCAL_FILE_CHANGE_KINDS = ['added', 'modified', 'deleted'] as const;
 const kind = oneOf(LOCAL_FILE_CHANGE_KINDS);
 const action = oneOf(['created', 'modified', 'deleted', 'renamed', 'reverted']);
 const state = oneOf(['unchanged_since_run', 'edited_after_run', 'reverted', 'unknown']);

@@ -85,7 +85,7 @@ export const pointRatio = ({ x, y }: Point, { width, height }: Viewport): InAppB
 });
 /** As far as a fact may reach beyond the part that is in view. */
 const FAR = 1e4;
-export const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 => ({
+const rectRatio = (box: Box, { width, height }: Viewport): InAppBrowserRectV1 => ({
   x: clamp(box.x / width, -FAR, FAR),
   y: clamp(box.y / height, -FAR, FAR),
   width: clamp(box.width / width, 0, FAR),

@@ -19,7 +19,7 @@ const MAX_APP_CHARS = 256;
 const MAX_OFFSET = 65_535;
 const MAX_DISPLAY_ID = 16;
 
-export const AX_UNAVAILABLE_REASONS = [
+const AX_UNAVAILABLE_REASONS = [
   'permission_denied',
   'no_frontmost_app',
   'self_app',

@@ -70,8 +70,8 @@ export function desktopCommandRunnerError(code: string): DesktopControlError {
   return new DesktopControlError('desktop_command_runner_refused', `The Local Runner refused the command (${code}).`);
 }
 
-export const readExitCode = orNull(int(0, 255));
-export const readSignal = orNull(like(/^SIG[A-Z0-9]{1,16}$/));
+const readExitCode = orNull(int(0, 255));
+const readSignal = orNull(like(/^SIG[A-Z0-9]{1,16}$/));
 const output = or(text(undefined, 0), '');
 /** What the Runner says of a command that it ran. */
 const readResult = record({

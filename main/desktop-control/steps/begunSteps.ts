@@ -11,9 +11,9 @@ import { recordOf } from '../companion/answers.ts';
 
 export type StepOutcome = { told: JsonRecord } | { code: string };
 
-export const BEGUN_STEPS_KEY = 'desktopControl.begunSteps.v1';
+const BEGUN_STEPS_KEY = 'desktopControl.begunSteps.v1';
 /** Begun, and nobody knows how far it got. */
-export const UNCONFIRMED: StepOutcome = { code: 'desktop_input_unconfirmed' };
+const UNCONFIRMED: StepOutcome = { code: 'desktop_input_unconfirmed' };
 const KEPT_STEPS = 64;
 
 export interface BegunStepsOptions {

@@ -15,7 +15,7 @@ import { capturePreviewContents, type PagePicture } from './pagePicture.ts';
 
 export const LOCAL_PREVIEW_PARTITION = 'vesk-local-runner-preview-v1';
 /** Under it the window's page keeps a place for the view. */
-export const RUNNER_PREVIEW_VIEW = 'runner-preview';
+const RUNNER_PREVIEW_VIEW = 'runner-preview';
 
 export interface RunnerPreviewViewOptions {
   openPartition(row: UntrustedPartition): PreviewPartition;

@@ -21,7 +21,7 @@ import type { RunFolders } from '../folders/runFolders.ts';
 import type { LocalApprovals } from './approvals.ts';
 
 /** As the requester of a decision that this process asks for itself. */
-export const RUN_GRANT_SENDER = 'main:run_unsandboxed_grant';
+const RUN_GRANT_SENDER = 'main:run_unsandboxed_grant';
 const TITLE_CHARS = 120;
 
 export interface RunGrantsOptions {

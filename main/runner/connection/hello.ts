@@ -15,7 +15,7 @@ import type { LocalRunnerRpcClient } from './rpcClient.ts';
 import type { HelloFacts } from './runnerLink.ts';
 
 /** What this application can answer the Runner. */
-export const HOST_FEATURES = ['host.request', 'core.deviceRequest'] as const; // assumed
+const HOST_FEATURES = ['host.request', 'core.deviceRequest'] as const; // assumed
 
 export type Greeting =
   | { ok: true; hello: HelloFacts /** Greeted with its token, as before there was a proof. */; isLegacy: boolean }

@@ -22,7 +22,7 @@ export type RunnerSwitch = keyof typeof SWITCHES;
 const WORDS: Readonly<Record<string, boolean>> = { 1: true, on: true, true: true, 0: false, off: false, false: false };
 
 /** What the environment says, or null when it says nothing that counts. */
-export function switchWord(name: RunnerSwitch, env: NodeJS.ProcessEnv): boolean | null {
+function switchWord(name: RunnerSwitch, env: NodeJS.ProcessEnv): boolean | null {
   const word = (env[SWITCHES[name]] ?? '').trim().toLowerCase();
   return Object.hasOwn(WORDS, word) ? WORDS[word]! : null;
 }

@@ -1,9 +1,9 @@
 /** Proves that a person has just pasted: with the keys of the system, or by a menu. A page can cause neither. */
 import { type Clock, systemClock } from '../../../shared/clock.ts';
 
-export const PASTE_GESTURE_WINDOW_MS = 3_000;
+const PASTE_GESTURE_WINDOW_MS = 3_000;
 /** Pointing at the entry of a menu takes a moment. */
-export const PASTE_MENU_WINDOW_MS = 15_000;
+const PASTE_MENU_WINDOW_MS = 15_000;
 
 type KeyInput = Pick<Electron.Input, 'type' | 'key' | 'control' | 'meta' | 'alt' | 'shift'>;
 

@@ -18,7 +18,7 @@ const NAMES = [
 ] as const;
 export type CoreContracts = Pick<Contracts, (typeof NAMES)[number]>;
 
-export const CONTRACT_FILE = join('contracts', 'contracts.cjs');
+const CONTRACT_FILE = join('contracts', 'contracts.cjs');
 
 /** Beside the main code first, or where the source lies; then among the application's resources. */
 function places(): string[] {

@@ -56,7 +56,7 @@ export function ownedChildPid(
   return refused ? { refused } : { pid };
 }
 
-export const MAX_DESCENDANTS = 512;
+const MAX_DESCENDANTS = 512;
 
 /** What may be signalled of the processes that a listing names below `root`, each once. */
 export const signalTargetsBelow = (root: number, listed: readonly unknown[]): number[] =>

@@ -15,7 +15,7 @@ export const placedViews = createPlacedViews();
 export const mainViewHost = () => viewHostOf(mainWindow());
 
 /** Only what is kept on disk has a cache of requests. */
-export const createViewSession = (partition: string) =>
+const createViewSession = (partition: string) =>
   session.fromPartition(partition, { cache: partition.startsWith('persist:') });
 
 export const openPartition = (row: UntrustedPartition) =>

@@ -32,7 +32,7 @@ export interface WatchOptions {
 }
 
 /** So long may a picture that is still being taken hold a page. */
-export const PICTURE_HOLDS_PAGE_MS = 5000;
+const PICTURE_HOLDS_PAGE_MS = 5000;
 const ABORTED = -3;
 /** The platform's words for a load that ended without a failure of its own. */
 const ENDED_BY_PAGE: ReadonlySet<unknown> = new Set([ABORTED, -2]);

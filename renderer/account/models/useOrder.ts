@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 
-export function movedList<T>(list: readonly T[], from: number, to: number): readonly T[] {
+function movedList<T>(list: readonly T[], from: number, to: number): readonly T[] {
   const place = Math.min(Math.max(to, 0), list.length - 1);
   return place === from ? list : list.toSpliced(from, 1).toSpliced(place, 0, list[from]!);
 }

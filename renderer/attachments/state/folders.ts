@@ -80,7 +80,7 @@ function forWhoAsks(): () => boolean {
   return () => session.get().identity === identity;
 }
 
-export async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
+async function addShownFolder(chat: string, { name, path }: Pick<ShownFolder, 'name' | 'path'>): Promise<void> {
   const isTheirs = forWhoAsks();
   const refuse = (trouble: FileTrouble) => void (isTheirs() && chosenFiles.addFolder(chat, { name, trouble }));
   const [manifest, limits] = await Promise.all([

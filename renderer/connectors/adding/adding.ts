@@ -12,7 +12,7 @@ import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { askKernel, connectorCatalog, lookAtConnectors, openConnector, thisComputer } from '../catalog/catalog.ts';
 
 /** Core names a server by an id of letters and digits. It is made of the name, and differs from all others. */
-export function serverIdFor(name: string): string {
+function serverIdFor(name: string): string {
   const plain = name
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')

@@ -32,7 +32,7 @@ export function useProjects(): AskedAnswer<ProjectSummary[] | Refusal> {
 }
 
 /** For what stands in chats: asked for once, however many cards a chat has. */
-export const knownProjects = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
+const knownProjects = createStore<{ list: readonly ProjectSummary[] | null }>({ list: null });
 session.onIdentity(() => knownProjects.set({ list: null }));
 let asking: Promise<void> | null = null;
 
