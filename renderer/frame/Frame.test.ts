@@ -101,7 +101,7 @@ test('the menu hides and shows the sidebar, over the page where that is narrow',
   await disappears(page, 'nav');
   await toggleSidebar(page);
   await appears(page, 'nav');
-  const fold = 'button[data-toggles-sidebar]';
+  const fold = 'button[data-toggles=sidebar]';
   await page.evaluate(() => document.querySelector<HTMLElement>('nav [type="search"]')?.focus());
   await toggleSidebar(page);
   await hasFocus(page, `header ${fold}`);

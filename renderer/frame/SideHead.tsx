@@ -1,8 +1,8 @@
 import { IconButton } from '../design/IconButton.tsx';
 import { type Icon, SidebarIcon } from '../design/icons.tsx';
 import { ariaShortcut, Kbd } from '../design/Kbd.tsx';
-import { TOGGLES_SIDEBAR } from '../page/sidebarFocus.ts';
 import { toggleSidebar } from '../page/sidebarPlace.ts';
+import { TOGGLES_SIDEBAR } from '../page/toggleFocus.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 

@@ -10,6 +10,7 @@ import { togglePane, useCanAdd, usePane } from './openView.ts';
 import './PageHeader.css';
 import { SidebarButton } from './SidebarButton.tsx';
 import { useSidebar } from './sidebarPlace.ts';
+import { handsFocusOnAtPane, TOGGLES_PANE } from './toggleFocus.ts';
 
 export interface PageHeaderProps {
   title: string;
@@ -63,11 +64,9 @@ function PaneButton() {
       label={t.showPane}
       shortcut="CmdOrCtrl+J"
       mark={isNew ? 'new' : undefined}
-      onClick={event => {
-        togglePane();
-        // By keyboard: this button is gone now, and the pane's own stands in its place.
-        if (event.detail === 0) setTimeout(() => document.querySelector<HTMLElement>('.Pane [aria-pressed]')?.focus());
-      }}
+      onClick={togglePane}
+      ref={handsFocusOnAtPane}
+      {...TOGGLES_PANE}
     />
   );
 }

@@ -5,8 +5,8 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import { useOthersWait } from './asks.ts';
-import { handsFocusOn, TOGGLES_SIDEBAR } from './sidebarFocus.ts';
 import { toggleSidebar } from './sidebarPlace.ts';
+import { handsFocusOnAtSidebar, TOGGLES_SIDEBAR } from './toggleFocus.ts';
 
 /** Brings the side back. While that is away, it says for the chats in it that one waits, or has answered. */
 export function SidebarButton({ isByView = false }: { isByView?: boolean }) {
@@ -23,7 +23,7 @@ export function SidebarButton({ isByView = false }: { isByView?: boolean }) {
       shortcut="CmdOrCtrl+B"
       mark={mark}
       onClick={toggleSidebar}
-      ref={handsFocusOn}
+      ref={handsFocusOnAtSidebar}
       {...TOGGLES_SIDEBAR}
     />
   );

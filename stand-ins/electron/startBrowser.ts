@@ -6,6 +6,7 @@ import { answerDownloads } from './page/downloads.ts';
 import { frameOwners, pages } from './page/pages.ts';
 import { answerRequests } from './page/requests.ts';
 import { hasPerson, start } from './session/settings.ts';
+import { userAgent } from './session/userAgent.ts';
 import { connectBrowser } from './surfaces/browser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 
@@ -64,6 +65,8 @@ export function startBrowser(userDataFolder: string, onGone: () => void) {
     frameOwners.get(targetId)?.contents.crashed(status, errorCode);
   });
   browser.tell('Target.setDiscoverTargets', { discover: true });
+  // The first page needs it.
+  userAgent().catch(() => {});
   answerRequests(browser, frameId => opened.has(frameId)).catch(() => {});
   answerDownloads(browser);
   nativeTheme.on('updated', () => {

@@ -46,14 +46,17 @@ export async function watchPersonKeys(
         .catch(() => {});
     } else if (!pressAccelerator(input) && input.type === 'keyDown' && input.key === 'F10') void openMenuBar();
   });
-  await session.send('Runtime.enable');
-  await session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD });
-  await session.send('Page.enable');
-  await session.send('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${reportKeys})(${JSON.stringify(BINDING)}, ${JSON.stringify(PASS)}, ${areHeld})`,
-    worldName: WORLD,
-    runImmediately: true,
-  });
+  // The browser takes them in this order.
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+    session.send('Page.enable'),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${reportKeys})(${JSON.stringify(BINDING)}, ${JSON.stringify(PASS)}, ${areHeld})`,
+      worldName: WORLD,
+      runImmediately: true,
+    }),
+  ]);
 }
 
 /** What the system would do with such a key in a text, which the browser leaves out for keys that come from here. */

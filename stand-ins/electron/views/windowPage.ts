@@ -79,8 +79,7 @@ export class WindowPage {
       const report = JSON.parse(payload) as LayerReport;
       this.#reports.get(report.guest)?.(report);
     });
-    await session.send('Runtime.enable');
-    await session.send('Runtime.addBinding', { name: BINDING });
+    await Promise.all([session.send('Runtime.enable'), session.send('Runtime.addBinding', { name: BINDING })]);
     if (first) await session.send('Page.navigate', { url: ADDRESS });
     const set = `(${layersOfWindow})('${BINDING}')`;
     for (const late = Date.now() + READY_WITHIN_MS; ; ) {

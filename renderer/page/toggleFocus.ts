@@ -1,0 +1,18 @@
+/** Marks the buttons that hide a region of the window and bring it back. Only one of each two is there at a time. */
+export const TOGGLES_SIDEBAR = { 'data-toggles': 'sidebar' };
+export const TOGGLES_PANE = { 'data-toggles': 'pane' };
+
+/** A `ref` for what goes when a region folds or unfolds: who was in it by keyboard goes on at the other button. */
+const handsFocusOn =
+  ({ 'data-toggles': region }: typeof TOGGLES_PANE) =>
+  (element: HTMLElement | null) =>
+  () => {
+    const { activeElement } = document;
+    if (!element?.contains(activeElement) || !activeElement?.matches(':focus-visible')) return;
+    queueMicrotask(() => {
+      if (document.activeElement !== document.body) return;
+      document.querySelector<HTMLElement>(`[data-toggles=${region}]`)?.focus({ preventScroll: true });
+    });
+  };
+export const handsFocusOnAtSidebar = handsFocusOn(TOGGLES_SIDEBAR);
+export const handsFocusOnAtPane = handsFocusOn(TOGGLES_PANE);
