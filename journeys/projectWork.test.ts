@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { test } from 'node:test';
+import { setTimeout as pause } from 'node:timers/promises';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
 
@@ -43,7 +44,10 @@ test('a person adds a folder under Projects, lets the assistant work there, and 
   await page.waitForText('This file has changed since you began.');
   write('pages/note.txt', 'old\n');
   await page.click(button('Save'));
+  const boxes = async () => (await electron.calls('dialog.showMessageBox')).length;
+  const before = await boxes();
   await page.click(button('Delete'));
+  while ((await boxes()) === before) await pause(10);
   assert.equal(read('pages/note.txt'), 'old\nmore');
   await electron.answerMessageBox('Delete');
   await page.click(button('Delete'));
