@@ -3,20 +3,26 @@ import './App.css';
 import { Spinner } from './design/Spinner.tsx';
 import { TooltipProvider } from './design/Tooltip.tsx';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
-import { Frame } from './frame/Frame.tsx';
 import { StorageNotice } from './frame/StorageNotice.tsx';
+import { useOffers } from './page/offered.ts';
 import { useStore } from './state/createStore.ts';
 import { session, settings } from './state/stores.ts';
 import { sayThatPagesWork } from './updates/updates.ts';
 import { frameWords } from './words/frame.ts';
 import { useWords } from './words/useWords.ts';
 
+const Frame = lazy(async () => {
+  // Its first page, which it would ask for only once it is there.
+  import('./chat/ChatPage.tsx').catch(() => {});
+  return { default: (await import('./frame/Frame.tsx')).Frame };
+});
 const SignInPage = lazy(async () => ({ default: (await import('./sign-in/SignInPage.tsx')).SignInPage }));
 
 export function App() {
   useAppearance();
   const phase = useStore(session, held => held.phase);
   const isLeaving = useStore(session, held => held.isLeaving);
+  const { isWhole } = useOffers();
   return (
     <TooltipProvider delay={500}>
       <div className="App">
@@ -26,7 +32,7 @@ export function App() {
             <Suspense>
               {phase === 'signedOut' && <SignInPage />}
               {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
-              {phase !== 'starting' && <Works />}
+              {(phase === 'signedOut' || isWhole) && <Works />}
             </Suspense>
           </ErrorBoundary>
         </div>

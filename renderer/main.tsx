@@ -3,6 +3,8 @@ import './design/tokens.css';
 import './design/base.css';
 import { App } from './App.tsx';
 import { describeError, reportUncaughtErrors, withoutRepeats } from './errors/errorReports.ts';
+// The sign-in page has links too.
+import './page/linkPlace.ts';
 import { api } from './state/bridge.ts';
 import { startStores } from './state/stores.ts';
 import { startUpdates } from './updates/updates.ts';

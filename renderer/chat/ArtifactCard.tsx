@@ -5,7 +5,7 @@ import { artifactWords } from '../artifacts/artifactWords.ts';
 import { shownArtifactOf } from '../artifacts/shownArtifact.ts';
 import { Button } from '../design/Button.tsx';
 import { FileIcon, GlobeIcon, type Icon, ImageIcon, SoundIcon } from '../design/icons.tsx';
-import { offered } from '../page/offered.ts';
+import { useOffers } from '../page/offered.ts';
 import { openView } from '../page/openView.ts';
 import { useWords } from '../words/useWords.ts';
 import './ArtifactCard.css';
@@ -27,6 +27,7 @@ const KINDS: Readonly<Record<string, readonly [keyof ChatWords & `kind${string}`
 export function ArtifactCard({ chat, artifact }: { chat: string; artifact: PresentedAssistantArtifact }) {
   const speech = useSpeech();
   const { t } = speech;
+  const { artifactParts } = useOffers();
   const { artifactKind, title, versionNumber, files, repair, preview, series, factsPending } = artifact;
   const state = useWords(artifactWords);
   const [kind, Icon] = KINDS[artifactKind] ?? (['kindOther', FileIcon] as const);
@@ -58,7 +59,7 @@ export function ArtifactCard({ chat, artifact }: { chat: string; artifact: Prese
         {series?.supersededBy && <Newer chat={chat} version={series.supersededBy} />}
         <ArtifactActions artifact={artifact} />
         <Suspense>
-          {offered.artifactParts.map(({ id, Part }) => (
+          {artifactParts.map(({ id, Part }) => (
             <Part key={id} chat={chat} artifact={artifact} />
           ))}
         </Suspense>

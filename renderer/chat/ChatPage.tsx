@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react';
+import { lazy, type RefObject, Suspense, useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
@@ -20,7 +20,9 @@ import { SpokenState } from './SpokenState.tsx';
 import { composerState } from './state/chatState.ts';
 import { chats, sending } from './state/stores.ts';
 import { useSpeech } from './state/useSpeech.ts';
-import { Transcript } from './Transcript.tsx';
+
+const loadTranscript = async () => ({ default: (await import('./Transcript.tsx')).Transcript });
+const Transcript = lazy(loadTranscript);
 
 export default function ChatPage({ conversationId }: { conversationId: string | null }) {
   const t = useWords(frameWords);
@@ -31,6 +33,8 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   const page = useRef<HTMLDivElement>(null);
   useEscape(conversationId, page);
   useTyping(field);
+  // There before the first message is.
+  useEffect(() => void loadTranscript(), []);
   useEffect(() => (conversationId === null ? undefined : chats.open(conversationId)), [conversationId]);
 
   return (
@@ -84,7 +88,13 @@ function Messages({ conversationId, field }: MessagesProps) {
   const isLoaded = useStore(chats, all => all.get(chatId)?.isLoaded ?? false);
   const isLoading = useStore(chats, all => all.get(chatId)?.isLoading ?? false);
   const hasFailed = useStore(chats, all => Boolean(all.get(chatId)?.failure));
-  if (hasMessages) return <Transcript chatId={chatId} />;
+  if (hasMessages) {
+    return (
+      <Suspense fallback={<Coming />}>
+        <Transcript chatId={chatId} />
+      </Suspense>
+    );
+  }
   if (conversationId === null || isLoaded) return <EmptyChat conversationId={conversationId} field={field} />;
   if (hasFailed) {
     const retry = (
@@ -98,10 +108,12 @@ function Messages({ conversationId, field }: MessagesProps) {
       </EmptyState>
     );
   }
-  return (
-    <div className="ChatPage-coming">
-      <Skeleton lines={4} />
-      <Skeleton lines={6} />
-    </div>
-  );
+  return <Coming />;
 }
+
+const Coming = () => (
+  <div className="ChatPage-coming">
+    <Skeleton lines={4} />
+    <Skeleton lines={6} />
+  </div>
+);

@@ -2,7 +2,7 @@ import { lazy, type ReactNode, Suspense, useEffect } from 'react';
 import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { offered } from '../page/offered.ts';
+import { useOffers } from '../page/offered.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -10,10 +10,10 @@ import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
 import './Frame.css';
-import { handsFocusOn } from '../page/sidebarFocus.ts';
 import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, useSidebar } from '../page/sidebarPlace.ts';
+import { handsFocusOnAtSidebar } from '../page/toggleFocus.ts';
 import { Edge } from './Edge.tsx';
-import './offers.ts';
+import { offerTheRest } from './offers.ts';
 import { PanePlace } from './PanePlace.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
 import { Sidebar } from './Sidebar.tsx';
@@ -26,6 +26,7 @@ const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
 export function Frame() {
   const now = useStore(route, held => held.route);
   useEffect(startWays, []);
+  useEffect(() => void offerTheRest(), []);
   useWindowTitle();
   return (
     <div className="Frame">
@@ -35,7 +36,7 @@ export function Frame() {
           <Suspense fallback={<Coming />}>
             {now.page === 'chat' && <ChatPage conversationId={now.conversationId} />}
             {now.page === 'place' && <PlacePage {...now} />}
-            {now.page === 'settings' && <SettingsPage tab={now.tab} />}
+            {now.page === 'settings' && <SettingsPage tab={now.tab} coming={<Coming />} />}
           </Suspense>
         </ErrorBoundary>
       </main>
@@ -62,12 +63,14 @@ function EndedElsewhere() {
 
 /** One that is not there any more, as after a sign-in elsewhere, leads back to the chat. */
 function PlacePage({ id, at }: { id: string; at: string | null }) {
-  const place = offered.places.find(one => one.id === id && (one.isThere?.() ?? true));
-  const isThere = place !== undefined;
+  const { places, isWhole } = useOffers();
+  const place = places.find(one => one.id === id && (one.isThere?.() ?? true));
+  const isGone = !place && isWhole;
   useEffect(() => {
-    if (!isThere) route.backToChat();
-  }, [isThere]);
-  return place && <place.Page at={at} />;
+    if (isGone) route.backToChat();
+  }, [isGone]);
+  if (!place) return !isWhole && <Coming />;
+  return <place.Page at={at} />;
 }
 
 const Coming = () => (
@@ -94,7 +97,7 @@ function SidebarPlace() {
   if (!isOpen) return null;
   return (
     <>
-      <div className="Frame-side" style={{ width }} ref={handsFocusOn}>
+      <div className="Frame-side" style={{ width }} ref={handsFocusOnAtSidebar}>
         {sidebar}
       </div>
       <Edge

@@ -2,10 +2,11 @@ import { type KeyboardEvent, useRef } from 'react';
 import { IconButton } from '../design/IconButton.tsx';
 import { ChatIcon, CloseIcon, NewChatIcon, PaneIcon, PlusIcon } from '../design/icons.tsx';
 import { startNewChat } from '../page/newChat.ts';
-import { offered, useOffered, viewOf } from '../page/offered.ts';
+import { useOffered, useOffers, viewOf } from '../page/offered.ts';
 import { chatOf, closeView, front, openHome, openView, panes, togglePane, useCanAdd } from '../page/openView.ts';
 import type { Pane, Tab } from '../page/panes.ts';
 import { SidebarButton } from '../page/SidebarButton.tsx';
+import { TOGGLES_PANE } from '../page/toggleFocus.ts';
 import { api, ask, isRefusal } from '../state/bridge.ts';
 import { frameWords } from '../words/frame.ts';
 import { textIn, useLanguage, useText, useWords } from '../words/useWords.ts';
@@ -80,6 +81,7 @@ export function PaneBar({ pane, isAlone, isPageInFront }: PaneBarProps) {
           shortcut="CmdOrCtrl+J"
           aria-pressed="true"
           onClick={togglePane}
+          {...TOGGLES_PANE}
         />
       )}
     </div>
@@ -144,7 +146,7 @@ function AddView() {
   const t = useWords(frameWords);
   const language = useLanguage();
   const canAdd = useCanAdd();
-  const rows = offered.views.filter(({ add }) => add);
+  const rows = useOffers().views.filter(({ add }) => add);
   if (!canAdd) return null;
   async function choose() {
     const items = rows.map(({ kind, add }) => ({ id: kind, label: textIn(add!.words, language) }));

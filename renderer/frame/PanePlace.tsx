@@ -1,7 +1,7 @@
 import { Activity, Suspense, useState } from 'react';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
-import { viewOf } from '../page/offered.ts';
+import { useOffers } from '../page/offered.ts';
 import { chatOf, front, homeOf, panes, usePane } from '../page/openView.ts';
 import type { Tab } from '../page/panes.ts';
 import { PANE_MIN } from '../page/regions.ts';
@@ -26,7 +26,8 @@ export function PanePlace() {
   const tab = pane.tabs[pane.shown];
   const isInSight = isOpen && !isPageInFront;
   const views = useWarmViews(isInSight ? tab : undefined);
-  const Tools = tab && viewOf(tab.kind)?.Tools;
+  const { views: kinds } = useOffers();
+  const Tools = tab && kinds.find(({ kind }) => kind === tab.kind)?.Tools;
   const chat = chatOf(home);
   return (
     <>
@@ -86,22 +87,23 @@ function useWarmViews(shown: Tab | undefined): readonly WarmView[] {
 }
 
 function ShownView({ home, tab: { kind, ref } }: WarmView) {
-  const Body = viewOf(kind)?.Body;
-  if (!Body) return null;
+  const { views, isWhole } = useOffers();
+  const Body = views.find(view => view.kind === kind)?.Body;
+  if (!Body) return !isWhole && <Coming />;
   const chat = chatOf(home);
   return (
     <div className="Pane-view">
       <ErrorBoundary scope={`view-${kind}`} about={ref}>
-        <Suspense
-          fallback={
-            <div className="Pane-coming">
-              <Skeleton lines={4} />
-            </div>
-          }
-        >
+        <Suspense fallback={<Coming />}>
           <Body of={ref} chat={chat} />
         </Suspense>
       </ErrorBoundary>
     </div>
   );
 }
+
+const Coming = () => (
+  <div className="Pane-coming">
+    <Skeleton lines={4} />
+  </div>
+);

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { type ReactNode, Suspense } from 'react';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { PlacePage } from '../page/PlacePage.tsx';
 import { useStore } from '../state/createStore.ts';
@@ -6,11 +6,11 @@ import { route, session } from '../state/stores.ts';
 import { useText } from '../words/useWords.ts';
 import { useSettingsEntry } from './settingsEntries.ts';
 
-export function SettingsPage({ tab }: { tab: string }) {
+export function SettingsPage({ tab, coming }: { tab: string; coming?: ReactNode }) {
   const say = useText();
   const identity = useStore(session, held => held.identity);
   const entry = useSettingsEntry(tab);
-  if (!entry) return null;
+  if (!entry) return coming;
   const { id, words, Page } = entry;
   return (
     // What was asked for one person is never shown to the next.

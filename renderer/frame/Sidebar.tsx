@@ -7,7 +7,7 @@ import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { useAction } from '../page/answers.ts';
 import { startNewChat } from '../page/newChat.ts';
-import { useOffered } from '../page/offered.ts';
+import { useOffered, useOffers } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
@@ -42,6 +42,8 @@ function ChatsSide() {
   const t = useWords(frameWords);
   const [query, setQuery] = useState('');
   const isNew = useStore(route, ({ route }) => route.page === 'chat' && route.conversationId === null);
+  // Places and chats come together, so that none of them moves.
+  const { isWhole } = useOffers();
   const scroller = useRef<HTMLDivElement>(null);
 
   const onSearchKey = (event: KeyboardEvent) => {
@@ -64,8 +66,8 @@ function ChatsSide() {
         />
         {query && <IconButton icon={CloseIcon} label={t.clearSearch} size="small" onClick={() => setQuery('')} />}
       </div>
-      <Places />
-      <Found query={query.trim()} scroller={scroller} />
+      {isWhole && <Places />}
+      <Found query={query.trim()} scroller={scroller} isComing={!isWhole} />
     </>
   );
 }
@@ -114,11 +116,18 @@ function Older() {
 
 const SCROLL = 'sidebar.scroll';
 
-function Found({ query, scroller }: { query: string; scroller: { current: HTMLDivElement | null } }) {
+interface FoundProps {
+  query: string;
+  scroller: { current: HTMLDivElement | null };
+  isComing: boolean;
+}
+
+function Found({ query, scroller, isComing }: FoundProps) {
   const t = useWords(frameWords);
   const common = useWords(commonWords);
   const titleOf = useTitleOf();
-  const list = useStore(conversations, held => held.list);
+  const known = useStore(conversations, held => held.list);
+  const list = isComing ? null : known;
   const failure = useStore(conversations, held => held.failure);
 
   const isThere = list !== null;

@@ -1,46 +1,17 @@
-/** The features of the window, a line each. Their order is that of their rows in menus and lists. */
-import { offers as models } from '../account/models/offers.ts';
-import { offers as account } from '../account/offers.ts';
-import { offers as plan } from '../account/plan/offers.ts';
-import { offers as usage } from '../account/usage/offers.ts';
-import { offers as admin } from '../admin/offers.ts';
-import { offers as artifacts } from '../artifacts/offers.ts';
+/** What the window can do. Only what a chat needs is in the first load; all other features come right after it. */
 import { offers as attachments } from '../attachments/offers.ts';
-import { offers as browser } from '../browser/offers.ts';
 import { offers as chat } from '../chat/offers.ts';
-import { offers as connectors } from '../connectors/offers.ts';
-import { offers as desktopControl } from '../desktop-control/offers.ts';
-import { offers as developer } from '../developer/offers.ts';
-import { offers as knowledge } from '../knowledge/offers.ts';
 import { offer } from '../page/offered.ts';
-import { offers as permissions } from '../permissions/offers.ts';
-import { offers as previews } from '../previews/offers.ts';
-import { offers as projects } from '../projects/offers.ts';
-import { offers as runner } from '../runner/offers.ts';
-import { offers as settings } from '../settings/offers.ts';
-import { offers as tasks } from '../tasks/offers.ts';
-import { offers as terminal } from '../terminal/offers.ts';
+import { allListen } from '../state/bridge.ts';
 
-// biome-ignore format: a line each.
-offer([
-  attachments,
-  chat,
-  tasks,
-  projects,
-  knowledge,
-  artifacts,
-  previews,
-  terminal,
-  settings,
-  runner,
-  browser,
-  account,
-  plan,
-  usage,
-  models,
-  connectors,
-  permissions,
-  desktopControl,
-  admin,
-  developer,
-]);
+offer([attachments, chat]);
+
+let isAsked = false;
+/** Once for the life of the page. */
+export async function offerTheRest(): Promise<void> {
+  if (isAsked) return;
+  isAsked = true;
+  const { features } = await import('./features.ts');
+  offer(features, true);
+  allListen();
+}

@@ -5,8 +5,8 @@ const GROUPS: readonly (SettingsGroup | null)[] = [null, 'account', 'assistant',
 
 /** The pages that are there, each group in the order in which the features offer them. */
 export function useSettingsGroups() {
-  const { settings } = useOffered();
-  const there = settings.filter(({ isThere }) => isThere?.() ?? true);
+  const { settings, isWhole } = useOffered();
+  const there = isWhole ? settings.filter(({ isThere }) => isThere?.() ?? true) : [];
   return GROUPS.map(group => ({ group, entries: there.filter(one => one.group === group) })).filter(
     ({ entries }) => entries.length > 0,
   );

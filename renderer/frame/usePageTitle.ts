@@ -1,4 +1,4 @@
-import { offered } from '../page/offered.ts';
+import { useOffers } from '../page/offered.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
@@ -10,11 +10,12 @@ export function usePageTitle(): string {
   const t = useWords(frameWords);
   const say = useText();
   const titleOf = useTitleOf();
+  const { places } = useOffers();
   const now = useStore(route, held => held.route);
   const open = useStore(conversations, ({ list }) =>
     now.page === 'chat' ? list?.find(one => one.id === now.conversationId) : undefined,
   );
   if (now.page === 'settings') return t.settings;
-  if (now.page === 'place') return say(offered.places.find(({ id }) => id === now.id)?.words ?? '');
+  if (now.page === 'place') return say(places.find(({ id }) => id === now.id)?.words ?? '');
   return open ? titleOf(open) : t.newChat;
 }

@@ -1,8 +1,11 @@
-/** What the features have offered, for whoever draws it. `frame/offers.ts` fills it before anything is drawn. */
+/** What the features have offered, for whoever draws it. `frame/offers.ts` fills it: what a chat needs first, then all the rest. */
 import { createStore, useStore } from '../state/createStore.ts';
 import type { Offers, Watch } from './slots.ts';
 
-type All = { readonly [Slot in keyof Offers]-?: NonNullable<Offers[Slot]> };
+interface All extends Required<Offers> {
+  /** Every feature has offered what it has. */
+  isWhole: boolean;
+}
 
 const NOTHING: All = {
   views: [],
@@ -12,6 +15,7 @@ const NOTHING: All = {
   artifactParts: [],
   attachments: [],
   chatActions: [],
+  isWhole: false,
 };
 
 const changes = createStore({ count: 0 });
@@ -19,7 +23,8 @@ const changed = () => changes.set(({ count }) => ({ count: count + 1 }));
 
 export let offered: All = NOTHING;
 
-export function offer(more: readonly Offers[]) {
+/** `isWhole`: nothing comes after it. */
+export function offer(more: readonly Offers[], isWhole = offered.isWhole) {
   const { views, places, settings, answerParts, artifactParts, attachments, chatActions } = offered;
   offered = {
     views: [...views, ...more.flatMap(one => one.views ?? [])],
@@ -29,11 +34,16 @@ export function offer(more: readonly Offers[]) {
     artifactParts: [...artifactParts, ...more.flatMap(one => one.artifactParts ?? [])],
     attachments: [...attachments, ...more.flatMap(one => one.attachments ?? [])],
     chatActions: [...chatActions, ...more.flatMap(one => one.chatActions ?? [])],
+    isWhole,
   };
+  changed();
   for (const { watch } of more.flatMap(one => Object.values(one).flat() as { watch?: Watch }[])) watch?.(changed);
 }
 
 export const viewOf = (kind: string) => offered.views.find(view => view.kind === kind);
+
+/** For who only looks up what there is: drawn again when more of it comes. */
+export const useOffers = (): All => useStore(changes, () => offered);
 
 /** For who draws what was offered: again whenever one of the features says that something about it has changed. */
 export function useOffered(): All {

@@ -5,7 +5,7 @@ import { keptValues } from '../state/kept.ts';
 import { NEW_CHAT } from '../state/keptByConversation.ts';
 import type { Route } from '../state/route.ts';
 import { accountName, route, session } from '../state/stores.ts';
-import { offered, viewOf } from './offered.ts';
+import { useOffers, viewOf } from './offered.ts';
 import { createPanes, NO_PANE, type Pane } from './panes.ts';
 
 export const panes = createPanes({ kept: keptValues, clock: systemClock, wishOf: kind => viewOf(kind)?.wish ?? 440 });
@@ -79,10 +79,9 @@ export const usePane = (): Pane => {
 /** Whether “+” has something to open: beside a chat only. */
 export const useCanAdd = (): boolean => {
   const isChat = useStore(route, held => held.route.page === 'chat');
-  return isChat && offered.views.some(({ add }) => add);
+  const { views } = useOffers();
+  return isChat && views.some(({ add }) => add);
 };
 
-const enter = () => panes.enter(accountName(session.get()));
-enter();
-session.onIdentity(enter);
+session.onIdentity(now => panes.enter(accountName(now)));
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, panes.flush);

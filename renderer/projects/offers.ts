@@ -15,7 +15,6 @@ import { showInViewer } from './files/inViewer.ts';
 import { shownFileOf } from './files/shownFile.ts';
 import { previewWords } from './preview/previewWords.ts';
 import './planAsks.ts';
-import '../page/linkPlace.ts';
 import { api, ask } from '../state/bridge.ts';
 import { conversations } from '../state/stores.ts';
 import { projectsWords } from './parts/projectsWords.ts';

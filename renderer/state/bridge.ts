@@ -1,9 +1,14 @@
 /** The one place from which the pages reach the main process. */
 import { isRecord } from '../../shared/reading/read.ts';
 import type { WindowApi } from '../../window-contract/api.ts';
+import { rendererEventChannels } from '../../window-contract/events.ts';
+import { withEarlyEvents } from './earlyEvents.ts';
 
 /** Put there by the window bridge before any script of the page runs. */
-export const api = (globalThis as unknown as { veskbrell: WindowApi }).veskbrell;
+const { veskbrell } = globalThis as unknown as { veskbrell?: WindowApi };
+export const { api, allListen } = veskbrell
+  ? withEarlyEvents(veskbrell, rendererEventChannels)
+  : { api: {} as WindowApi, allListen() {} };
 
 /** What every request answers that did not do what was asked. */
 export interface Refusal {

@@ -108,15 +108,30 @@ export function createSession(api: Pick<WindowApi, 'on' | 'auth' | 'app'>) {
       return stop;
     },
 
-    /** Hears when somebody else is signed in, or nobody, or the same person works elsewhere. */
+    /**
+     * Hears when somebody else is signed in, or nobody, or the same person works elsewhere. Who comes when that is known
+     * hears it too, once the module that asks has run to its end.
+     */
     onIdentity(listener: (session: Session) => void): () => void {
       let { identity } = store.get();
-      return store.subscribe(() => {
+      let isLate = store.get().phase !== 'starting';
+      if (isLate) {
+        queueMicrotask(() => {
+          if (isLate) listener(store.get());
+          isLate = false;
+        });
+      }
+      const stop = store.subscribe(() => {
         const now = store.get();
         if (now.identity === identity) return;
         identity = now.identity;
+        isLate = false;
         listener(now);
       });
+      return () => {
+        isLate = false;
+        stop();
+      };
     },
 
     /** Asks again. The main process answers from memory, and takes it as a sign that somebody is here. */

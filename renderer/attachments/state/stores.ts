@@ -10,6 +10,5 @@ export const chosenFiles = createChosenFiles({ api, kept: keptValues, clock: sys
 chosenFiles.start();
 // Only this page can read them.
 losesOnReload(() => [...chosenFiles.get().values()].flat().some(({ id }) => chosenFiles.contentOf(id) !== undefined));
-chosenFiles.enter(accountName(session.get()));
 session.onIdentity(now => chosenFiles.enter(accountName(now)));
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, chosenFiles.flush);

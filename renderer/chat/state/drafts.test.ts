@@ -46,6 +46,9 @@ test('what is written before the old draft is there stands behind it', async () 
   drafts.write('a', 'New');
   await drafts.ready();
   assert.equal(drafts.textOf('a'), 'Old\n\nNew');
+  for (const account of ['lena', null, 'lena']) drafts.enter(account);
+  await drafts.ready();
+  assert.equal(drafts.textOf('a'), 'Old\n\nNew', 'Who comes back at once has it once.');
 });
 
 test('a message that was on its way at the end comes back, unless Core has it', async () => {

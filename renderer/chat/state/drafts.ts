@@ -27,6 +27,8 @@ export function createDrafts({ api, clock }: DraftsOptions) {
   const awaited = new Set<string>();
   const changed = new Set<string>();
   let account: string | null = null;
+  /** Counts them: the same account may come back before its drafts do. */
+  let entries = 0;
   let entered = Promise.resolve();
   let cancelTelling: Cancel | null = null;
 
@@ -46,8 +48,9 @@ export function createDrafts({ api, clock }: DraftsOptions) {
   }
 
   async function readKept(name: string) {
+    const entry = entries;
     const kept = await ask(api.chat.drafts(name));
-    if (account !== name || isRefusal(kept)) return;
+    if (entry !== entries || isRefusal(kept)) return;
     const held = store.get();
     const drafts = new Map(held);
     for (const draft of kept) {
@@ -72,6 +75,7 @@ export function createDrafts({ api, clock }: DraftsOptions) {
     enter(next: string | null) {
       flush();
       account = next;
+      entries++;
       store.set(new Map());
       entered = next === null ? Promise.resolve() : readKept(next);
     },

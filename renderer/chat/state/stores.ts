@@ -104,23 +104,18 @@ const runAsks = createRunAsks({
   },
 });
 
-function enter() {
-  const account = accountName(session.get());
+chats.start();
+runAsks.start();
+session.onIdentity(now => {
+  chats.reset();
+  modelChoice.reset();
+  runAsks.reset();
+  const account = accountName(now);
   drafts.enter(account);
   places.enter(account);
   wishes.enter(account);
   void drafts.settle(NEW_CHAT, () => false);
   for (const kind of offered.attachments) kind.settle(NEW_CHAT, () => false);
-}
-
-enter();
-chats.start();
-runAsks.start();
-session.onIdentity(() => {
-  chats.reset();
-  modelChoice.reset();
-  runAsks.reset();
-  enter();
 });
 connection.onChanged(online => void (online && chats.retry()));
 // A quit hides the window and then ends the page without another word.

@@ -8,9 +8,7 @@ import { accountName, session } from '../../state/stores.ts';
 import { createTypedValues } from './typed.ts';
 
 const typedValues = createTypedValues({ api, clock: systemClock });
-const enter = () => void typedValues.enter(accountName(session.get()));
-enter();
-session.onIdentity(enter);
+session.onIdentity(now => void typedValues.enter(accountName(now)));
 for (const event of ['visibilitychange', 'pagehide']) addEventListener(event, typedValues.flush);
 
 /**
