@@ -32,8 +32,8 @@ function fitAndTell() {
   fit.fit();
   veskTerminalView.resize(terminal.cols, terminal.rows);
 }
-/** Until this is said, the shell may have to wait with more. */
-const write = (text: string) => terminal.write(text, () => veskTerminalView.taken(text.length));
+/** Until this is said, more has to wait. */
+const write = (text: string) => terminal.write(text, veskTerminalView.taken);
 
 terminal.loadAddon(fit);
 terminal.open(place);

@@ -25,7 +25,7 @@ const api: TerminalViewApi = {
   },
   resize: (cols, rows) =>
     ipcRenderer.send(TERMINAL_VIEW_SEND_CHANNELS.resize, { cols: number(cols), rows: number(rows) }),
-  taken: characters => ipcRenderer.send(TERMINAL_VIEW_SEND_CHANNELS.taken, number(characters)),
+  taken: () => ipcRenderer.send(TERMINAL_VIEW_SEND_CHANNELS.taken),
   ready: () => ipcRenderer.send(TERMINAL_VIEW_SEND_CHANNELS.ready),
 };
 contextBridge.exposeInMainWorld('veskTerminalView', api);

@@ -13,8 +13,11 @@ const COLOUR = /\x1b\[[\d;]*m/g;
 const NO_COLOUR = /^\x1b\[0*m$/;
 /** A sequence whose rest comes with the next piece. */
 const BEGUN = /\x1b(?:\[[\d;]{0,40})?$/;
-/** The way to the view takes long texts badly. */
-const MESSAGE_CHARS = 256 * 1024;
+/** Long messages are slow on their way, and what is typed waits until the one before it is drawn. */
+export const MESSAGE_CHARS = 32 * 1024;
+/** So much may wait, and a line's length more for each line: most lines of a flood are left out in the end. */
+const WAITING_CHARS = 32 * 1024;
+const LINE_CHARS = 200;
 const LINE_END = '\r\n';
 
 interface Piece {
@@ -44,7 +47,16 @@ export class OutputBacklog {
     return this.#length + this.#begun.length;
   }
 
+  /** Above 1 the shell should wait. */
+  get fullness(): number {
+    return this.length / (WAITING_CHARS + this.#lines * LINE_CHARS);
+  }
+
   push(output: string): void {
+    for (let at = 0; at < output.length; at += MESSAGE_CHARS) this.#add(output.slice(at, at + MESSAGE_CHARS));
+  }
+
+  #add(output: string) {
     const all = this.#begun + output;
     this.#begun = BEGUN.exec(all.slice(-50))?.[0] ?? '';
     const text = all.slice(0, all.length - this.#begun.length);
@@ -94,24 +106,21 @@ export class OutputBacklog {
     this.#gap = null;
   }
 
-  /** All of it, as the messages that bring it to the view. */
-  take(): string[] {
-    this.#closeGap();
-    const messages: string[] = [];
+  /** The next message for the view. */
+  take(): string {
     let message = '';
-    for (const { text } of [...this.#held, { text: this.#begun }]) {
-      if (message !== '' && message.length + text.length > MESSAGE_CHARS) {
-        messages.push(message);
-        message = '';
-      }
+    while (this.#held.length > 0 && (message === '' || message.length + this.#held[0]!.text.length <= MESSAGE_CHARS)) {
+      if (this.#held[0] === this.#gap?.piece) this.#closeGap();
+      const { text, lines } = this.#held.shift()!;
       message += text;
+      this.#length -= text.length;
+      if (this.#linesFrom > 0) this.#linesFrom--;
+      else this.#lines -= lines;
     }
-    if (message !== '') messages.push(message);
-    if (this.#begun !== '') this.#plainChars = 0;
+    if (this.#held.length > 0 || this.#begun === '') return message;
+    message += this.#begun;
     this.#begun = '';
-    this.#held = [];
-    this.#length = 0;
-    this.#beginLines(0);
-    return messages;
+    this.#plainChars = 0;
+    return message;
   }
 }

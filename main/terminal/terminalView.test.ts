@@ -6,12 +6,7 @@ import { recordingLog } from '../../shared/log.ts';
 import { settle } from '../../shared/testClock.ts';
 import type { ViewHost } from '../shared/views/viewHost.ts';
 import type { PageRules, WatchedPage } from '../shared/views/watchedPage.ts';
-import {
-  createTerminalViewHost,
-  OUTPUT_AHEAD_CHARS,
-  terminalViewBounds,
-  terminalViewRequestAllowed,
-} from './terminalView.ts';
+import { createTerminalViewHost, terminalViewBounds, terminalViewRequestAllowed } from './terminalView.ts';
 
 const bounds = { x: 640, y: 88, width: 640, height: 700 };
 const key = (name: string, more = {}) =>
@@ -31,6 +26,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
   const sent: [channel: string, payload: unknown][] = [];
   const written: string[] = [];
   const held: boolean[] = [];
+  const throttled: boolean[] = [];
   const placed: unknown[] = [];
   let rules: PageRules = {};
   let isLive = true;
@@ -41,6 +37,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     loadFile: async () => {},
     getOSProcessId: () => 77,
     focus: () => void focused++,
+    setBackgroundThrottling: (isAllowed: boolean) => void throttled.push(isAllowed),
     copy() {},
   });
   const view = createTerminalViewHost({
@@ -78,6 +75,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     sent,
     written,
     held,
+    throttled,
     placed,
     press: (input: Electron.Input) => rules.onKey?.(input),
     focused: () => focused,
@@ -121,9 +119,10 @@ test('what was drawn before is not answered again', async () => {
   await view.show({ sessionId: 'term_2', bounds });
   await view.show({ sessionId: 'term_1', bounds });
   view.handleInput(from, again);
-  view.handleTaken(from, 2 * 'replay of term_1'.length);
+  view.handleTaken(from);
+  view.handleTaken(from);
   view.handleInput(from, again);
-  view.handleTaken(from, 'replay of term_1'.length);
+  view.handleTaken(from);
   assert.deepEqual(written, [first]);
   view.handleInput(from, again);
   assert.deepEqual(written, [first, again]);
@@ -153,19 +152,31 @@ test('a page without a sandbox gets nothing', async () => {
   assert.equal(view.viewId(), -1);
 });
 
-test('the shell waits while the view is behind', async () => {
-  const { view, from, held, sent } = setUp();
+test('little is on its way to the view at once, and the shell waits while it is behind', async () => {
+  const { view, from, held, throttled, sent } = setUp();
   await view.show({ sessionId: 'term_1', bounds });
   view.handleReady(from);
-  view.output('term_1', 'x'.repeat(OUTPUT_AHEAD_CHARS));
+  const redraws = Array.from({ length: 50 }, (_, at) => `\x1b[1;1H${at}`.padEnd(10_000));
+  for (const redraw of redraws) view.output('term_1', redraw);
   assert.deepEqual(held, [true]);
-  view.handleTaken(from, OUTPUT_AHEAD_CHARS);
+  assert.equal(sent.length, 2, 'the replay and the first of them');
+  for (let at = 0; at < redraws.length; at++) view.handleTaken(from);
   assert.deepEqual(held, [true, false]);
-  view.output('term_1', 'x'.repeat(OUTPUT_AHEAD_CHARS + 1));
+  assert.deepEqual(throttled, [false, true], 'a window out of sight makes no program wait');
+  const drawn = () => sent.slice(1).map(([, payload]) => payload);
+  assert.ok(drawn().join('') === redraws.join(''));
+
+  for (const redraw of redraws) view.output('term_1', redraw);
   view.hide();
   assert.deepEqual(held, [true, false, true, false], 'nobody looks at it any more');
   view.output('term_1', 'y');
-  assert.ok(sent.every(([, payload]) => payload !== 'y'));
+  assert.ok(!drawn().includes('y'));
+
+  await view.show({ sessionId: 'term_2', bounds });
+  for (const redraw of redraws) view.output('term_2', redraw);
+  view.exited('term_2', { code: 0, signal: null });
+  assert.equal(sent.at(-1)?.[0], 'exit');
+  assert.ok(drawn().slice(0, -1).join('').endsWith(redraws.join('')), 'its last words come before its end');
 });
 
 test('its place and its files are its own', () => {

@@ -25,11 +25,8 @@ const TERMINAL_BACKGROUND = '#101010';
 export const PASTE_READ_WAIT_MS = 500;
 const MAX_INPUT = LOCAL_TERMINAL_LIMITS.writeBytes;
 const MAX_PLACE = 20_000;
-/** The shell waits while more than this has not been drawn, and goes on once half of it has. */
-export const OUTPUT_AHEAD_CHARS = 1024 * 1024;
-/** Messages come at most this often, and none while so much is still being drawn: a flood is no flood of messages. */
-const OUTPUT_EVERY_MS = 4;
-const DRAWN_AT_ONCE_CHARS = 128 * 1024;
+/** While one is drawn, the next comes. What is typed would be seen only after all that is on its way. */
+const MESSAGES_AHEAD = 2;
 
 export const terminalViewWebPreferences = (bridgeFile: string): Electron.WebPreferences => ({
   preload: bridgeFile,
@@ -110,14 +107,13 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   let inputs: Promise<void> | null = null;
 
   let waiting = new OutputBacklog();
-  /** Sent, and not drawn yet. What is drawn for one terminal may still be of the one before it. */
+  /** Messages that are not drawn yet. What is drawn for one terminal may still be of the one before it. */
   let inView = 0;
   /** Of that, what was drawn before, or is of another terminal: what the emulator answers to it would be typed into a prompt. */
   let unanswered = 0;
   const drawn = new Set<string>();
   let isHeld = false;
-  let flushTimer: NodeJS.Timeout | null = null;
-  let flushedAt = 0;
+  let isHurried = false;
 
   const isCurrent = (one: Shown) => one === shown && one.page.isLive();
   const send = (channel: keyof typeof TERMINAL_VIEW_EVENT_CHANNELS, payload?: unknown) => {
@@ -128,26 +124,25 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (next === isHeld) return;
     isHeld = next;
     if (sessionId) terminal.holdOutput(sessionId, next);
+    if (next) hurry(true);
+  }
+  /** A page out of sight is woken once a second, and the shell would wait for it each time. */
+  function hurry(next: boolean) {
+    if (next === isHurried) return;
+    isHurried = next;
+    if (shown?.page.isLive()) shown.contents.setBackgroundThrottling(!next);
   }
   function forgetOutput() {
-    if (flushTimer) clearTimeout(flushTimer);
-    flushTimer = null;
     waiting = new OutputBacklog();
     hold(false);
   }
-  function flush() {
-    flushTimer = null;
-    flushedAt = performance.now();
-    for (const message of waiting.take()) {
-      inView += message.length;
-      send('output', message);
+  function sendOutput(ahead = MESSAGES_AHEAD) {
+    while (waiting.length > 0 && inView < ahead) {
+      inView++;
+      send('output', waiting.take());
     }
-  }
-  function flushSoon() {
-    if (flushTimer || waiting.length === 0 || inView > DRAWN_AT_ONCE_CHARS) return;
-    const sinceLast = performance.now() - flushedAt;
-    if (sinceLast >= OUTPUT_EVERY_MS) flush();
-    else flushTimer = setTimeout(flush, OUTPUT_EVERY_MS - sinceLast);
+    if (waiting.fullness > 1) hold(true);
+    else if (waiting.fullness < 0.5) hold(false);
   }
 
   function destroy(one: Shown | null = shown) {
@@ -156,6 +151,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       forgetOutput();
       shown = null;
       inputs = null;
+      isHurried = false;
     }
     hostWindow()?.removeBrowserView(one.view);
     void one.page.close();
@@ -194,7 +190,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     const isThere = held?.success === true;
     const replay = isThere ? held.replay : '';
     unanswered = inView;
-    inView += replay.length;
+    inView++;
     // The shell may have asked at its start, before there was anybody to answer.
     if (sessionId && drawn.has(sessionId)) unanswered = inView;
     if (sessionId) drawn.add(sessionId);
@@ -328,23 +324,22 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     handleResize({ sender }: Sender, size: unknown) {
       if (sender === shown?.contents && sessionId) void terminal.resize(sessionId, size);
     },
-    handleTaken({ sender }: Sender, characters: unknown) {
-      if (sender !== shown?.contents || typeof characters !== 'number' || !(characters > 0)) return;
-      inView = Math.max(0, inView - characters);
-      unanswered = Math.max(0, unanswered - characters);
-      if (inView + waiting.length < OUTPUT_AHEAD_CHARS / 2) hold(false);
-      flushSoon();
+    handleTaken({ sender }: Sender) {
+      if (sender !== shown?.contents) return;
+      inView = Math.max(0, inView - 1);
+      unanswered = Math.max(0, unanswered - 1);
+      sendOutput();
+      if (inView === 0) hurry(false);
     },
 
     output(id: string, chunk: string) {
       if (id !== sessionId || !shown?.isReady) return;
       waiting.push(chunk);
-      if (inView + waiting.length > OUTPUT_AHEAD_CHARS) hold(true);
-      flushSoon();
+      sendOutput();
     },
     exited(id: string, exit: TerminalExit) {
       if (id !== sessionId || !shown?.isReady) return;
-      flush();
+      sendOutput(Number.POSITIVE_INFINITY);
       send('exit', exit);
     },
     /** The person has asked for this terminal: it gets the keys once it is in sight. */

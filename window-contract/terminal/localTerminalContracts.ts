@@ -80,7 +80,7 @@ export const TERMINAL_VIEW_SEND_CHANNELS = {
   input: 'terminalView:input',
   resize: 'terminalView:resize',
   ready: 'terminalView:ready',
-  /** So many characters of its output have been drawn since the last such message. */
+  /** The next of its messages, a reset or some output, has been drawn. */
   taken: 'terminalView:taken',
 } as const;
 export const TERMINAL_VIEW_EVENT_CHANNELS = {
@@ -104,6 +104,6 @@ export interface TerminalViewApi {
   onExit(listener: (exit: TerminalExit) => void): () => void;
   input(data: string): void;
   resize(cols: number, rows: number): void;
-  taken(characters: number): void;
+  taken(): void;
   ready(): void;
 }
