@@ -13,6 +13,7 @@ import type { HeldDeletion } from '../approvals/heldDeletionConfirm.ts';
 import type { CoreRequest } from '../device-node/coreRequest.ts';
 import type { DeviceIdentity } from '../device-node/keys/deviceIdentityCore.ts';
 import type { NativeConfirmOutcome } from '../shared/native/personAsked.ts';
+import { createThrottledLog } from '../shared/platform/throttledLog.ts';
 import { withoutEvent } from '../shared/window/requestRegistrar.ts';
 import { createLocalApprovals } from './approvals/approvals.ts';
 import { createBatchReview } from './approvals/batchReview.ts';
@@ -214,9 +215,11 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   const relayed = createListeners<[path: string, body: unknown, answer: RelayAnswer]>(error =>
     log.warn('A listener to a relayed report of the Local Runner failed.', error),
   );
+  // What the Runner asks for in a loop must not fill the log.
+  const throttledLog = createThrottledLog(log);
   const relay = createCoreRelay({
     relayed: relayed.tell,
-    ...{ link, timings, log, coreUrl: options.coreUrl },
+    ...{ link, timings, log: throttledLog, coreUrl: options.coreUrl },
     credentialHeaders(method, path, bodyText) {
       const { userToken } = options.identity();
       if (!userToken) throw hostError('not_signed_in');
@@ -226,7 +229,7 @@ export function openRunnerServices(options: RunnerServicesOptions) {
   });
   link.onDisconnected(relay.abortRelayedLongPolls);
   const hostRequests = createHostRequests({
-    ...{ link, records, ownerKey, emit, log, isStopping: options.isStopping },
+    ...{ link, records, ownerKey, emit, log: throttledLog, isStopping: options.isStopping },
     deviceNodeId: () => options.identity().deviceNodeId,
     healthTimeoutMs: timings.healthTimeoutMs,
     ...(options.rendererAvailable && { rendererAvailable: options.rendererAvailable }),
