@@ -12,9 +12,11 @@ import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerI
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowLeftIcon, ArrowRightIcon, CloseIcon, PlusIcon, ReloadIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
-import { Answered } from '../../page/Answered.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
+import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
+import { isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { closeTab, navigate, openTab, sendInput, showTab } from './asking.ts';
@@ -66,14 +68,16 @@ function Tools({ session }: { session: RemoteSession }) {
   const { sessionId, tabs, activeTabId } = session;
   const tab = activeTab(session);
   const [typed, setTyped] = useState<string | null>(null);
-  const go = (command: 'back' | 'forward' | 'reload' | 'stop') => () =>
-    void (tab && navigate(sessionId, tab.tabId, { command }));
+  const acting = useAction((work: () => Promise<unknown>) => work());
+  const act = (work: () => Promise<unknown>) => () => void acting.run(work);
+  const go = (command: 'back' | 'forward' | 'reload' | 'stop') =>
+    act(async () => tab && navigate(sessionId, tab.tabId, { command }));
   function visit(event: FormEvent) {
     event.preventDefault();
     const address = typed?.trim();
     if (!tab || !address) return;
     const url = /^https?:\/\//i.test(address) ? address : `https://${address}`;
-    if (URL.canParse(url)) void navigate(sessionId, tab.tabId, { url });
+    if (URL.canParse(url)) void acting.run(() => navigate(sessionId, tab.tabId, { url }));
     setTyped(null);
   }
   return (
@@ -81,18 +85,18 @@ function Tools({ session }: { session: RemoteSession }) {
       <div className="Remote-tabs">
         {tabs.map(({ tabId, title, url }) => (
           <span key={tabId} data-active={tabId === activeTabId || undefined}>
-            <button type="button" aria-pressed={tabId === activeTabId} onClick={() => void showTab(sessionId, tabId)}>
+            <button type="button" aria-pressed={tabId === activeTabId} onClick={act(() => showTab(sessionId, tabId))}>
               {title || url || t.newTab}
             </button>
             <IconButton
               size="small"
               icon={CloseIcon}
               label={browser.closeTab(title || url || t.newTab)}
-              onClick={() => void closeTab(sessionId, tabId)}
+              onClick={act(() => closeTab(sessionId, tabId))}
             />
           </span>
         ))}
-        <IconButton size="small" icon={PlusIcon} label={t.newTab} onClick={() => void openTab(sessionId)} />
+        <IconButton size="small" icon={PlusIcon} label={t.newTab} onClick={act(() => openTab(sessionId))} />
       </div>
       <form className="Remote-address" onSubmit={visit}>
         <IconButton icon={ArrowLeftIcon} label={browser.back} disabled={!tab?.canGoBack} onClick={go('back')} />
@@ -108,6 +112,7 @@ function Tools({ session }: { session: RemoteSession }) {
           onBlur={() => setTyped(null)}
         />
       </form>
+      <Refused refusal={acting.refusal}>{t.notDone}</Refused>
     </>
   );
 }
@@ -125,7 +130,15 @@ function Page({ session }: { session: RemoteSession }) {
   const t = useWords(elsewhereWords);
   const { sessionId, activeTabId, frames, cursor } = session;
   const keys = useRef<HTMLTextAreaElement>(null);
-  const send = useMemo(() => createRemoteInput(batch => sendInput(sessionId, batch)), [sessionId]);
+  const [refusal, setRefusal] = useState<Refusal | null>(null);
+  const send = useMemo(
+    () =>
+      createRemoteInput(async batch => {
+        const answer = await sendInput(sessionId, batch);
+        setRefusal(isRefusal(answer) ? answer : null);
+      }),
+    [sessionId],
+  );
   const frame = activeTabId === null ? undefined : frames.get(activeTabId);
   if (!frame || activeTabId === null) return <div className="Remote-page" />;
   const act = (event: BrowserViewerInput) => send(activeTabId, event);
@@ -169,6 +182,7 @@ function Page({ session }: { session: RemoteSession }) {
   const isAt = cursor?.tabRef.tabId === activeTabId;
   return (
     <div className="Remote-page">
+      <Refused refusal={refusal}>{t.notDone}</Refused>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the field in it has the focus and the name. */}
       <div
         className="Remote-picture"

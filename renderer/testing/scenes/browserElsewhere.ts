@@ -93,12 +93,12 @@ export const browserElsewhereScenes: Readonly<Record<string, Scene>> = {
   'elsewhere-watched': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
-    steps: [{ wait: 600 }, frame],
+    steps: [{ wait: 1_000 }, frame],
   },
   'elsewhere-closed': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
-    steps: [{ wait: 600 }, frame, tell({ kind: 'closed', event: { sessionId, reason: 'idle' } })],
+    steps: [{ wait: 1_000 }, frame, tell({ kind: 'closed', event: { sessionId, reason: 'idle' } })],
   },
   'elsewhere-own': { kept: beside('own-browser', hostId), answers: () => browsersElsewhere, steps: [{ wait: 500 }] },
   /** A chat that works in a tab of the person's own browser. */
