@@ -13,14 +13,17 @@ export const mediaWords = {
 
 const both = (zh: string, en: string): Text => ({ zh, en });
 const UNSAFE = both('这台电脑无法安全地播放。', 'This computer can’t play it safely.');
-const OTHER = both('这种格式不能在这里播放，请保存后播放。', 'This kind can’t be played here. Save it to play it.');
+const OTHER = both(
+  '这种格式不能在这里播放，请用其他应用播放。',
+  'This kind can’t be played here. Play it in another app.',
+);
 
 /** By code. For any other it just can't be played. */
 export const mediaProblems: Readonly<Partial<Record<string, Text>>> = {
   ...fileProblems,
   media_empty: both('文件是空的。', 'The file is empty.'),
-  media_too_large: both('文件太大，请保存后播放。', 'It is too large to be played here. Save it to play it.'),
-  media_too_long: both('时间太长，请保存后播放。', 'It is too long to be played here. Save it to play it.'),
+  media_too_large: both('文件太大，请用其他应用播放。', 'It is too large to be played here. Play it in another app.'),
+  media_too_long: both('时间太长，请用其他应用播放。', 'It is too long to be played here. Play it in another app.'),
   media_type_unsupported: OTHER,
   media_play_unsupported: OTHER,
   media_type_mismatch: both('内容与文件类型不符，因此不会播放。', 'It isn’t what its name says, so it isn’t played.'),

@@ -31,10 +31,10 @@ const DAMAGED: Text = pictureWords.broken;
 export const pictureProblems: Readonly<Partial<Record<IsolatedImageCode | (string & {}), Text>>> = {
   ...fileProblems,
   image_empty: both('文件是空的。', 'The file is empty.'),
-  image_too_large: both('图片超过 32 MB，请保存后查看。', 'It is larger than 32 MB. Save it to look at it.'),
+  image_too_large: both('图片超过 32 MB，请用其他应用查看。', 'It is larger than 32 MB. Open it in another app.'),
   image_dimensions_too_large: both(
-    '图片尺寸太大，请保存后查看。',
-    'It has too many pixels to be shown here. Save it to look at it.',
+    '图片尺寸太大，请用其他应用查看。',
+    'It has too many pixels to be shown here. Open it in another app.',
   ),
   image_svg_refused: PAGE,
   image_html_refused: PAGE,
