@@ -8,8 +8,6 @@ const DEVICE_NODE_TASK_CAPABILITIES = [
   'artifact.native.open',
   'artifact.native.save',
   'project.file.save',
-  'device.credential.import',
-  'vault.sync',
 ] as const; // assumed
 
 const identifier = code(512);

@@ -10,7 +10,7 @@ import type { CreateRequest } from '../runs/createRequest.ts';
 import { ok, refuse, serve } from '../server/handlers.ts';
 
 /** What the Runner claims beside the desktop: `{runId, conversationId, workspaceBindingId, goal, argv, then}`. */
-export const AGENT_RUN_CAPABILITY = 'runner.agent_run';
+export const AGENT_RUN_CAPABILITY = 'runner.command';
 const PHASES = { queued: 'dispatched', leased: 'running', completed: 'finished', failed: 'failed_to_start' } as const;
 
 export const nodeIdOf = (deviceId: string): string =>
