@@ -162,3 +162,20 @@ test('nothing of one person reaches the next', async () => {
   await settle();
   assert.equal(chats.get().size, 0);
 });
+
+test('of many chats that were looked at the first ones are let go, but for those at work', async () => {
+  const { chats, tellRun, loads } = await opened({ 'conversation:loadMessages': () => [] });
+  chats.open('idle')();
+  await settle();
+  tellRun();
+  for (let number = 0; number < 30; number++) {
+    chats.open(`later ${number}`)();
+    await settle();
+  }
+  assert.deepEqual([chats.get().has('idle'), chats.get().has('c'), chats.get().size], [false, true, 21]);
+  tellRun({ pending: false, status: 'succeeded' });
+  const before = loads();
+  chats.open('idle');
+  await settle();
+  assert.deepEqual([chats.of('idle').isLoaded, loads(), chats.get().has('c')], [true, before + 1, false]);
+});

@@ -30,6 +30,8 @@ import {
 const RETRY_MS = [2_000, 4_000, 8_000, 16_000, 30_000] as const;
 /** How often Core is asked about what goes on after a reply, which no stream tells. */
 const STATUS_EVERY_MS = 10_000;
+/** Those that somebody looked at last stay at hand. The others are read again when somebody opens them. */
+const KEPT_CHATS = 20;
 /** How many pages of events are read at most to show what a run did. */
 const EVENT_PAGES = 5;
 
@@ -54,7 +56,10 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
   let cancelRetry: Cancel = () => {};
   let cancelWatching: Cancel | null = null;
   let failures = 0;
-  const asked = new Set<string>();
+  /** What was read of runs, by chat. */
+  const asked = new Map<string, Set<string>>();
+  /** The chats that were opened, the latest one at the end. */
+  const opened = new Set<string>();
 
   const of = (id: string): Chat => store.get().get(id) ?? EMPTY_CHAT;
   function change(id: string, step: (chat: Chat) => Partial<Chat>) {
@@ -201,9 +206,9 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
 
   /** Reads what a run did and wrote, which pages of the history leave out. The events come as `runtime:run`. */
   async function readRun(id: string, runId: string): Promise<void> {
-    const key = `${id} ${runId}`;
-    if (asked.has(key)) return;
-    asked.add(key);
+    const ofChat = asked.get(id) ?? new Set();
+    if (ofChat.has(runId)) return;
+    asked.set(id, ofChat.add(runId));
     const by = identity;
     const readText = readAllTextSegments(runId, async after => {
       const answer = await ask(api.run.textSegmentsRead(runId, after === null ? undefined : { after }));
@@ -212,14 +217,34 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     for (let page = 0, afterSeq = 0; page < EVENT_PAGES; page++) {
       const answer = await ask(api.run.listEvents(runId, { afterSeq }));
       if (by !== identity) return;
-      if (isRefusal(answer)) asked.delete(key);
+      if (isRefusal(answer)) ofChat.delete(runId);
       const { run } = of(id).runs.get(runId) ?? {};
       const reachedSeq = run?.lastContiguousSeq ?? 0;
       if (isRefusal(answer) || reachedSeq <= afterSeq || reachedSeq >= (run?.lastSnapshotSeq ?? 0)) break;
       afterSeq = reachedSeq;
     }
     const segments = await readText;
-    if (by === identity && segments) changeRun(id, runId, held => withReadSegments(held, segments));
+    if (by === identity && segments && isOpened(id)) changeRun(id, runId, held => withReadSegments(held, segments));
+  }
+
+  function forget(id: string) {
+    const factsBySession = new Map(projection.factsBySession);
+    factsBySession.delete(id);
+    projection = { ...projection, factsBySession };
+    asked.delete(id);
+    opened.delete(id);
+    store.set(held => {
+      const next = new Map(held);
+      next.delete(id);
+      return next;
+    });
+  }
+  function letGoOfOld() {
+    for (const id of [...opened].slice(0, -KEPT_CHATS)) {
+      const { isLoading, isLoadingOlder, isSending, problem, runs } = of(id);
+      const isAtWork = isLoading || isLoadingOlder || isSending || [...runs.values()].some(isRunning);
+      if (!isAtWork && !problem) forget(id);
+    }
   }
 
   const isOpened = (id: string) => store.get().has(id);
@@ -244,6 +269,7 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     load,
     loadOlder,
     readRun,
+    forget,
 
     start(): () => void {
       const stops = subscriptions();
@@ -257,6 +283,9 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
     open(id: string): () => void {
       open = id;
       failures = 0;
+      opened.delete(id);
+      opened.add(id);
+      letGoOfOld();
       if (!of(id).isSending) void load(id);
       return () => {
         cancelRetry();
@@ -277,21 +306,12 @@ export function createChats({ api, reached = () => {}, onRead = () => {}, clock 
       take(to, of(from).messages);
       change(to, ({ messages }) => ({ ...of(from), messages, isLoaded: true }));
     },
-    forget(id: string) {
-      const factsBySession = new Map(projection.factsBySession);
-      factsBySession.delete(id);
-      projection = { ...projection, factsBySession };
-      store.set(held => {
-        const next = new Map(held);
-        next.delete(id);
-        return next;
-      });
-    },
     /** Forgets everything: somebody else is signed in, or nobody. */
     reset() {
       identity++;
       cancelRetry();
       asked.clear();
+      opened.clear();
       projection = emptyChatSessionProjection;
       store.set(new Map());
     },
