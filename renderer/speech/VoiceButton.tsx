@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { Button } from '../design/Button.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { CheckIcon, MicrophoneIcon } from '../design/icons.tsx';
@@ -13,26 +13,19 @@ import { speak, stopVoice, voice } from './voice.ts';
 
 export interface VoiceProps {
   chat: string;
-  /** What was said, for the message field. */
-  onSaid(chat: string, text: string): void;
+  /** What was said, for the message field; null when nothing came of it. */
+  onEnd(chat: string, text: string | null): void;
 }
 
-export function VoiceButton({ chat, onSaid }: VoiceProps) {
+export function VoiceButton({ chat, onEnd }: VoiceProps) {
   const t = useWords(speechWords);
   const { phase, since, chat: spokenFor } = useStore(voice, held => held);
-  useEffect(() => {
-    const start = async () => {
-      const text = await speak(chat);
-      if (text) onSaid(chat, text);
-    };
+  const start = useCallback(async () => onEnd(chat, await speak(chat)), [chat, onEnd]);
+  useEffect(
     // The main process has seen the shortcut before the page, which never gets it.
-    const stop = api.speech.onShortcut(() => (voice.get().phase === 'recording' ? stopVoice() : void start()));
-    return stop;
-  }, [chat, onSaid]);
-  async function start() {
-    const text = await speak(chat);
-    if (text) onSaid(chat, text);
-  }
+    () => api.speech.onShortcut(() => (voice.get().phase === 'recording' ? stopVoice() : void start())),
+    [start],
+  );
   if (phase === 'recording') {
     return (
       <span className="Voice" role="status">

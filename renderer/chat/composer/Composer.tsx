@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowUpIcon, StopIcon } from '../../design/icons.tsx';
@@ -66,6 +66,14 @@ export function Composer({ conversationId, field }: ComposerProps) {
     answered.current = asked;
   }, [chatId, field, asked]);
 
+  const endVoice = useCallback(
+    (id: string, said: string | null) => {
+      if (said !== null) addSaid(id, said);
+      // The button that was pressed is gone, and what was said can be sent.
+      if (shown.current === id) offerFocus(field.current);
+    },
+    [field],
+  );
   const stop = () => {
     if (conversationId === null || isStopping) return;
     void sending.stop(conversationId);
@@ -146,7 +154,7 @@ export function Composer({ conversationId, field }: ComposerProps) {
             <span className="Composer-hint" role="status">
               {hasToWait && (canSend ? (attached.stops ?? attached.waits) : t.waitToSend)}
             </span>
-            <VoiceButton chat={chatId} onSaid={addSaid} />
+            <VoiceButton chat={chatId} onEnd={endVoice} />
             {canStop || state === 'asked' ? (
               <IconButton
                 className="Composer-stop"
