@@ -4,11 +4,7 @@ import { bool, code, count, digest, is, like, number, oneOf, text, time } from '
 import { hexId, ID_FORMS } from '../ids.ts';
 
 /** The capabilities of the pinned version; later ones are read beside it. */
-const DEVICE_NODE_TASK_CAPABILITIES = [
-  'artifact.native.open',
-  'artifact.native.save',
-  'project.file.save',
-] as const; // assumed
+const DEVICE_NODE_TASK_CAPABILITIES = ['artifact.native.open', 'artifact.native.save', 'project.file.save'] as const; // assumed
 
 const identifier = code(512);
 
