@@ -105,6 +105,7 @@ function Given({ grantId }: { grantId: string }) {
       rows={[
         [t.since, day],
         [t.account, account.oauthSubject],
+        [t.folders, dataScope.projectRoots.join('\n')],
         [t.sends, dataScope.outboundDataClasses.map(one => data[one]).join(', ')],
       ]}
     />

@@ -26,6 +26,7 @@ export const oneWords = {
 
   since: { zh: '允许于', en: 'Since' },
   account: { zh: '账号', en: 'Account' },
+  folders: { zh: '可用文件夹', en: 'Folders it may use' },
   sends: { zh: '可以发送', en: 'May send' },
 
   protocol: { zh: '协议', en: 'Protocol' },
