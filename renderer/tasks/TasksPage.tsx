@@ -15,7 +15,7 @@ import { useText, useWords } from '../words/useWords.ts';
 import { HandedOver } from './HandedOver.tsx';
 import { EndedTasks, RunningTask } from './LongTasks.tsx';
 import { Routines } from './Routines.tsx';
-import { taskList } from './stores.ts';
+import { lookAround, taskList } from './stores.ts';
 import './TasksPage.css';
 import { tasksWords } from './tasksWords.ts';
 
@@ -43,7 +43,10 @@ export default function TasksPage() {
   // Nothing is said to be over before Core has told so; one that keeps no list has nothing to tell.
   const isKnown = !isThere || !isIdle || (isLoaded && !failure);
   const loading = useAction(taskList.load);
-  useEffect(() => void taskList.load(), []);
+  useEffect(() => {
+    void taskList.load();
+    void lookAround();
+  }, []);
   return (
     <PlacePage title={t.tasks}>
       <Answered

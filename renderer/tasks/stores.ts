@@ -2,7 +2,7 @@
 import { chats, sending } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
 import { api, ask } from '../state/bridge.ts';
-import { route, session } from '../state/stores.ts';
+import { conversations, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
 import { readThread } from './remoteThreads.ts';
@@ -80,6 +80,18 @@ export const subtasks = createSubtasks({
   goals: items => void import('./goalStores.ts').then(({ goals }) => goals.listed(items)),
 });
 
+/** Enough for what somebody began elsewhere lately. */
+const CHATS_AROUND = 12;
+export const lookAround = (): Promise<void> =>
+  subtasks.lookAround((conversations.get().list ?? []).slice(0, CHATS_AROUND).map(({ id }) => id));
+const reminded = new Set<string>();
+api.on('notifications:updated', ({ items }) => {
+  const news = items.filter(one => !one.read && one.conversationId !== null && !reminded.has(one.id));
+  for (const { id } of news) reminded.add(id);
+  const about = new Set(news.map(one => one.conversationId!));
+  void subtasks.lookAround([...about].slice(0, CHATS_AROUND), { again: true });
+});
+
 let viewing: string | null | undefined;
 function look() {
   const { route: shown } = route.get();
@@ -99,6 +111,7 @@ session.onIdentity(() => {
   taskList.reset();
   crossChat.reset();
   subtasks.reset();
+  reminded.clear();
   viewing = undefined;
   look();
   if (session.get().phase === 'signedIn') void messages.load();

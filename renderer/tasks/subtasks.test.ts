@@ -89,3 +89,15 @@ test('they go on behind another chat, a lost line keeps them, and a service with
   await clock.advance(60_000);
   assert.equal(asked.length, length);
 });
+
+test('what goes on beside chats that nobody has opened is found, and each chat is asked about once', async () => {
+  const { subtasks, words, asked } = opened();
+  await subtasks.lookAround(['quiet', 'c', 'c']);
+  assert.deepEqual(words(), ['Compare the trains', 'Look at the weather']);
+  await subtasks.lookAround(['quiet', 'c']);
+  assert.deepEqual(asked, ['quiet', 'c']);
+  const late = subtasks.lookAround(['a', 'b']);
+  subtasks.reset();
+  await late;
+  assert.deepEqual(asked, ['quiet', 'c', 'a'], 'nobody asks for who has left');
+});

@@ -61,6 +61,7 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
   const details = new Map<string, AssistantSubtaskDetail>();
   let open: string | null = null;
   let isOffered = true;
+  let session = 0;
 
   function followed(chat: string): Followed {
     const held = chats.get(chat) ?? { going: [], turn: 0, cancel: null };
@@ -164,8 +165,17 @@ export function createSubtasks({ api, now, notStopped, goals, clock = systemCloc
       for (const [chat, { going }] of chats) if (chat !== next && going.length === 0) leave(chat);
       if (next !== null) void look(next);
     },
+    /** Also beside chats that nobody has opened here: Core lists by chat, so they are asked one after the other. */
+    async lookAround(list: readonly string[], { again = false } = {}): Promise<void> {
+      const mine = session;
+      for (const chat of list) {
+        if (mine !== session) return;
+        if (!chats.has(chat) && (again || !store.get().read.has(chat))) await look(chat);
+      }
+    },
     /** Somebody else is here. */
     reset() {
+      session++;
       isOffered = true;
       for (const chat of [...chats.keys()]) leave(chat);
       store.set({ going: [], read: new Set() });
