@@ -36,9 +36,19 @@ session.onIdentity(() => {
 
 const canBeDecided = ({ choices, Fields }: Ask) => choices.length > 0 || Fields !== undefined;
 
+/** Without what an earlier one of the same chat asks already. */
+function withoutRepeats(list: readonly Ask[]): readonly Ask[] {
+  const first = new Map<string, Ask>();
+  for (const ask of list) {
+    const key = `${ask.topic} ${ask.chat}`;
+    if (ask.topic && ask.chat !== null && !first.has(key)) first.set(key, ask);
+  }
+  return list.filter(ask => (first.get(`${ask.topic} ${ask.chat}`) ?? ask) === ask);
+}
+
 /** Those on the field of a chat. One that only says that something waits gives way to the one that asks for it. */
 export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
-  const own = list.filter(ask => ask.chat === chat && (!ask.isInAnswer || canBeDecided(ask)));
+  const own = withoutRepeats(list.filter(ask => ask.chat === chat && (!ask.isInAnswer || canBeDecided(ask))));
   const decidable = own.filter(canBeDecided);
   return decidable.length > 0 ? decidable : own.slice(0, 1);
 }
@@ -46,7 +56,7 @@ export function asksOf(list: readonly Ask[], chat: string): readonly Ask[] {
 /** Each thing once, for who looks at all chats: what only says that something waits is left out beside what asks for it. */
 export function withoutEchoes(list: readonly Ask[]): readonly Ask[] {
   const told = new Set(list.filter(canBeDecided).map(({ chat }) => chat));
-  return list.filter(ask => {
+  return withoutRepeats(list).filter(ask => {
     if (canBeDecided(ask) || ask.chat === null) return true;
     const isNews = !told.has(ask.chat);
     told.add(ask.chat);

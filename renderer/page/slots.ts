@@ -76,6 +76,8 @@ export interface Ask {
   isInAnswer?: boolean;
   /** The first is the one that the person most likely wants. A refusal is told in the card, which stays. */
   choices: readonly AskChoice[];
+  /** Several reports of one thing ask the same: only the first of a chat is shown. */
+  topic?: 'budget';
   /** All that one has to know stands in its words: it can be decided under Tasks too, without the chat. */
   isWhole?: boolean;
   /** What has to be entered or ticked before. Passwords are typed here, never into the message field. */

@@ -137,7 +137,8 @@ export function createTaskAsks({ api, asks, decided }: TaskAsksOptions) {
     const { taskId, conversationId, updatedAt, pendingConfirmation: pending, group } = task;
     const id = `task:${taskId}`;
     const place = { id, chat: conversationId, since: Date.parse(updatedAt ?? '') || 0 };
-    if (group === 'budget_paused') return asks.put({ ...place, ...budgetAsk(task, least), isWhole: true });
+    if (group === 'budget_paused')
+      return asks.put({ ...place, ...budgetAsk(task, least), isWhole: true, topic: 'budget' });
     // What it asks is told in its chat alone.
     if (!pending) return asks.put({ ...place, question: taskWords.needsYou, choices: [] });
     const review = reviewOf(core, { kind: 'agent_tool_call', id: pending.toolCallId });

@@ -31,7 +31,7 @@ const askId = (runId: string) => `paused-run:${runId}`;
 const ASKED_ELSEWHERE: ReadonlySet<string | null> = new Set(['approval_required', 'user_input']);
 const both = (write: (language: Language) => string) => ({ zh: write('zh'), en: write('en') });
 
-type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole'>;
+type Card = Pick<Ask, 'question' | 'about' | 'choices' | 'Fields' | 'isWhole' | 'topic'>;
 interface Shown {
   /** What the card asks: it stays as it is while that is the same. */
   made: string;
@@ -111,6 +111,8 @@ export function createPausedAsks({ api, runs, chats, asks, say, Fields }: Paused
         }),
       }),
       isWhole: true,
+      // Core may report the same pause as one of a long task.
+      ...(price && { topic: 'budget' as const }),
       choices: [{ verb: goOn, kind: 'primary', run: decide }, stop(runId)],
     };
   }
