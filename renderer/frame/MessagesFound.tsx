@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
 import { orNull, readable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { onOneLine } from '../../shared/shownText.ts';
 import { places } from '../chat/state/stores.ts';
 import { part } from '../page/answers.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
@@ -13,7 +12,7 @@ import { useStore } from '../state/createStore.ts';
 import { conversations, route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useWords } from '../words/useWords.ts';
-import './MessagesFound.css';
+import { FoundRows } from './FoundRows.tsx';
 
 const TYPING_MS = 250;
 const MOST = 20;
@@ -61,20 +60,9 @@ export function MessagesFound({ query }: { query: string }) {
     const chat = list?.find(({ id }) => id === one.conversationId);
     return { ...one, title: chat ? titleOf(chat) : (one.title ?? t.untitled) };
   });
-  if (shown.length === 0) return null;
-  return (
-    <section className="MessagesFound" aria-label={t.inMessages}>
-      <h2 className="ConversationList-day">{t.inMessages}</h2>
-      <ul>
-        {shown.map(({ title, snippet, ...place }) => (
-          <li key={place.messageId}>
-            <button type="button" onClick={() => void open(place)}>
-              <span>{title}</span>
-              <small>{onOneLine(snippet)}</small>
-            </button>
-          </li>
-        ))}
-      </ul>
-    </section>
-  );
+  const rows = shown.map(({ title, snippet, ...place }) => ({
+    ...{ key: place.messageId, title, about: snippet },
+    open: () => open(place),
+  }));
+  return <FoundRows title={t.inMessages} rows={rows} />;
 }

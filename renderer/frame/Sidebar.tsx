@@ -24,6 +24,7 @@ import { MessagesFound } from './MessagesFound.tsx';
 import { SettingsSide } from './SettingsSide.tsx';
 import { SideHead } from './SideHead.tsx';
 import { SideRow } from './SideRow.tsx';
+import { WebFound } from './WebFound.tsx';
 import './Sidebar.css';
 
 export function Sidebar() {
@@ -158,6 +159,7 @@ function Found({ query, scroller, isComing }: FoundProps) {
       {query === '' && <Older />}
       {query !== '' && <MessagesFound query={query} />}
       {found?.length === 0 && !failure && <p className="Sidebar-words">{query ? t.noneFound(query) : t.none}</p>}
+      {query !== '' && <WebFound key={query} query={query} />}
     </div>
   );
 }

@@ -8,6 +8,11 @@ export const frameWords = {
   showOlder: { zh: '显示更早的对话', en: 'Show older chats' },
   olderNotLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   inMessages: { zh: '消息中', en: 'In messages' },
+  searchWeb: { zh: '在网上搜索', en: 'Search the web' },
+  onWeb: { zh: '网页', en: 'On the web' },
+  picturesOnWeb: { zh: '网上的图片', en: 'Pictures on the web' },
+  noneOnWeb: { zh: '网上没有找到。', en: 'Nothing was found on the web.' },
+  webNotSearched: { zh: '没能在网上搜索，请再试一次。', en: 'The web couldn’t be searched. Please try again.' },
   clearSearch: { zh: '清除搜索', en: 'Clear search' },
   noneFound: {
     zh: (query: string) => `没有标题包含“${query}”的对话`,

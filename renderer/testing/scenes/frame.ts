@@ -83,6 +83,11 @@ const pane = (...kinds: string[]) => ({
   ],
 });
 
+const FOUND_PAGES = [
+  { title: 'Lettuce', url: 'https://example.com/lettuce', snippet: 'An annual plant that is grown for its leaves.' },
+  { title: 'Letter', url: 'https://example.com/letter', snippet: '' },
+];
+
 export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
@@ -110,6 +115,17 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
     kept: open,
     answers: () => ({ 'core:localRunnerRelayRequest': () => FOUND }),
     steps: [{ click: '.Sidebar-search > input' }, { type: 'lett' }, { wait: 500 }],
+  },
+  'frame-search-web': {
+    kept: open,
+    answers: () => ({
+      'search:web': () => ({ success: true, query: 'lett', results: FOUND_PAGES }),
+      'search:images': () => ({ success: false, query: 'lett', error: 'No image results found.' }),
+    }),
+    steps: [
+      ...[{ click: '.Sidebar-search > input' }, { type: 'lett' }, { wait: 500 }],
+      { click: '.Sidebar-list .Button[data-kind="quiet"]' },
+    ],
   },
   'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
   'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },
