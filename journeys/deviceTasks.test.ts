@@ -191,3 +191,44 @@ test('each kind of task for files is done once, and never told as its opposite',
     assert.equal(existsSync(place('late.html')), false);
   });
 });
+
+test('what was being saved or told when the application was killed is finished after the next start', async () => {
+  await using desk = await setUpDesk();
+  const { core, folder } = desk;
+  const { deviceTasks } = core;
+  const before = await desk.start();
+  const { page, electron } = before;
+  await signIn(page, core.people.user);
+  await say(page, '/document');
+  await wholeAnswer(page);
+  const never = new Promise(() => {});
+  core.steer(taskComplete, { until: never, status: 503, times: 1 });
+  await electron.answerMessageBox('Use this folder');
+  await page.click(button('Save'));
+  await page.waitForText('Saved to');
+  core.steer(artifactGatewayRoutes.grantedContent, { until: never, times: 1 });
+  core.forgetRequests();
+  await electron.answerSaveDialog(join(folder, 'mine.html'));
+  await page.click(button('More'));
+  await page.click({ role: 'menuitem', name: 'Save as…' });
+  await core.requestTo(artifactGatewayRoutes.grantedContent);
+  before.kill();
+  await before.ended;
+
+  const tasks = deviceTasks.all();
+  for (const { task, lease } of tasks) deviceTasks.giveBack(task.taskId, lease!.leaseId);
+  await using after = await desk.start();
+  const ended = await Promise.all(tasks.map(({ task }) => deviceTasks.settled(task.taskId)));
+  assert.deepEqual(
+    ended.map(({ task }) => [task.capability, task.lifecycle]),
+    [
+      ['artifact.native.persist', 'completed'],
+      ['artifact.native.save_as', 'completed'],
+    ],
+  );
+  assert.deepEqual(await after.electron.calls('dialog.showSaveDialog'), []);
+  const saved = readdirSync(folder, { recursive: true }).map(String);
+  assert.equal(saved.filter(path => path.endsWith('.html')).length, 2);
+  await after.page.click(button('Projects'));
+  await after.page.waitForText('mine.html');
+});
