@@ -60,6 +60,8 @@ export interface RequestOptions {
   timeoutMs?: number;
   /** An administrator's prompt on the Runner's side may stay open for as long as the person wants. */
   waitForAdministrator?: boolean;
+  /** What the Runner answered after the time limit: it has done it all the same. */
+  onLate?(result: unknown): void;
 }
 
 interface Pending {
@@ -128,7 +130,9 @@ export class LocalRunnerRpcClient {
       const stopTimer = waitsForAdministrator(method, params, options)
         ? () => {}
         : this.#clock.after(this.#timeoutMs(options), () => {
-            this.#pending.delete(id);
+            const { onLate: complete } = options;
+            if (complete) this.#pending.set(id, { method, complete, fail() {}, stopTimer() {} });
+            else this.#pending.delete(id);
             fail(new LocalRunnerRpcError('runner_request_timeout', `Local Runner did not answer ${method} in time.`));
           });
       this.#pending.set(id, { method, complete, fail, stopTimer });

@@ -60,6 +60,7 @@ export type FolderBinding = ReturnType<typeof createFolderBinding>;
 export function createFolderBinding(options: FolderBindingOptions) {
   const { link, records, registration, issueRuntimeSpec, control, pickFolder, ownerKey, timings, log } = options;
   const { userData, home = homedir() } = options;
+  const creating = new Set<Promise<unknown>>();
   const revoked = createListeners<[rootId: string]>(error => log.warn('What follows an unbound folder failed.', error));
 
   function refuseProtected(path: string) {
@@ -118,7 +119,29 @@ export function createFolderBinding(options: FolderBindingOptions) {
     return records.summary(changed);
   }
 
-  async function bindPickedFolder(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
+  /** The person was told that it failed: then the Runner may not keep the folder, which no page would show. */
+  async function letGo(rpc: LocalRunnerRpcClient, created: unknown) {
+    const row = sanitizeRunnerBinding(own(object(created) ?? {}, 'binding') ?? created);
+    // Chosen again meanwhile, it may have become a folder after all.
+    await Promise.allSettled(creating);
+    if (!row || records.hostRecord(row.rootId)) return;
+    try {
+      await rpc.request('binding.revoke', { rootId: row.rootId, reason: 'user_revoked' });
+      log.info('A folder that was bound too late was let go.');
+    } catch (error) {
+      log.warn(`A folder that was bound too late stays with the Runner (${codeOfFailure(error, 'revoke_failed')}).`);
+    }
+  }
+
+  function bindPickedFolder(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
+    const bound = createBinding(path, projectId);
+    creating.add(bound);
+    const end = () => void creating.delete(bound);
+    bound.then(end, end);
+    return bound;
+  }
+
+  async function createBinding(path: string, projectId: string | null): Promise<LocalRunnerBindingSummary> {
     refuseProtected(path);
     const { rpc } = requireConnection(link);
     const { defaultPreset: preset, defaultDataPolicy: dataPolicy } = options.defaults();
@@ -128,7 +151,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
     const created = await rpc.request(
       'binding.create',
       { path, preset, dataPolicy },
-      { timeoutMs: timings.bindingCreateTimeoutMs },
+      { timeoutMs: timings.bindingCreateTimeoutMs, onLate: late => void letGo(rpc, late) },
     );
     const row = sanitizeRunnerBinding(own(object(created) ?? {}, 'binding') ?? created);
     if (!row) throw hostError('runner_binding_invalid');

@@ -61,6 +61,18 @@ test('Core away: the folder is bound all the same, and says why Core does not kn
   assert.equal(binding.runtimeSpec.state, 'not_registered');
 });
 
+test('a folder that the Runner has bound too late is let go again', async t => {
+  const limits = { healthTimeoutMs: 10_000, coreRequestTimeoutMs: 10_000, previewStartTimeoutMs: 10_000 };
+  const desk = await boundDesk(t, { timings: { ...limits, bindingCreateTimeoutMs: 0 } });
+  await assert.rejects(desk.bind(), /runner_request_timeout/);
+  while (!desk.log.lines.some(line => line.includes('was let go'))) await desk.ask('binding.list');
+  const { bindings } = (await desk.ask('binding.list')) as { bindings: { state: string }[] };
+  assert.deepEqual(
+    bindings.map(({ state }) => state),
+    ['revoked'],
+  );
+});
+
 test('no folder is forgotten for a bad answer, and none comes back that was unbound', async t => {
   const desk = await boundDesk(t);
   const { rootId } = await desk.bind();
