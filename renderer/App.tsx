@@ -1,9 +1,7 @@
 import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import './App.css';
 import { Spinner } from './design/Spinner.tsx';
-import { TooltipProvider } from './design/Tooltip.tsx';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
-import { StorageNotice } from './frame/StorageNotice.tsx';
 import { useOffers } from './page/offered.ts';
 import { useStore } from './state/createStore.ts';
 import { session, settings } from './state/stores.ts';
@@ -16,6 +14,7 @@ const Frame = lazy(async () => {
   import('./chat/ChatPage.tsx').catch(() => {});
   return { default: (await import('./frame/Frame.tsx')).Frame };
 });
+const StorageNotice = lazy(async () => ({ default: (await import('./frame/StorageNotice.tsx')).StorageNotice }));
 const SignInPage = lazy(async () => ({ default: (await import('./sign-in/SignInPage.tsx')).SignInPage }));
 
 export function App() {
@@ -24,20 +23,20 @@ export function App() {
   const isLeaving = useStore(session, held => held.isLeaving);
   const { isWhole } = useOffers();
   return (
-    <TooltipProvider delay={500}>
-      <div className="App">
+    <div className="App">
+      <Suspense>
         <StorageNotice />
-        <div className="App-page">
-          <ErrorBoundary scope="window" about={phase}>
-            <Suspense>
-              {phase === 'signedOut' && <SignInPage />}
-              {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
-              {(phase === 'signedOut' || isWhole) && <Works />}
-            </Suspense>
-          </ErrorBoundary>
-        </div>
+      </Suspense>
+      <div className="App-page">
+        <ErrorBoundary scope="window" about={phase}>
+          <Suspense>
+            {phase === 'signedOut' && <SignInPage />}
+            {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
+            {(phase === 'signedOut' || isWhole) && <Works />}
+          </Suspense>
+        </ErrorBoundary>
       </div>
-    </TooltipProvider>
+    </div>
   );
 }
 

@@ -1,6 +1,7 @@
 import { lazy, type ReactNode, Suspense, useEffect } from 'react';
 import { Drawer } from '../design/Drawer.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { TooltipProvider } from '../design/Tooltip.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { useOffers } from '../page/offered.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
@@ -29,20 +30,22 @@ export function Frame() {
   useEffect(() => void offerTheRest(), []);
   useWindowTitle();
   return (
-    <div className="Frame">
-      <SidebarPlace />
-      <main className="Frame-page">
-        <ErrorBoundary scope={now.page} about={now}>
-          <Suspense fallback={<Coming />}>
-            {now.page === 'chat' && <ChatPage conversationId={now.conversationId} />}
-            {now.page === 'place' && <PlacePage {...now} />}
-            {now.page === 'settings' && <SettingsPage tab={now.tab} coming={<Coming />} />}
-          </Suspense>
-        </ErrorBoundary>
-      </main>
-      <PanePlace />
-      <EndedElsewhere />
-    </div>
+    <TooltipProvider delay={500}>
+      <div className="Frame">
+        <SidebarPlace />
+        <main className="Frame-page">
+          <ErrorBoundary scope={now.page} about={now}>
+            <Suspense fallback={<Coming />}>
+              {now.page === 'chat' && <ChatPage conversationId={now.conversationId} />}
+              {now.page === 'place' && <PlacePage {...now} />}
+              {now.page === 'settings' && <SettingsPage tab={now.tab} coming={<Coming />} />}
+            </Suspense>
+          </ErrorBoundary>
+        </main>
+        <PanePlace />
+        <EndedElsewhere />
+      </div>
+    </TooltipProvider>
   );
 }
 
