@@ -318,6 +318,17 @@ test('an edit that stopped halfway says what was written, and can be undone', as
   assert.match(JSON.stringify(details), /1 file was already written.*"type":"undoWrite"/);
 });
 
+test('what a run thought is there also when Core keeps only what it was about, and never twice', async () => {
+  const { live } = await played('/tools');
+  const [block] = [{ blockIndex: 0, callIndex: 0, attemptGeneration: 1, text: 'Which tools fit', source: 'model' }];
+  const thinkingSummaries = [{ ...block, chars: 15, truncated: false, redacted: false, durationMs: 900 }] as never;
+  const later = { ...live, asides: [], run: { ...live.run!, events: [], thinkingSummaries } };
+  assert.deepEqual(workEntries(later, '', speech).map(told), ['Thought | Which tools fit | done']);
+  const aside = { ...{ segmentSeq: 1, kind: 'thinking', afterSeq: 0, text: 'Hm', summary: null } } as never;
+  const both = workEntries({ ...later, asides: [aside] }, '', speech);
+  assert.equal(both.length, 1);
+});
+
 test('who refused only the way into the folder has not refused the edit', async () => {
   const { live } = await played('/project');
   const run = live.run!;

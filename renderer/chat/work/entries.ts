@@ -103,6 +103,21 @@ function asideEntries(asides: readonly AssistantRunTextSegment[], isOver: boolea
   });
 }
 
+/** Of thoughts that Core no longer has, it keeps what they were about. */
+function keptThoughts({ run, asides }: LiveRun, t: ChatWords): WorkEntry[] {
+  if (!run || run.pending || asides.some(({ kind }) => kind === 'thinking')) return [];
+  return (run.thinkingSummaries ?? []).map(({ blockIndex, text }) =>
+    workEntry({
+      key: `thought:${blockIndex}`,
+      kind: 'reflection',
+      status: 'done',
+      seq: 0,
+      segment: blockIndex,
+      view: { type: 'line', icon: 'thinking', title: t.thought, about: text, details: textDetail(text) },
+    }),
+  );
+}
+
 /** Everything that the run did beside its reply, in order. `reply` is the finished one: its words are not said twice. */
 export function workEntries(
   live: LiveRun,
@@ -123,6 +138,7 @@ export function workEntries(
     ...noteEntries(events, speech),
     ...saidEntries(live, reply),
     ...asideEntries(asides, isOver, speech.t),
+    ...keptThoughts(live, speech.t),
   ];
   return underTheirSteps(buildRunTimelineTree(entries).map(({ entry }) => entry));
 }
