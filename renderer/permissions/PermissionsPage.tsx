@@ -10,7 +10,8 @@ import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { AppAccessCard } from './AppAccessCard.tsx';
-import { autoSettings, browserModel, modesBeside, saveAutoSettings, saveBrowserModel } from './permissionAuto.ts';
+import { autoSettings, browserModel, saveAutoSettings, saveBrowserModel } from './permissionAuto.ts';
+import { modesBeside } from './permissionMode.ts';
 import { permissionWords } from './permissionWords.ts';
 
 export function PermissionsPage() {

@@ -9,7 +9,8 @@ import { createStore } from '../state/createStore.ts';
 import { route, session, settings } from '../state/stores.ts';
 import { textIn } from '../words/useWords.ts';
 import './liveConsents.ts';
-import { autoSettings, modeOf, modesBeside, setMode } from './permissionAuto.ts';
+import { autoSettings, modeOf } from './permissionAuto.ts';
+import { modesBeside, permissionModes } from './permissionMode.ts';
 import { permissionWords } from './permissionWords.ts';
 
 const DECISIONS = 'decisions';
@@ -30,7 +31,7 @@ async function chooseMode(chat: string) {
   const chosen = await ask(api.contextMenu.popup(items));
   if (chosen === DECISIONS) return openView(DECISIONS, chat);
   const mode = modesBeside(now).find(one => one === chosen);
-  if (mode && mode !== now) await setMode(chat, mode);
+  if (mode && mode !== now) await permissionModes.set(chat, mode);
 }
 
 /** What is allowed now is missed when the system takes it back. */

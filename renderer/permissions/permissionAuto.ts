@@ -6,8 +6,8 @@ import { optional, or, readable, record } from '../../shared/reading/read.ts';
 import { bool, oneOf, text } from '../../shared/reading/values.ts';
 import { part } from '../page/answers.ts';
 import { api } from '../state/bridge.ts';
+import type { PermissionMode } from './permissionMode.ts';
 
-export type PermissionMode = (typeof RUN_PERMISSION_MODES)[number];
 const mode = oneOf(RUN_PERMISSION_MODES);
 
 const readSettings = record({
@@ -40,14 +40,8 @@ export const saveBrowserModel = (browserDecisionModelId: string | null) =>
 
 export const modeOf = (conversationId: string) =>
   part(ask(modeRoute.path({ conversationId })), ({ payload }) => readMode(payload)?.mode);
-export const setMode = (conversationId: string, next: PermissionMode) =>
-  ask(modeRoute.path({ conversationId }), { method: 'PUT', body: { mode: next } });
 
 export const decisionsOf = (conversationId: string) =>
   part(ask(decisions.path({ conversationId, limit: 50 })), ({ payload }) => readDecisions(payload)?.decisions);
 export const undoDecision = (conversationId: string, permissionDecisionId: string) =>
   ask(undo.path({ conversationId, permissionDecisionId }), { method: 'POST' });
-
-/** Never asking is offered only to who has it already: Core alone may begin it. */
-export const modesBeside = (now: PermissionMode | null) =>
-  RUN_PERMISSION_MODES.filter(one => one !== 'bypass' || now === 'bypass');

@@ -34,6 +34,7 @@ export const permissionWords = {
   judge: { zh: '由哪个模型判断', en: 'Judged by' },
   browserJudge: { zh: '浏览器里由哪个模型判断', en: 'In the browser judged by' },
   chosenByCore: { zh: '自动选择', en: 'Chosen automatically' },
+  withSteps: { zh: '需要许可的步骤', en: 'Steps that need permission' },
   ask: { zh: '每次询问', en: 'Ask me' },
   askAbout: { zh: '由你决定每一步', en: 'You decide each step' },
   auto: { zh: '自行决定', en: 'Decide by itself' },

@@ -1,15 +1,19 @@
 import { Menu as Base } from '@base-ui/react/menu';
-import { useEffect, useState } from 'react';
-import { CheckIcon, ChevronDownIcon } from '../../design/icons.tsx';
+import { lazy, Suspense, useEffect, useId, useState } from 'react';
+import { ChevronDownIcon } from '../../design/icons.tsx';
 import { Menu } from '../../design/Menu.tsx';
+import { permissionModes } from '../../permissions/permissionMode.ts';
 import { useStore } from '../../state/createStore.ts';
 import { EFFORT_WORDS } from '../state/effortWords.ts';
 import './ModelMenu.css';
 import type { Choice, EffortTier, Wishes } from '../state/modelChoice.ts';
 import { modelChoice, wishes } from '../state/stores.ts';
 import { useSpeech } from '../state/useSpeech.ts';
+import { ChoiceRow } from './ChoiceRow.tsx';
 
 const AUTO = '';
+const NewChatModes = lazy(async () => ({ default: (await import('./NewChatModes.tsx')).NewChatModes }));
+const NewChatModeName = lazy(async () => ({ default: (await import('./NewChatModes.tsx')).NewChatModeName }));
 
 /** Which model answers and how much it thinks. It is there only where Core offers a choice. */
 export function ModelMenu({ conversationId }: { conversationId: string | null }) {
@@ -19,6 +23,8 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
   const imageModels = useStore(modelChoice, held => held.imageModels);
   const wish = useStore(wishes, held => held.get(conversationId ?? '')) ?? {};
   const choice = useStore(modelChoice, held => held.chosen.get(conversationId ?? '')) ?? null;
+  const mode = useStore(permissionModes.newChat, held => (conversationId === null ? held.mode : null));
+  const modeId = useId();
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => void modelChoice.open(conversationId), [conversationId]);
   if (options.length === 0) return null;
@@ -45,16 +51,26 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
         side="top"
         className="ModelMenu"
         trigger={
-          <button type="button" className="ModelMenu-trigger" aria-label={`${t.model}: ${label}`}>
+          <button
+            type="button"
+            className="ModelMenu-trigger"
+            aria-label={`${t.model}: ${label}`}
+            aria-describedby={modeId}
+          >
             <span>{label}</span>
+            {mode && (
+              <Suspense>
+                <NewChatModeName id={modeId} mode={mode} />
+              </Suspense>
+            )}
             <ChevronDownIcon size={14} />
           </button>
         }
       >
         <Base.RadioGroup value={option?.modelId ?? AUTO} onValueChange={chooseModel}>
-          <Row value={AUTO} label={t.modelAuto} />
+          <ChoiceRow value={AUTO} label={t.modelAuto} />
           {options.map(({ modelId, displayLabel, availability }) => (
-            <Row
+            <ChoiceRow
               key={modelId}
               value={modelId}
               label={displayLabel}
@@ -67,7 +83,7 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
             <Base.GroupLabel className="ModelMenu-label">{t.effort}</Base.GroupLabel>
             <Base.RadioGroup value={effort} onValueChange={chooseEffort}>
               {tiers.map(tier => (
-                <Row key={tier} value={tier} label={t[EFFORT_WORDS[tier]]} />
+                <ChoiceRow key={tier} value={tier} label={t[EFFORT_WORDS[tier]]} />
               ))}
             </Base.RadioGroup>
           </Base.Group>
@@ -79,9 +95,9 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
               value={imageModel?.modelId ?? AUTO}
               onValueChange={(modelId: string) => setWish({ imageModelId: modelId })}
             >
-              <Row value={AUTO} label={t.modelAuto} />
+              <ChoiceRow value={AUTO} label={t.modelAuto} />
               {imageModels.map(({ modelId, displayLabel, availability }) => (
-                <Row
+                <ChoiceRow
                   key={modelId}
                   value={modelId}
                   label={displayLabel}
@@ -90,6 +106,11 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
               ))}
             </Base.RadioGroup>
           </Base.Group>
+        )}
+        {conversationId === null && (
+          <Suspense>
+            <NewChatModes />
+          </Suspense>
         )}
       </Menu>
       {hasFailed && (
@@ -100,14 +121,3 @@ export function ModelMenu({ conversationId }: { conversationId: string | null })
     </>
   );
 }
-
-const Row = ({ value, label, isAway = false }: { value: string; label: string; isAway?: boolean }) => (
-  <Base.RadioItem value={value} disabled={isAway} closeOnClick className="Menu-item">
-    <span className="ModelMenu-check">
-      <Base.RadioItemIndicator>
-        <CheckIcon />
-      </Base.RadioItemIndicator>
-    </span>
-    <span className="Menu-label">{label}</span>
-  </Base.RadioItem>
-);

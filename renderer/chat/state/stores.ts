@@ -6,6 +6,7 @@ import { asks } from '../../page/asks.ts';
 import { nextTasks } from '../../page/nextTask.ts';
 import { offered } from '../../page/offered.ts';
 import { panes } from '../../page/openView.ts';
+import { permissionModes } from '../../permissions/permissionMode.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { keptValues } from '../../state/kept.ts';
 import { createKeptByConversation, NEW_CHAT } from '../../state/keptByConversation.ts';
@@ -54,6 +55,7 @@ export const sending = createSending({
   },
   onTakenBack(id) {
     panes.move(id, NEW_CHAT);
+    permissionModes.takenBack(id);
     const { route: shown } = route.get();
     if (shown.page === 'chat' && shown.conversationId === id) route.openChat(null);
   },
@@ -62,6 +64,7 @@ export const sending = createSending({
     const personalAgentId = isTyped ? nextTasks.leave(id) : null;
     return {
       ...(await modelChoice.forMessage(id, wasNew)),
+      ...(await permissionModes.forMessage(id, wasNew)),
       ...(projectId && { projectId }),
       ...(personalAgentId && { personalAgentId }),
     };
@@ -109,6 +112,7 @@ runAsks.start();
 session.onIdentity(now => {
   chats.reset();
   modelChoice.reset();
+  permissionModes.reset();
   runAsks.reset();
   const account = accountName(now);
   drafts.enter(account);

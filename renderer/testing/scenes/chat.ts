@@ -237,6 +237,19 @@ export const chatScenes: Readonly<Record<string, Scene>> = {
     },
   ),
   'chat-model': chat([{ click: '.ModelMenu-trigger' }]),
+  'chat-new-model': {
+    answers: language => ({
+      ...playedChats({ language }),
+      'permissionAuto:request': () => ({
+        success: true,
+        payload: { settings: { defaultMode: 'ask', judgeModelId: null } },
+      }),
+    }),
+    steps: [
+      ...[{ wait: 300 }, { click: '.ModelMenu-trigger' }, { wait: 400 }],
+      ...[{ press: 'End' }, { press: 'Enter' }, { wait: 300 }],
+    ],
+  },
   'chat-line-away': chat([
     ...say('How do I write a good text?'),
     { wait: 600 },
