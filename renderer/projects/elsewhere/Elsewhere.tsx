@@ -102,7 +102,7 @@ function Items({ nodeId, list }: { nodeId: string; list: List }) {
       </Refused>
       {stopping.isBusy && isWaiting && <Nothing>{t.waits}</Nothing>}
       <Answered of={seen}>
-        {({ items, truncated }) => (
+        {({ items, truncated, redactions }) => (
           <>
             {items.length === 0 && <Nothing>{t.nothing}</Nothing>}
             {items.map((item, at) => {
@@ -124,6 +124,7 @@ function Items({ nodeId, list }: { nodeId: string; list: List }) {
               );
             })}
             {truncated && <Nothing>{t.more}</Nothing>}
+            {redactions > 0 && <Nothing>{t.hidden}</Nothing>}
             <div className="Card-row">
               <Button size="small" busy={seen.isAsking} onClick={seen.again}>
                 {t.look}

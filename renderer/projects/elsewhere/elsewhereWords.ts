@@ -15,6 +15,7 @@ export const elsewhereWords = {
   changes: { zh: '改动', en: 'Changes' },
   logs: { zh: '日志', en: 'Log' },
   nothing: { zh: '没有内容。', en: 'Nothing there.' },
+  hidden: { zh: '有些内容在那台电脑上就已隐去。', en: 'That computer keeps some of it to itself.' },
   more: { zh: '还有更多，这里没有全部列出。', en: 'Not everything is listed here.' },
   stop: { zh: '停止', en: 'Stop' },
   notStopped: { zh: '没有停止。', en: 'It wasn’t stopped.' },
