@@ -164,9 +164,14 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
     createdAt: '2026-01-01T00:00:00Z',
   });
   const all = Array.from({ length: 230 }, (_, at) => make(at));
+  const groups = [{ placement: 'cloud' }, { placement: 'device:there' }];
   const fake = createFakeApi({
     'conversation:list': () => all.slice(0, 100).map(one => projectConversationSummary(one)!),
-    'sessionPlacement:request': (operation, { before = '0' } = {}) => {
+    'sessionPlacement:request': (operation, { placement, before = '0' } = {}) => {
+      if (operation === 'groups.get') return { ok: true, status: 200, data: { groups } };
+      if (placement !== 'cloud') {
+        return { ok: true, status: 200, data: { conversations: [make(500)], nextCursor: null } };
+      }
       const from = Number(before);
       const nextCursor = from + 100 < all.length ? String(from + 100) : null;
       const data = { conversations: all.slice(from, from + 100), nextCursor };
@@ -180,9 +185,11 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
   await conversations.loadOlder();
   assert.deepEqual(shown(), [200, true]);
   await conversations.loadOlder();
-  assert.deepEqual(shown(), [230, false]);
+  assert.deepEqual(shown(), [230, true]);
+  await conversations.loadOlder();
+  assert.deepEqual(shown(), [231, false], 'those of another computer');
   await conversations.load();
-  assert.deepEqual(shown(), [230, false]);
+  assert.deepEqual(shown(), [231, false]);
 });
 
 test('an answer that ends while the person is elsewhere is new until they have looked, and Core knows it', async () => {

@@ -47,6 +47,7 @@ export interface Conversations {
 const FIRST = 100;
 const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
 const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) }); // assumed
+const readGroups = record({ groups: readable(record({ placement: text(200) })) }); // assumed
 const readCarriedOver = record({ conversation: toSummary }); // assumed
 
 const NONE: ReadonlySet<string> = new Set();
@@ -54,6 +55,12 @@ const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving
 const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
+
+/** The service itself, or a computer. */
+interface ChatPlace {
+  placement: string;
+  before?: string;
+}
 
 export interface ConversationsOptions {
   api: Pick<WindowApi, 'on' | 'conversation' | 'sessionPlacement'>;
@@ -71,8 +78,8 @@ export function createConversations(options: ConversationsOptions) {
   let told = new Map<string, Conversation>();
   /** Those beyond the first, as they were when the person asked for them. */
   let older = new Map<string, Conversation>();
-  /** Where the next of them begin; undefined until somebody asks, and null after the last. */
-  let cursor: string | null | undefined;
+  /** What is still to be read beyond the first, for each place where chats are; null until somebody asks. */
+  let ahead: ChatPlace[] | null = null;
   /** Asked for and not yet answered, in order. */
   const wishes = new Map<string, ConversationChanges[]>();
   const lines = new Map<string, Promise<unknown>>();
@@ -98,9 +105,15 @@ export function createConversations(options: ConversationsOptions) {
         return same && sameJson(same, one) ? same : one;
       });
       const isSame = held.list?.length === list.length && list.every((one, at) => one === held.list?.[at]);
-      const hasOlder = cursor !== null && list.length >= FIRST;
+      const hasOlder = ahead?.length !== 0 && list.length >= FIRST;
       return isSame && hasOlder === held.hasOlder ? held : { ...held, list: isSame ? held.list : list, hasOlder };
     });
+  }
+
+  async function chatPlaces(): Promise<ChatPlace[] | undefined> {
+    const answer = await ask(api.sessionPlacement.request('groups.get'));
+    if (answer.status === 404) return [{ placement: 'cloud' }];
+    return 'ok' in answer && answer.ok ? readGroups(answer.data)?.groups : undefined;
   }
 
   const changed = (id: string) => changedAt.set(id, ++changes);
@@ -251,7 +264,7 @@ export function createConversations(options: ConversationsOptions) {
       readAt = 0;
       told = new Map();
       older = new Map();
-      cursor = undefined;
+      ahead = null;
       for (const held of [wishes, lines, runs, changedAt]) held.clear();
       store.set(EMPTY);
     },
@@ -259,14 +272,19 @@ export function createConversations(options: ConversationsOptions) {
     /** The next ones beyond those that are listed. */
     async loadOlder(): Promise<Refusal | null> {
       const by = identity;
+      let left = ahead ?? (await chatPlaces());
+      if (by !== identity) return null;
+      if (!left) return { success: false };
+      ahead = left;
       let isNew = false;
-      while (!isNew && cursor !== null) {
-        const args = { placement: 'cloud', limit: FIRST, ...(cursor !== undefined && { before: cursor }) };
-        const answer = await ask(api.sessionPlacement.request('conversations.list', args));
+      for (let place = left[0]; place && !isNew; place = left[0]) {
+        const answer = await ask(api.sessionPlacement.request('conversations.list', { ...place, limit: FIRST }));
         if (by !== identity) return null;
         // This service gives only the first.
-        if (answer.status === 404) cursor = null;
-        if (cursor === null) break;
+        if (answer.status === 404) {
+          ahead = [];
+          break;
+        }
         const page = 'ok' in answer && answer.ok ? readPage(answer.data) : undefined;
         if (!page) return { success: false };
         // The first page is the list that is known.
@@ -276,7 +294,9 @@ export function createConversations(options: ConversationsOptions) {
           older.set(one.id, one);
           told.set(one.id, one);
         }
-        cursor = page.nextCursor;
+        const { nextCursor: before } = page;
+        left = [...(before === null ? [] : [{ ...place, before }]), ...left.slice(1)];
+        ahead = left;
       }
       show();
       return null;
