@@ -27,12 +27,12 @@ function setUp({ confirmed = true as boolean | null, data = {} as object } = {})
     });
   return { consents, streams, told, sent, say };
 }
-const event = (type: string) => ({ runId: 'r', type });
+const event = { runId: 'r' };
 
 test('a question is told while its run goes on, and answered once', async () => {
   const { consents, streams, told, sent, say } = setUp();
-  consents.observeRunEvent('c', event('run_created'));
-  consents.observeRunEvent('c', event('run_progress_step'));
+  consents.observeRunEvent('c', event);
+  consents.observeRunEvent('c', event);
   assert.deepEqual([...streams.keys()], ['/api/live-surface/stream?conversationId=c']);
   say({ requiresConsent: false });
   assert.equal(told.length, 0);
@@ -43,10 +43,23 @@ test('a question is told while its run goes on, and answered once', async () => 
   const body = { eventId: 'g', guidanceId: 'g', decision: 'granted' };
   assert.deepEqual(sent, [['POST', '/api/permission/decide', body]]);
   assert.equal((await consents.decide('g', true)).success, false);
+  say({});
+  assert.equal(consents.waiting().length, 0, 'a line that comes back tells it again');
   say({ guidanceId: 'h' });
-  consents.observeRunEvent('c', event('run_succeeded'));
+  consents.runLeft('c', 'r');
   assert.deepEqual(told.at(-1), { guidanceId: 'h', chat: 'c', question: null });
   assert.equal(streams.size, 0);
+});
+
+test('a question has one answer, wherever it was given', async () => {
+  const { consents, sent, told, say } = setUp();
+  consents.observeRunEvent('c', event);
+  say({});
+  const outcomes = await Promise.all([consents.decide('g', true), consents.decide('g', false)]);
+  assert.deepEqual([outcomes, sent.length], [[{ success: true }, { success: true }], 1]);
+  say({ guidanceId: 'h' });
+  say({ guidanceId: 'h', requiresConsent: false });
+  assert.deepEqual(told.at(-1), { guidanceId: 'h', chat: 'c', question: null });
 });
 
 test('what is risky needs the box of the system, and Core has the last word', async () => {
@@ -59,7 +72,7 @@ test('what is risky needs the box of the system, and Core has the last word', as
   ];
   for (const [options, isDone, decision] of cases) {
     const { consents, sent, say } = setUp(options);
-    consents.observeRunEvent('c', event('run_created'));
+    consents.observeRunEvent('c', event);
     say(risky);
     assert.equal((await consents.decide('g', true)).success, isDone, JSON.stringify(options));
     assert.equal((sent[0] as { decision?: string }[] | undefined)?.[2]?.decision, decision, JSON.stringify(options));
@@ -68,11 +81,11 @@ test('what is risky needs the box of the system, and Core has the last word', as
 
 test('where Core has no live sessions, nobody asks again', () => {
   const { consents, streams } = setUp();
-  consents.observeRunEvent('c', event('run_created'));
+  consents.observeRunEvent('c', event);
   [...streams.values()][0]?.onRefused({ status: 404, code: null });
-  consents.observeRunEvent('d', event('run_created'));
+  consents.observeRunEvent('d', event);
   assert.equal(streams.size, 0);
   consents.sessionEnded();
-  consents.observeRunEvent('d', event('run_created'));
+  consents.observeRunEvent('d', event);
   assert.equal(streams.size, 1);
 });

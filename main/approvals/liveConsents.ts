@@ -6,7 +6,7 @@ import {
   buildVeskPermissionDecisionPayload,
   normalizeVeskUsePermissionDecisionRecord,
 } from '../../core-contracts/approvals/permissionRecords.ts';
-import { ASSISTANT_RUN_TERMINAL_EVENTS } from '../../core-contracts/assistant-run/values.ts';
+import { normalizeVeskLiveGuidanceEvent } from '../../core-contracts/domains/live-session/records.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import type { LiveConsentNews } from '../../window-contract/requests/permissions.ts';
 import type { Refusal } from '../../window-contract/requests/request.ts';
@@ -15,6 +15,14 @@ import { relayedAnswer } from '../shared/core-requests/relayedAnswer.ts';
 import type { RoutePort } from '../shared/core-requests/routeBridge.ts';
 
 const SETTLED: readonly string[] = ['succeeded', 'failed', 'blocked', 'cancelled'];
+/** Somebody else has answered, or nobody waits for it any more. */
+const OVER: readonly number[] = [404, 409, 410];
+const ANSWERED_KEPT = 200;
+
+const guidanceIdOf = (message: unknown) =>
+  isRecord(message) && own(message, 'type') === 'vesk_live_preview.guidance_event'
+    ? normalizeVeskLiveGuidanceEvent(message).guidanceId
+    : '';
 
 export interface LiveConsentsOptions {
   follow: FollowStream;
@@ -28,15 +36,25 @@ interface Followed {
   runs: Set<string>;
   end(): void;
 }
+type Decided = { success: true } | Refusal;
 interface Asked {
   news: LiveConsentNews;
   eventId: unknown;
   isHighRisk: boolean;
+  /** Whoever answers again meanwhile gets the outcome of the first answer. */
+  deciding?: Promise<Decided>;
 }
 
 export function createLiveConsents({ follow, request, tell, confirmHighRisk }: LiveConsentsOptions) {
   const followed = new Map<string, Followed>();
   const asked = new Map<string, Asked>();
+  /** A line that was lost and comes back tells all again. */
+  const answered = new Set<string>();
+  const keyOf = (guidanceId: string, eventId: unknown) => JSON.stringify([guidanceId, eventId ?? null]);
+  function noteAnswered(key: string) {
+    answered.add(key);
+    if (answered.size > ANSWERED_KEPT) answered.delete(answered.values().next().value!);
+  }
   /** Core has no live sessions: nobody asks again until somebody else signs in. */
   let isOff = false;
 
@@ -49,66 +67,92 @@ export function createLiveConsents({ follow, request, tell, confirmHighRisk }: L
 
   function hear(chat: string, message: unknown) {
     const event = normalizeVeskPermissionGuidanceEvent(message);
-    if (!event) return;
+    // The same guidance that asks for nothing any more was answered elsewhere.
+    if (!event) return drop(guidanceIdOf(message));
     const { guidanceId, status, message: words = '', consentKinds, riskLevel, highRiskGate, occurredAt } = event;
     if (SETTLED.includes(status)) return drop(guidanceId);
+    const eventId = isRecord(message) ? own(message, 'eventId') : null;
+    if (answered.has(keyOf(guidanceId, eventId))) return;
     const isHighRisk = Boolean(highRiskGate) || riskLevel === 'high' || consentKinds.includes('high_risk_automation');
     const since = Date.parse(occurredAt ?? '') || 0;
     const news = { guidanceId, chat, question: { words, kinds: consentKinds, since } };
-    asked.set(guidanceId, { news, eventId: isRecord(message) ? own(message, 'eventId') : null, isHighRisk });
+    const { deciding } = asked.get(guidanceId) ?? {};
+    asked.set(guidanceId, { news, eventId, isHighRisk, ...(deciding && { deciding }) });
     tell(news);
   }
 
+  function dropAllOf(chat: string) {
+    for (const [guidanceId, question] of asked) if (question.news.chat === chat) drop(guidanceId);
+  }
   function endOf(chat: string) {
     followed.get(chat)?.end();
     followed.delete(chat);
-    for (const [guidanceId, question] of asked) if (question.news.chat === chat) drop(guidanceId);
+    dropAllOf(chat);
+  }
+
+  async function answer(
+    guidanceId: string,
+    { news, eventId, isHighRisk }: Asked,
+    isAllowed: boolean,
+  ): Promise<Decided> {
+    const confirmed = isAllowed && isHighRisk ? await confirmHighRisk(news.question?.words ?? '') : isAllowed;
+    if (confirmed === null) return { success: false, code: 'native_confirmation_unavailable' };
+    if (!asked.has(guidanceId)) return { success: false, code: 'live_consent_over' };
+    const decision = confirmed ? 'granted' : 'denied'; // assumed
+    const body = buildVeskPermissionDecisionPayload(guidanceId, decision, eventId ?? guidanceId);
+    const given = await request('POST', liveConsentRoutes.decide.path(), body);
+    if (OVER.includes(given.status)) {
+      drop(guidanceId);
+      return { success: false, code: 'live_consent_over' };
+    }
+    if (!given.ok) return { ...relayedAnswer(given), success: false };
+    // Core may know better than the person, and says why.
+    const ruled = isRecord(given.data)
+      ? normalizeVeskUsePermissionDecisionRecord(own(given.data, 'decision'))
+      : undefined;
+    if (confirmed && ruled?.blocked) return { success: false, code: ruled.decision, error: ruled.reason ?? '' };
+    noteAnswered(keyOf(guidanceId, eventId));
+    drop(guidanceId);
+    return { success: true };
   }
 
   return {
     /** Hears each event of a run that goes on. */
-    observeRunEvent(chat: string, { runId, type }: { runId: string; type: string }) {
+    observeRunEvent(chat: string, { runId }: { runId: string }) {
       const held = followed.get(chat);
-      if (Object.hasOwn(ASSISTANT_RUN_TERMINAL_EVENTS, type)) {
-        held?.runs.delete(runId);
-        if (held?.runs.size === 0) endOf(chat);
-        return;
-      }
       if (held) return void held.runs.add(runId);
       if (isOff) return;
+      const runs = new Set([runId]);
       const end = follow(buildScopedLiveSurfaceStreamUrl(undefined, { conversationId: chat }), {
         onMessage: message => hear(chat, message),
+        // Nobody asks again at each event of a run: the next run does.
         onRefused({ status }) {
           isOff ||= status === 404;
-          endOf(chat);
+          followed.get(chat)?.end();
+          dropAllOf(chat);
         },
       });
-      followed.set(chat, { runs: new Set([runId]), end });
+      followed.set(chat, { runs, end });
+    },
+    /** It ended, was stopped, or can't be followed any more. */
+    runLeft(chat: string, runId: string) {
+      const held = followed.get(chat);
+      if (held?.runs.delete(runId) && held.runs.size === 0) endOf(chat);
     },
     sessionEnded() {
       for (const chat of [...followed.keys()]) endOf(chat);
+      answered.clear();
       isOff = false;
     },
     /** For a page that came later. */
     waiting: (): LiveConsentNews[] => [...asked.values()].map(({ news }) => news),
-    async decide(guidanceId: string, isAllowed: boolean): Promise<{ success: true } | Refusal> {
+    async decide(guidanceId: string, isAllowed: boolean): Promise<Decided> {
       const question = asked.get(guidanceId);
       if (!question) return { success: false, code: 'live_consent_over' };
-      const confirmed =
-        isAllowed && question.isHighRisk ? await confirmHighRisk(question.news.question?.words ?? '') : isAllowed;
-      if (confirmed === null) return { success: false, code: 'native_confirmation_unavailable' };
-      if (!asked.has(guidanceId)) return { success: false, code: 'live_consent_over' };
-      const decision = confirmed ? 'granted' : 'denied'; // assumed
-      const body = buildVeskPermissionDecisionPayload(guidanceId, decision, question.eventId ?? guidanceId);
-      const answer = await request('POST', liveConsentRoutes.decide.path(), body);
-      if (!answer.ok) return { ...relayedAnswer(answer), success: false };
-      // Core may know better than the person, and says why.
-      const ruled = isRecord(answer.data)
-        ? normalizeVeskUsePermissionDecisionRecord(own(answer.data, 'decision'))
-        : undefined;
-      if (confirmed && ruled?.blocked) return { success: false, code: ruled.decision, error: ruled.reason ?? '' };
-      drop(guidanceId);
-      return { success: true };
+      question.deciding ??= answer(guidanceId, question, isAllowed).finally(() => {
+        delete asked.get(guidanceId)?.deciding;
+      });
+      return question.deciding;
     },
   };
 }

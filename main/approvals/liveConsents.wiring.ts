@@ -38,6 +38,7 @@ export function openLiveConsents({ userToken, sessionSignal, onSessionEnded, sen
   onSessionEnded(consents.sessionEnded);
   return {
     observeRunEvent: consents.observeRunEvent,
+    runLeft: consents.runLeft,
     handlers: withoutEvent({ 'liveConsent:decide': consents.decide, 'liveConsent:waiting': consents.waiting }),
     stop: consents.sessionEnded,
   };

@@ -66,6 +66,7 @@ export interface ChatOptions {
   // What other services hand in; without them nothing of it happens.
   scopes?: ConversationScopes;
   observeRunEvent?(sessionId: string, event: AssistantRunEvent): void;
+  runLeft?(sessionId: string, runId: string): void;
   nudgeDeviceQueue?(): void;
   onRunStop?(runId: string): void;
   runTargetFor?: ChatSendOptions['runTargetFor'];
@@ -85,7 +86,7 @@ export type Chat = ReturnType<typeof openChat>;
 
 export function openChat(options: ChatOptions) {
   const { bases, fetchJson, userRequests, session, productContext, lifetime, hiddenStart } = options;
-  const { scopes = NO_SCOPES, observeRunEvent = () => {}, nudgeDeviceQueue = () => {} } = options;
+  const { scopes = NO_SCOPES, observeRunEvent = () => {}, runLeft = () => {}, nudgeDeviceQueue = () => {} } = options;
   const { clock = systemClock, log, sendToRenderer: send, fetch } = options;
   const { windowHidden = () => false, activity = coreActivity } = options;
   const userToken = session.token;
@@ -113,7 +114,7 @@ export function openChat(options: ChatOptions) {
   const askBff = createChatRequests({ fetchJson, baseUrl: bases.bff, scopes });
   const askGateway = createChatRequests({ fetchJson, baseUrl: bases.gateway, scopes });
   const relay = createRunStreamRelay({
-    ...{ held, scopes, hiddenStart, observeRunEvent, clock },
+    ...{ held, scopes, hiddenStart, observeRunEvent, runLeft, clock },
     bffBaseUrl: bases.bff,
     productContextFacts: productContext.productContextFacts,
     artifactCards: createArtifactCards({ askBff, clock, log: log.hub }),

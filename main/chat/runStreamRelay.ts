@@ -32,6 +32,8 @@ export interface RunStreamRelayOptions {
   hiddenStart: Pick<RunStartWhileHidden, 'active' | 'noteRunStatus'>;
   /** Hears every event that a stream brings, and none that a page of the history holds. */
   observeRunEvent(sessionId: string, event: AssistantRunEvent): void;
+  /** Hears when no more events of a run come: it is over, was stopped, or can't be followed. */
+  runLeft(sessionId: string, runId: string): void;
   artifactCards: Pick<ReturnType<typeof createArtifactCards>, 'complete'>;
   log: Log;
   clock: Clock;
@@ -49,7 +51,8 @@ export interface AgentTaskRunFacts {
 export type RunStreamRelay = ReturnType<typeof createRunStreamRelay>;
 
 export function createRunStreamRelay(options: RunStreamRelayOptions) {
-  const { held, bffBaseUrl, productContextFacts, scopes, hiddenStart, observeRunEvent, log, clock, fetch } = options;
+  const { held, bffBaseUrl, productContextFacts, scopes, hiddenStart, observeRunEvent, runLeft, log, clock, fetch } =
+    options;
   const stateOf = ({ sessionId, state }: HeldConversation) => state ?? createAssistantRunState(sessionId);
 
   function keep(conversation: HeldConversation, next: AssistantRunState, facts: unknown) {
@@ -168,6 +171,7 @@ export function createRunStreamRelay(options: RunStreamRelayOptions) {
     }
     const stream = follow(conversation, runId, clientMessageId, token).finally(() => {
       if (streams.get(runId) === stream) streams.delete(runId);
+      runLeft(conversation.sessionId, runId);
     });
     streams.set(runId, stream);
     return stream;

@@ -166,6 +166,7 @@ export class IPCManager {
       this.#tasks.observeRunEvent(sessionId, event);
       this.#liveConsents.observeRunEvent(sessionId, event);
     },
+    runLeft: (sessionId, runId) => this.#liveConsents.runLeft(sessionId, runId),
   });
 
   readonly #liveConsents = openLiveConsents({

@@ -2,6 +2,11 @@ export const consentWords = {
   question: { zh: 'VeskBrell 可以继续吗？', en: 'May VeskBrell go on?' },
   allow: { zh: '允许一次', en: 'Allow once' },
   dontAllow: { zh: '不允许', en: 'Don’t allow' },
+  late: {
+    zh: '已经不再需要这项许可，你的允许没有生效。',
+    en: 'This is not asked any more. Nothing was allowed.',
+  },
+  close: { zh: '关闭', en: 'Close' },
   camera: { zh: '摄像头', en: 'the camera' },
   screen: { zh: '屏幕', en: 'the screen' },
   microphone: { zh: '麦克风', en: 'the microphone' },

@@ -14,13 +14,25 @@ function questionOf({ kinds }: Question) {
   return { zh: `允许 VeskBrell 使用${list('zh')}吗？`, en: `Let VeskBrell use ${list('en')}?` };
 }
 
+/** Who allows something must not believe that it was allowed. */
+function tellLate(id: string, chat: string) {
+  const close = async () => {
+    asks.drop(id);
+    return null;
+  };
+  const choices = [{ verb: consentWords.close, run: close }];
+  asks.put({ id, chat, since: Date.now(), question: consentWords.late, isWhole: true, choices });
+}
+
 function take({ guidanceId, chat, question }: LiveConsentNews) {
   const id = `consent:${guidanceId}`;
   if (!question) return asks.drop(id);
   const decide = (isAllowed: boolean) => async () => {
     const answer = await ask(api.liveConsent.decide(guidanceId, isAllowed));
-    if (isRefusal(answer) && answer.code !== 'live_consent_over') return answer;
-    asks.drop(id);
+    const isLate = isRefusal(answer) && answer.code === 'live_consent_over';
+    if (isRefusal(answer) && !isLate) return answer;
+    if (isLate && isAllowed) tellLate(id, chat);
+    else asks.drop(id);
     return null;
   };
   asks.put({
