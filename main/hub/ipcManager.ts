@@ -460,6 +460,7 @@ export class IPCManager {
       browserElsewhere: openBrowserElsewhere({
         userToken: this.#userToken,
         sessionSignal: this.#sessionEnd.sessionSignal,
+        saveAs: this.#artifacts.saveAs,
         sendToRenderer: this.sendToRenderer,
       }),
       controlGrant: { ...this.#controlGrant, guard: this.#runner.guard },

@@ -3,7 +3,7 @@ import type { BrowserSessionEvent } from '../../core-adapter/run-step-facts/brow
 import { ifReads, nullable, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
 import { event } from './group.ts';
-import { type IpcAnswer, request, unread } from './request.ts';
+import { type IpcAnswer, type Refusal, request, unread } from './request.ts';
 
 export type BrowserElsewhereNews =
   | BrowserSessionEvent
@@ -18,6 +18,11 @@ export const browserElsewhereRequests = {
   ),
   /** Tells what happens in this session, in place of the one before; null in none. */
   'browserElsewhere:watch': request<[sessionId: string | null], boolean>()(nullable(text(200))),
+  /** Saves what was downloaded there where the person wants it; null when they closed the box. */
+  'browserElsewhere:saveFile': request<
+    [sessionId: string, fileId: string, fileName: string],
+    { success: true; savedTo: string | null } | Refusal
+  >()(text(200), text(200), text(255)),
 };
 
 export const browserElsewhereEvents = { 'browserElsewhere:event': event<BrowserElsewhereNews>() };

@@ -9,6 +9,8 @@ import {
   useState,
 } from 'react';
 import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
+import { resolveAddressInput } from '../../../window-contract/browser/inAppBrowserContracts.ts';
+import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
 import { ArrowLeftIcon, ArrowRightIcon, CloseIcon, PlusIcon, ReloadIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -16,9 +18,11 @@ import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
+import { browser as inAppBrowser, readBrowser } from '../browserStore.ts';
 import { closeTab, navigate, openTab, sendInput, showTab } from './asking.ts';
 import { barWords } from './barWords.ts';
 import './Elsewhere.css';
@@ -36,18 +40,33 @@ export function RemoteBody({ of }: ViewProps) {
   return (
     <div className="Remote">
       <Answered of={watching} lines={6}>
-        {({ isGone }) => (isGone || !session ? <Notice>{t.gone}</Notice> : <Watched session={session} />)}
+        {({ isGone }) =>
+          isGone ? <Notice>{t.gone}</Notice> : session && <Watched session={session} again={watching.again} />
+        }
       </Answered>
     </div>
   );
 }
 
-function Watched({ session }: { session: RemoteSession }) {
+function Watched({ session, again }: { session: RemoteSession; again: () => void }) {
   const t = useWords(elsewhereWords);
-  const { notice, end } = session;
+  const common = useWords(commonWords);
+  const { sessionId, notice, downloads, end } = session;
+  if (end === 'refused') {
+    const retry = (
+      <Button size="small" onClick={again}>
+        {common.retry}
+      </Button>
+    );
+    return (
+      <Notice kind="warning" action={retry}>
+        {t.notWatched}
+      </Notice>
+    );
+  }
   if (end !== null) {
-    const words = end === 'refused' ? t.notWatched : end === 'user_closed' || end === 'error' ? t.gone : t[end];
-    return <Notice kind={end === 'refused' || end === 'error' ? 'warning' : 'info'}>{words}</Notice>;
+    const words = end === 'user_closed' || end === 'error' ? t.gone : t[end];
+    return <Notice kind={end === 'error' ? 'warning' : 'info'}>{words}</Notice>;
   }
   return (
     <>
@@ -57,7 +76,29 @@ function Watched({ session }: { session: RemoteSession }) {
           {notice.kind === 'download' ? t.download(notice.fileName ?? t.aFile) : t[notice.kind]}
         </Notice>
       )}
+      {downloads.map(one => (
+        <Download key={one.fileId} sessionId={sessionId} fileId={one.fileId!} fileName={one.fileName ?? t.aFile} />
+      ))}
       <Page key={session.sessionId} session={session} />
+    </>
+  );
+}
+
+function Download({ fileName, ...of }: { sessionId: string; fileId: string; fileName: string }) {
+  const t = useWords(elsewhereWords);
+  const saving = useAction(() => api.browserElsewhere.saveFile(of.sessionId, of.fileId, fileName));
+  const savedTo = saving.answer?.savedTo;
+  const save = (
+    <Button size="small" busy={saving.isBusy} onClick={() => void saving.run()}>
+      {t.save}
+    </Button>
+  );
+  return (
+    <>
+      <Notice kind={savedTo ? 'good' : 'info'} action={save}>
+        {savedTo ? t.savedIn(savedTo) : t.download(fileName)}
+      </Notice>
+      <Refused refusal={saving.refusal}>{t.notSaved}</Refused>
     </>
   );
 }
@@ -68,16 +109,17 @@ function Tools({ session }: { session: RemoteSession }) {
   const { sessionId, tabs, activeTabId } = session;
   const tab = activeTab(session);
   const [typed, setTyped] = useState<string | null>(null);
+  const searchEngine = useStore(inAppBrowser, ({ settings }) => settings.searchEngine);
+  useEffect(() => void readBrowser(), []);
   const acting = useAction((work: () => Promise<unknown>) => work());
   const act = (work: () => Promise<unknown>) => () => void acting.run(work);
   const go = (command: 'back' | 'forward' | 'reload' | 'stop') =>
     act(async () => tab && navigate(sessionId, tab.tabId, { command }));
   function visit(event: FormEvent) {
     event.preventDefault();
-    const address = typed?.trim();
-    if (!tab || !address) return;
-    const url = /^https?:\/\//i.test(address) ? address : `https://${address}`;
-    if (URL.canParse(url)) void acting.run(() => navigate(sessionId, tab.tabId, { url }));
+    const to = resolveAddressInput(typed ?? '', searchEngine);
+    if (!tab || !to) return;
+    void acting.run(() => navigate(sessionId, tab.tabId, { url: to.url }));
     setTyped(null);
   }
   return (
@@ -136,12 +178,16 @@ function Page({ session }: { session: RemoteSession }) {
       createRemoteInput(async batch => {
         const answer = await sendInput(sessionId, batch);
         setRefusal(isRefusal(answer) ? answer : null);
+        return !isRefusal(answer);
       }),
     [sessionId],
   );
   const frame = activeTabId === null ? undefined : frames.get(activeTabId);
   if (!frame || activeTabId === null) return <div className="Remote-page" />;
   const act = (event: BrowserViewerInput) => send(activeTabId, event);
+  const control = activeTab(session)?.controlledBy;
+  // All input takes over from the assistant: passing over the page is none.
+  const isOnlyLooking = Boolean(control && !control.takenOver);
 
   function place({ currentTarget, clientX, clientY }: MouseEvent) {
     const { left, top, width, height } = currentTarget.getBoundingClientRect();
@@ -149,6 +195,7 @@ function Page({ session }: { session: RemoteSession }) {
     return { x: within((clientX - left) / width), y: within((clientY - top) / height) };
   }
   const pointer = (type: 'move' | 'down' | 'up') => (event: MouseEvent) => {
+    if (type === 'move' && isOnlyLooking) return;
     const clickCount = Math.min(3, Math.max(1, event.detail));
     const button = BUTTONS[event.button] ?? 'left';
     const pressed = type === 'move' ? {} : { button, clickCount };
@@ -187,6 +234,8 @@ function Page({ session }: { session: RemoteSession }) {
       <div
         className="Remote-picture"
         style={{ aspectRatio: `${width} / ${height}` }}
+        // A button that is let go beside the page would stay pressed there.
+        onPointerDown={event => event.currentTarget.setPointerCapture(event.pointerId)}
         onMouseDown={pointer('down')}
         onMouseUp={pointer('up')}
         onMouseMove={pointer('move')}

@@ -34,10 +34,10 @@ test('a browser elsewhere shows its tabs in order, the latest picture of each, a
 
 test('input goes out in order, a batch at a time, with the last of several moves', async () => {
   const sent: unknown[] = [];
-  const gates: (() => void)[] = [];
+  const gates: ((arrived: boolean) => void)[] = [];
   const input = createRemoteInput(batch => {
     sent.push([batch.tabId, batch.seq, batch.events.map(one => ('x' in one ? one.x : one.kind))]);
-    return new Promise<void>(resolve => gates.push(resolve));
+    return new Promise<boolean>(resolve => gates.push(resolve));
   }, 1);
   const move = (x: number) => ({ kind: 'pointer', type: 'move', x, y: 0 }) as const;
   input('a', move(0.1));
@@ -45,7 +45,7 @@ test('input goes out in order, a batch at a time, with the last of several moves
   input('a', { kind: 'text', text: 'hi' });
   input('b', move(0.4));
   for (let at = 0; at < 3; at++) {
-    gates[at]?.();
+    gates[at]?.(true);
     await new Promise(resolve => setImmediate(resolve));
   }
   assert.deepEqual(sent, [
@@ -53,4 +53,9 @@ test('input goes out in order, a batch at a time, with the last of several moves
     ['a', 2, [0.3, 'text']],
     ['b', 3, [0.4]],
   ]);
+  input('b', { kind: 'text', text: 'to' });
+  input('b', { kind: 'key', type: 'down', key: 'Enter' });
+  gates[3]!(false);
+  await new Promise(resolve => setImmediate(resolve));
+  assert.equal(sent.length, 4, 'nothing follows what was lost');
 });

@@ -3,6 +3,7 @@ import type {
   BrowserSession,
   BrowserSessionTab,
 } from '../../../core-adapter/run-step-facts/browser/browserSessionFacts.ts';
+import { BROWSER_SESSION_LIMITS } from '../../../core-contracts/browser/session.ts';
 import { BROWSER_VIEWER_INPUT_EVENTS, type BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
 import type { BrowserElsewhereNews } from '../../../window-contract/requests/browserElsewhere.ts';
 
@@ -16,14 +17,26 @@ export interface RemoteSession {
   readonly frames: ReadonlyMap<string, Event<'frame'>>;
   readonly cursor: Event<'cursor'> | null;
   readonly notice: Event<'notice'> | null;
+  /** The latest files that can be saved here. */
+  readonly downloads: readonly Event<'notice'>[];
   /** Why nothing more comes. */
-  readonly end: Event<'closed'>['reason'] | 'refused' | null;
+  readonly end: Event<'closed'>['reason'] | 'refused' | 'gone' | null;
 }
 
-export const remoteSessionOf = ({ sessionId, tabs, activeTabId, closeReason }: BrowserSession): RemoteSession => ({
+const DOWNLOADS = 5;
+
+/** `before`: as it was when the person looked away. */
+export const remoteSessionOf = (
+  { sessionId, tabs, activeTabId, closeReason }: BrowserSession,
+  before: RemoteSession | null = null,
+): RemoteSession => ({
   ...{ sessionId, tabs, activeTabId, end: closeReason },
   ...{ frames: new Map(), cursor: null, notice: null },
+  downloads: before?.sessionId === sessionId ? before.downloads : [],
 });
+
+const canBeSaved = ({ kind, fileId, bytes }: Event<'notice'>) =>
+  kind === 'download' && fileId !== null && (bytes ?? 0) <= BROWSER_SESSION_LIMITS.fileBytes;
 
 /** The very same state when the news changes nothing. */
 export function afterNews(held: RemoteSession, { kind, event }: BrowserElsewhereNews): RemoteSession {
@@ -40,16 +53,21 @@ export function afterNews(held: RemoteSession, { kind, event }: BrowserElsewhere
       const others = held.tabs.filter(one => one.tabId !== tab.tabId);
       const tabs = removed ? others : [...others, tab].toSorted((a, b) => a.order - b.order);
       const frames = removed ? new Map([...held.frames].filter(([id]) => id !== tab.tabId)) : held.frames;
-      return { ...held, tabs, activeTabId, frames };
+      const before = held.tabs.find(one => one.tabId === tab.tabId);
+      const isOver = held.notice?.tabId === tab.tabId && (removed || before?.url !== tab.url);
+      return { ...held, tabs, activeTabId, frames, notice: isOver ? null : held.notice };
     }
     case 'cursor':
       return { ...held, cursor: event };
-    case 'notice':
-      return { ...held, notice: event };
+    case 'notice': {
+      if (!canBeSaved(event)) return { ...held, notice: event };
+      const others = held.downloads.filter(one => one.fileId !== event.fileId);
+      return { ...held, downloads: [...others, event].slice(-DOWNLOADS) };
+    }
     case 'closed':
       return { ...held, end: event.reason };
     case 'refused':
-      return { ...held, end: 'refused' };
+      return { ...held, end: event.status === 404 ? 'gone' : 'refused' };
     case 'inputEcho':
       return held;
   }
@@ -61,9 +79,13 @@ interface Waiting {
 }
 const isMove = ({ event }: Waiting) => event.kind === 'pointer' && event.type === 'move';
 
-/** Sends what the person does in order, one batch after the other. Of moves in a row only the last one counts. */
+/**
+ * Sends what the person does in order, one batch after the other. Of moves in a row only the last one counts. What waits
+ * behind a batch that was lost is dropped: Enter must not follow a text that never came.
+ */
 export function createRemoteInput(
-  send: (batch: { tabId: string; seq: number; events: BrowserViewerInput[] }) => Promise<unknown>,
+  /** Tells whether it arrived. */
+  send: (batch: { tabId: string; seq: number; events: BrowserViewerInput[] }) => Promise<boolean>,
   /** Grows over a reload of the window, too. */
   firstSeq = Date.now(),
 ) {
@@ -79,7 +101,7 @@ export function createRemoteInput(
       const most = Math.min(other < 0 ? waiting.length : other, BROWSER_VIEWER_INPUT_EVENTS);
       const events = waiting.slice(0, most).map(({ event }) => event);
       waiting = waiting.slice(most);
-      await send({ tabId, seq: seq++, events });
+      if (!(await send({ tabId, seq: seq++, events }))) waiting = [];
     }
     isSending = false;
   }

@@ -2,8 +2,9 @@
 import { orNull, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { session as signedIn } from '../../state/stores.ts';
 import { closeSession, readSession, sessionOfChat } from './asking.ts';
-import { afterNews, remoteSessionOf } from './remoteSession.ts';
+import { afterNews, type RemoteSession, remoteSessionOf } from './remoteSession.ts';
 import { watchedBrowser } from './watched.ts';
 
 /** A view shows a session that the person opened, or whichever the run of a chat works in. */
@@ -18,6 +19,7 @@ async function find(ref: unknown) {
 }
 
 let turn = 0;
+let before: RemoteSession | null = null;
 
 /** Tells whether there is nothing to watch any more. */
 export async function watchBrowser(ref: unknown): Promise<Refusal | { isGone: boolean }> {
@@ -26,19 +28,27 @@ export async function watchBrowser(ref: unknown): Promise<Refusal | { isGone: bo
   if (session === null) return { isGone: true };
   if (isRefusal(session)) return session.status === 404 ? { isGone: true } : session;
   if (mine === turn) {
-    watchedBrowser.set({ now: remoteSessionOf(session) });
+    watchedBrowser.set({ now: remoteSessionOf(session, before) });
     await ask(api.browserElsewhere.watch(session.sessionId));
   }
   return { isGone: false };
 }
 export function leaveBrowser() {
   turn++;
-  if (watchedBrowser.get().now === null) return;
+  const { now } = watchedBrowser.get();
+  if (now === null) return;
+  before = { ...now, frames: new Map() };
   watchedBrowser.set({ now: null });
   void ask(api.browserElsewhere.watch(null));
 }
 // The next page of the window would hear of it, and show nothing.
 addEventListener('pagehide', leaveBrowser);
+
+// What one person watched is never shown to the next.
+signedIn.onIdentity(() => {
+  leaveBrowser();
+  before = null;
+});
 
 api.browserElsewhere.onEvent(news =>
   watchedBrowser.set(held => {
