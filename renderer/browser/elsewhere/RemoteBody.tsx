@@ -18,11 +18,10 @@ import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, isRefusal, type Refusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { browser as inAppBrowser, readBrowser } from '../browserStore.ts';
 import { closeTab, navigate, openTab, sendInput, showTab } from './asking.ts';
 import { barWords } from './barWords.ts';
 import './Elsewhere.css';
@@ -109,18 +108,18 @@ function Tools({ session }: { session: RemoteSession }) {
   const { sessionId, tabs, activeTabId } = session;
   const tab = activeTab(session);
   const [typed, setTyped] = useState<string | null>(null);
-  const searchEngine = useStore(inAppBrowser, ({ settings }) => settings.searchEngine);
-  useEffect(() => void readBrowser(), []);
   const acting = useAction((work: () => Promise<unknown>) => work());
   const act = (work: () => Promise<unknown>) => () => void acting.run(work);
   const go = (command: 'back' | 'forward' | 'reload' | 'stop') =>
     act(async () => tab && navigate(sessionId, tab.tabId, { command }));
-  function visit(event: FormEvent) {
+  async function visit(event: FormEvent) {
     event.preventDefault();
-    const to = resolveAddressInput(typed ?? '', searchEngine);
-    if (!tab || !to) return;
-    void acting.run(() => navigate(sessionId, tab.tabId, { url: to.url }));
+    if (!tab || !typed?.trim()) return;
     setTyped(null);
+    // It searches where the browser of this computer does.
+    const here = await ask(api.inAppBrowser.snapshot());
+    const to = resolveAddressInput(typed, isRefusal(here) ? undefined : here.settings.searchEngine);
+    if (to) void acting.run(() => navigate(sessionId, tab.tabId, { url: to.url }));
   }
   return (
     <>
@@ -140,7 +139,7 @@ function Tools({ session }: { session: RemoteSession }) {
         ))}
         <IconButton size="small" icon={PlusIcon} label={t.newTab} onClick={act(() => openTab(sessionId))} />
       </div>
-      <form className="Remote-address" onSubmit={visit}>
+      <form className="Remote-address" onSubmit={event => void visit(event)}>
         <IconButton icon={ArrowLeftIcon} label={browser.back} disabled={!tab?.canGoBack} onClick={go('back')} />
         {tab?.canGoForward && <IconButton icon={ArrowRightIcon} label={browser.forward} onClick={go('forward')} />}
         <IconButton icon={ReloadIcon} label={browser.reload} disabled={!tab?.url} onClick={go('reload')} />
