@@ -39,6 +39,7 @@ test('what a person says in a project takes along files, a folder, a page and a 
     const add = async (name: string) => {
       await page.click(button('Add'));
       await page.click({ role: 'menuitem', name });
+      await page.waitFor(() => document.activeElement?.matches('.Composer textarea'));
     };
     await add('Files…');
     await page.chooseFiles('input[type=file]', [plan]);

@@ -12,15 +12,24 @@ export interface MenuProps {
   side?: 'top' | 'bottom' | 'left' | 'right';
   align?: 'start' | 'center' | 'end';
   className?: string;
+  /** What gets the focus at its end; true for the button. */
+  finalFocus?: () => HTMLElement | true | null;
 }
 
 /** A menu that belongs to a button. What a right click offers is the system's own: `api.contextMenu.popup`. */
-export const Menu = ({ trigger, children, side = 'bottom', align = 'start', className = '' }: MenuProps) => (
+export const Menu = ({
+  trigger,
+  children,
+  side = 'bottom',
+  align = 'start',
+  className = '',
+  finalFocus,
+}: MenuProps) => (
   <Base.Root modal={false}>
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
-        <Base.Popup ref={coverRef} className={`Menu ${className}`}>
+        <Base.Popup ref={coverRef} className={`Menu ${className}`} finalFocus={finalFocus}>
           {children}
         </Base.Popup>
       </Base.Positioner>

@@ -1,4 +1,4 @@
-import { Suspense } from 'react';
+import { Suspense, useRef } from 'react';
 import { IconButton } from '../../design/IconButton.tsx';
 import { PlusIcon } from '../../design/icons.tsx';
 import { Menu, MenuItem } from '../../design/Menu.tsx';
@@ -7,6 +7,7 @@ import type { AttachmentKind } from '../../page/slots.ts';
 import { useText } from '../../words/useWords.ts';
 import './Attachments.css';
 import { useSpeech } from '../state/useSpeech.ts';
+import { composerField } from './focusComposer.ts';
 
 const isOffered = ({ isThere }: AttachmentKind) => isThere?.() ?? true;
 
@@ -15,11 +16,27 @@ export function AddButton({ chatId }: { chatId: string }) {
   const { t } = useSpeech();
   const say = useText();
   const kinds = useOffered().attachments.filter(isOffered);
+  const isChosen = useRef(false);
   if (kinds.length === 0) return null;
   return (
-    <Menu side="top" trigger={<IconButton className="Composer-add" icon={PlusIcon} label={t.add} side="top" />}>
+    <Menu
+      side="top"
+      trigger={<IconButton className="Composer-add" icon={PlusIcon} label={t.add} side="top" />}
+      finalFocus={() => {
+        const writes = isChosen.current;
+        isChosen.current = false;
+        return writes ? composerField() : true;
+      }}
+    >
       {kinds.map(({ id, icon, words, choose }) => (
-        <MenuItem key={id} icon={icon} onClick={() => choose(chatId)}>
+        <MenuItem
+          key={id}
+          icon={icon}
+          onClick={() => {
+            isChosen.current = true;
+            choose(chatId);
+          }}
+        >
           {say(words)}
         </MenuItem>
       ))}
