@@ -24,7 +24,7 @@ test('after a sign-out offline the next account sees nothing of the first, and C
   core.setReachable(true);
   await electron.set({ online: true });
   await signIn(page, admin);
-  await page.waitForText('Your conversations will appear here.');
+  await page.waitForText('Your chats will appear here.');
   const shown = await page.evaluate(() => document.documentElement.outerHTML);
   assert.match(shown, /Ada/);
   assert.doesNotMatch(shown, /Mia|secret|another one|mia@/);

@@ -21,7 +21,7 @@ export const agentWords = {
   gone: { zh: '这个助手已不存在。', en: 'This agent is no longer there.' },
   yourWords: { zh: '你想说的', en: 'In your words' },
   yours: { zh: '你的助手', en: 'Your own agent' },
-  waits: { zh: '等你决定', en: 'Your turn' },
+  waits: { zh: '轮到你', en: 'Your turn' },
   remembered: { zh: '它记住的', en: 'What it remembers' },
   nothing: { zh: '它还没有记住任何事。', en: 'It remembers nothing yet.' },
   notDone: { zh: '没能完成。请重试。', en: 'This did not work. Try again.' },

@@ -3,7 +3,7 @@ export const supportPageWords = {
   clear: { zh: '清除全部数据', en: 'Clear all data' },
   clearAbout: {
     zh: '删除这台电脑上的登录、设置和对话副本。云端的对话会保留。',
-    en: 'Removes the sign-in, the settings and the copies of chats. Your conversations in the cloud stay.',
+    en: 'Removes the sign-in, the settings and the copies of chats. Your chats in the cloud stay.',
   },
   clearVerb: { zh: '清除…', en: 'Clear…' },
   uninstall: { zh: '卸载', en: 'Uninstall' },

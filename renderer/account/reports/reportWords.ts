@@ -5,12 +5,12 @@ export const reportWords = {
   reviewing: { zh: '正在查看', en: 'Being looked at' },
   closed: { zh: '已处理', en: 'Done' },
 
-  conversation: { zh: '对话', en: 'Conversation' },
+  conversation: { zh: '对话', en: 'Chat' },
   run: { zh: '回答', en: 'Answer' },
   message: { zh: '消息', en: 'Message' },
   artifact: { zh: '成果', en: 'Result' },
 
-  reportConversation: { zh: '举报这个对话', en: 'Report this conversation' },
+  reportConversation: { zh: '举报这个对话', en: 'Report this chat' },
   reportRun: { zh: '举报这个回答', en: 'Report this answer' },
   reportMessage: { zh: '举报这条消息', en: 'Report this message' },
   reportArtifact: { zh: '举报这个成果', en: 'Report this result' },

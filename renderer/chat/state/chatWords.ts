@@ -65,7 +65,7 @@ export const chatWords = {
     zh: '这条消息无法正常显示，下面是它的纯文本。',
     en: 'This message can’t be displayed properly. Here is its plain text.',
   },
-  notLoaded: { zh: '对话没有载入', en: 'This conversation couldn’t be loaded' },
+  notLoaded: { zh: '对话没有载入', en: 'This chat couldn’t be loaded' },
   notLoadedAbout: {
     zh: '会自动重试。之前的内容都还在。',
     en: 'Trying again automatically. Nothing has been lost.',
@@ -74,7 +74,7 @@ export const chatWords = {
   showLess: { zh: '收起', en: 'Show less' },
   copyMessage: { zh: '复制', en: 'Copy' },
   report: { zh: '举报…', en: 'Report…' },
-  details: { zh: '详细信息', en: 'Details' },
+  details: { zh: '详情', en: 'Details' },
   answered: { zh: '回答已完成', en: 'The answer is complete' },
 
   // A run that goes on.
@@ -397,10 +397,10 @@ export const chatWords = {
   contextTools: { zh: '工具', en: 'Tools' },
   contextSkills: { zh: '技能', en: 'Skills' },
   contextMemory: { zh: '记忆', en: 'Memory' },
-  contextKnowledge: { zh: '资料', en: 'Knowledge' },
+  contextKnowledge: { zh: '知识', en: 'Knowledge' },
   contextProject: { zh: '项目', en: 'Project' },
   contextAttachments: { zh: '附件', en: 'Attachments' },
-  contextHistory: { zh: '对话', en: 'Conversation' },
+  contextHistory: { zh: '对话', en: 'Chat' },
   contextMessage: { zh: '消息', en: 'Message' },
   contextRules: { zh: '你的要求', en: 'Your instructions' },
   contextConnectors: { zh: '连接器', en: 'Connectors' },

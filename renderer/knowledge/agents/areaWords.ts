@@ -18,7 +18,7 @@ export const areaWords = {
   noneDelegated: { zh: '现在没有。', en: 'Nothing here.' },
   all: { zh: '全部', en: 'All' },
   running: { zh: '进行中', en: 'Under way' },
-  needs_user: { zh: '等你决定', en: 'Your turn' },
+  needs_user: { zh: '轮到你', en: 'Your turn' },
   done: { zh: '已完成', en: 'Done' },
   failed: { zh: '没有完成', en: 'Not done' },
   stopped: { zh: '已停止', en: 'Stopped' },
@@ -72,7 +72,7 @@ export const areaWords = {
   noneDecided: { zh: '还没有收到消息。', en: 'Nothing has come in yet.' },
   again: { zh: '重新判断', en: 'Judge anew' },
 
-  rename: { zh: '改名', en: 'Rename' },
+  rename: { zh: '重命名', en: 'Rename' },
   works: { zh: '替你跟进任务', en: 'Keep tasks in view for you' },
   worksAbout: {
     zh: '关闭后，它不再跟进，直到你重新打开。',

@@ -3,7 +3,7 @@ import { IN_FOLDER_ONLY } from '../../viewers/fileProblems.ts';
 export const filesWords = {
   files: { zh: '文件', en: 'Files' },
   search: { zh: '在文件中搜索', en: 'Search in files' },
-  clear: { zh: '清除搜索', en: 'Clear the search' },
+  clear: { zh: '清除搜索', en: 'Clear search' },
   nothingFound: { zh: '没有找到。', en: 'Nothing was found.' },
   line: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `Line ${line}` },
   empty: { zh: '这个文件夹是空的。', en: 'This folder is empty.' },

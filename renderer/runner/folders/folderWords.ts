@@ -35,7 +35,7 @@ export const folderWords = {
   hosts: { zh: '允许的网站', en: 'Allowed hosts' },
   hostsHint: { zh: '用逗号分隔，例如 api.example.com', en: 'Separated by commas, such as api.example.com' },
   save: { zh: '保存', en: 'Save' },
-  rules: { zh: '已记住的回答', en: 'Remembered answers' },
+  rules: { zh: '记住的答复', en: 'Remembered answers' },
   previewsByThemselves: { zh: '自动启动的预览', en: 'Previews that start by themselves' },
   previewOfFiles: { zh: '显示文件', en: 'Showing its files' },
   notForgotten: { zh: '没有删除，请再试一次。', en: 'It is still remembered. Please try again.' },
