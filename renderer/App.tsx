@@ -9,11 +9,12 @@ import { sayThatPagesWork } from './updates/updates.ts';
 import { frameWords } from './words/frame.ts';
 import { useWords } from './words/useWords.ts';
 
-const Frame = lazy(async () => {
+async function loadFrame() {
   // Its first page, which it would ask for only once it is there.
   import('./chat/ChatPage.tsx').catch(() => {});
-  return { default: (await import('./frame/Frame.tsx')).Frame };
-});
+  return import('./frame/Frame.tsx');
+}
+const Frame = lazy(async () => ({ default: (await loadFrame()).Frame }));
 const StorageNotice = lazy(async () => ({ default: (await import('./frame/StorageNotice.tsx')).StorageNotice }));
 const SignInPage = lazy(async () => ({ default: (await import('./sign-in/SignInPage.tsx')).SignInPage }));
 
@@ -24,13 +25,21 @@ export function App() {
   const { isWhole } = useOffers();
   return (
     <div className="App">
-      <Suspense>
-        <StorageNotice />
-      </Suspense>
+      <ErrorBoundary scope="storage" instead={null}>
+        <Suspense>
+          <StorageNotice />
+        </Suspense>
+      </ErrorBoundary>
       <div className="App-page">
         <ErrorBoundary scope="window" about={phase}>
-          <Suspense>
-            {phase === 'signedOut' && <SignInPage />}
+          <Suspense fallback={<Starting />}>
+            {phase === 'starting' && <Starting />}
+            {phase === 'signedOut' && (
+              <>
+                <SignInPage />
+                <ComesNext />
+              </>
+            )}
             {phase === 'signedIn' && (isLeaving ? <Leaving /> : <Frame />)}
             {(phase === 'signedOut' || isWhole) && <Works />}
           </Suspense>
@@ -45,6 +54,25 @@ function Works() {
   useEffect(() => void sayThatPagesWork(), []);
   return null;
 }
+
+/** While somebody signs in, what they will see gets ready, and hears what the main process tells of this computer. */
+function ComesNext() {
+  useEffect(() => {
+    // A fault is told once it is needed.
+    loadFrame().then(
+      ({ offerTheRest }) => offerTheRest(),
+      () => {},
+    );
+  }, []);
+  return null;
+}
+
+/** Shows after a moment only. */
+const Starting = () => (
+  <p className="App-leaving" data-late>
+    <Spinner />
+  </p>
+);
 
 function Leaving() {
   const t = useWords(frameWords);

@@ -18,15 +18,20 @@ export interface ErrorBoundaryProps {
   children: ReactNode;
 }
 
+/** A part of the script, or its styles. This page never asks for it again. */
+const NOT_LOADED = /dynamically imported module|preload CSS/;
+
 /** Keeps a fault in one part of the window from taking the others with it. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: number }> {
   override state = { failed: 0 };
   #failures = 0;
+  #lacksScript = false;
 
   static getDerivedStateFromError = () => ({ failed: 1 });
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     this.#failures++;
+    this.#lacksScript = NOT_LOADED.test(String(error));
     report({
       kind: 'boundary',
       scope: this.props.scope,
@@ -41,10 +46,12 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, { failed: numbe
 
   #again = () => this.setState({ failed: 0 });
 
+  #onAgain = () => (this.#failures > 1 || this.#lacksScript ? location.reload() : this.#again());
+
   override render() {
     if (!this.state.failed) return this.props.children;
     if (this.props.instead !== undefined) return this.props.instead;
-    return <Failed again={this.#failures > 1 ? () => location.reload() : this.#again} />;
+    return <Failed again={this.#onAgain} />;
   }
 }
 

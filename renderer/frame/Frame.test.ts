@@ -85,7 +85,7 @@ test('the next person sees nothing of the one before, who comes back to the same
   await page.answer('conversation:list', []);
   await page.emit('auth:updated', madeUpSignIn('Bo Lin'));
   await page.waitForText('Bo Lin');
-  await page.waitForText('Your conversations will appear here');
+  await page.waitForText('Your chats will appear here');
   await page.answer('conversation:list', [{ id: 'c1', label: 'Downloads', updatedAt: Date.now() } as never]);
   await page.emit('auth:updated', lena);
   await page.waitFor(() => document.title === 'Downloads – VeskBrell');
@@ -170,5 +170,10 @@ test('every region is reached by a key, and what waits by another, without decid
   await hasFocus(page, '.Ask');
   await page.press('Enter');
   assert.deepEqual(await page.evaluate(() => Reflect.get(window, 'done')), []);
+  // The settings hide the chats that bear a mark.
+  await page.emit('app:menuCommand', { command: 'openSettings' });
+  await appears(page, '.SettingsSide [aria-current]');
+  await page.click('.Sidebar-places > .SideRow');
+  await page.waitForText('Delete 214 double photos?');
   await page.close();
 });

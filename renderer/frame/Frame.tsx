@@ -4,6 +4,7 @@ import { Skeleton } from '../design/Skeleton.tsx';
 import { TooltipProvider } from '../design/Tooltip.tsx';
 import { ErrorBoundary } from '../errors/ErrorBoundary.tsx';
 import { useOffers } from '../page/offered.ts';
+import { PlacePage } from '../page/PlacePage.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -14,12 +15,15 @@ import './Frame.css';
 import { leaveSidebar, resizeSidebar, SIDEBAR_WIDTH, useSidebar } from '../page/sidebarPlace.ts';
 import { handsFocusOnAtSidebar } from '../page/toggleFocus.ts';
 import { Edge } from './Edge.tsx';
+import { MissingNotice } from './MissingNotice.tsx';
 import { offerTheRest } from './offers.ts';
 import { PanePlace } from './PanePlace.tsx';
 import { SettingsPage } from './SettingsPage.tsx';
 import { Sidebar } from './Sidebar.tsx';
 import { usePageTitle } from './usePageTitle.ts';
 import { startWays } from './ways.ts';
+
+export { offerTheRest };
 
 const ChatPage = lazy(() => import('../chat/ChatPage.tsx'));
 
@@ -31,13 +35,14 @@ export function Frame() {
   useWindowTitle();
   return (
     <TooltipProvider delay={500}>
+      <MissingNotice />
       <div className="Frame">
         <SidebarPlace />
         <main className="Frame-page">
           <ErrorBoundary scope={now.page} about={now}>
             <Suspense fallback={<Coming />}>
               {now.page === 'chat' && <ChatPage conversationId={now.conversationId} />}
-              {now.page === 'place' && <PlacePage {...now} />}
+              {now.page === 'place' && <OpenPlace {...now} />}
               {now.page === 'settings' && <SettingsPage tab={now.tab} coming={<Coming />} />}
             </Suspense>
           </ErrorBoundary>
@@ -65,7 +70,7 @@ function EndedElsewhere() {
 }
 
 /** One that is not there any more, as after a sign-in elsewhere, leads back to the chat. */
-function PlacePage({ id, at }: { id: string; at: string | null }) {
+function OpenPlace({ id, at }: { id: string; at: string | null }) {
   const { places, isWhole } = useOffers();
   const place = places.find(one => one.id === id && (one.isThere?.() ?? true));
   const isGone = !place && isWhole;
@@ -76,11 +81,17 @@ function PlacePage({ id, at }: { id: string; at: string | null }) {
   return <place.Page at={at} />;
 }
 
-const Coming = () => (
-  <div className="Frame-coming">
-    <Skeleton lines={4} />
-  </div>
-);
+/** With its header, which leads on also where the side is hidden, and when nothing comes. */
+function Coming() {
+  const title = usePageTitle();
+  const isSettings = useStore(route, held => held.route.page === 'settings');
+  const { hasFailed } = useOffers();
+  return (
+    <PlacePage title={isSettings ? '' : title} {...(isSettings && { back: route.backToChat })}>
+      {!hasFailed && <Skeleton lines={4} />}
+    </PlacePage>
+  );
+}
 
 function SidebarPlace() {
   const t = useWords(frameWords);

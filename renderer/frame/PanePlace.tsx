@@ -87,9 +87,9 @@ function useWarmViews(shown: Tab | undefined): readonly WarmView[] {
 }
 
 function ShownView({ home, tab: { kind, ref } }: WarmView) {
-  const { views, isWhole } = useOffers();
+  const { views, isWhole, hasFailed } = useOffers();
   const Body = views.find(view => view.kind === kind)?.Body;
-  if (!Body) return !isWhole && <Coming />;
+  if (!Body) return !isWhole && !hasFailed && <Coming />;
   const chat = chatOf(home);
   return (
     <div className="Pane-view">

@@ -11,11 +11,13 @@ export interface SideHeadProps {
   words: string;
   shortcut: string;
   isOpen?: boolean;
+  /** There is a new answer where it leads. */
+  isNew?: boolean;
   onClick(): void;
 }
 
 /** The first row of the side: what is done there most, and the way to hide it. */
-export function SideHead({ icon: Icon, words, shortcut, isOpen = false, onClick }: SideHeadProps) {
+export function SideHead({ icon: Icon, words, shortcut, isOpen = false, isNew = false, onClick }: SideHeadProps) {
   const t = useWords(frameWords);
   return (
     <div className="Sidebar-head">
@@ -23,11 +25,13 @@ export function SideHead({ icon: Icon, words, shortcut, isOpen = false, onClick 
         type="button"
         className="Sidebar-new"
         aria-current={isOpen ? 'page' : undefined}
+        aria-description={isNew ? t.isNew : undefined}
         aria-keyshortcuts={ariaShortcut(shortcut)}
         onClick={onClick}
       >
         <Icon />
         <span>{words}</span>
+        {isNew && <i className="Sidebar-dot" title={t.isNew} />}
         <Kbd keys={shortcut} />
       </button>
       <IconButton

@@ -33,6 +33,7 @@ export function Sidebar() {
   return (
     <nav className="Sidebar" aria-label={tab === null ? t.conversations : t.settings}>
       {tab === null ? <ChatsSide /> : <SettingsSide tab={tab} />}
+      {tab !== null && <WaitsElsewhere />}
       <UpdateRow />
       <AccountButton />
     </nav>
@@ -44,7 +45,7 @@ function ChatsSide() {
   const [query, setQuery] = useState('');
   const isNew = useStore(route, ({ route }) => route.page === 'chat' && route.conversationId === null);
   // Places and chats come together, so that none of them moves.
-  const { isWhole } = useOffers();
+  const { isWhole, hasFailed } = useOffers();
   const scroller = useRef<HTMLDivElement>(null);
 
   const onSearchKey = (event: KeyboardEvent) => {
@@ -68,7 +69,7 @@ function ChatsSide() {
         {query && <IconButton icon={CloseIcon} label={t.clearSearch} size="small" onClick={() => setQuery('')} />}
       </div>
       {isWhole && <Places />}
-      <Found query={query.trim()} scroller={scroller} isComing={!isWhole} />
+      <Found query={query.trim()} scroller={scroller} isComing={!isWhole && !hasFailed} />
     </>
   );
 }
@@ -95,6 +96,24 @@ function Places() {
           }}
         />
       ))}
+    </div>
+  );
+}
+
+/** The settings take the place of the list that marks it. Below them, so that none of their rows moves. */
+function WaitsElsewhere() {
+  const tasks = useOffered().places.find(({ id }) => id === 'tasks');
+  const badge = tasks?.badge?.() ?? 0;
+  if (!tasks || badge === 0) return null;
+  return (
+    <div className="Sidebar-places">
+      <SideRow
+        {...{ icon: tasks.icon, words: tasks.words, badge, isOpen: false }}
+        onClick={() => {
+          route.openPlace(tasks.id);
+          leaveSidebar();
+        }}
+      />
     </div>
   );
 }

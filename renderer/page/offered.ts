@@ -5,6 +5,8 @@ import type { Offers, Watch } from './slots.ts';
 interface All extends Required<Offers> {
   /** Every feature has offered what it has. */
   isWhole: boolean;
+  /** Only what a chat needs is there, and nothing more will come to this page. */
+  hasFailed: boolean;
 }
 
 const NOTHING: All = {
@@ -16,6 +18,7 @@ const NOTHING: All = {
   attachments: [],
   chatActions: [],
   isWhole: false,
+  hasFailed: false,
 };
 
 const changes = createStore({ count: 0 });
@@ -27,6 +30,7 @@ export let offered: All = NOTHING;
 export function offer(more: readonly Offers[], isWhole = offered.isWhole) {
   const { views, places, settings, answerParts, artifactParts, attachments, chatActions } = offered;
   offered = {
+    ...offered,
     views: [...views, ...more.flatMap(one => one.views ?? [])],
     places: [...places, ...more.flatMap(one => one.places ?? [])],
     settings: [...settings, ...more.flatMap(one => one.settings ?? [])],
@@ -38,6 +42,11 @@ export function offer(more: readonly Offers[], isWhole = offered.isWhole) {
   };
   changed();
   for (const { watch } of more.flatMap(one => Object.values(one).flat() as { watch?: Watch }[])) watch?.(changed);
+}
+
+export function offersFailed() {
+  offered = { ...offered, hasFailed: true };
+  changed();
 }
 
 export const viewOf = (kind: string) => offered.views.find(view => view.kind === kind);

@@ -41,6 +41,11 @@ export function bringView(kind: string, ref: unknown, { chat, runId }: { chat: s
   panes.bring(chat, kind, ref, { runId, isInSight: openHome() === chat });
 }
 
+/** What was opened before its feature was there had no say in its width. */
+export function fitPanes() {
+  for (const [home, { isOpen, shown }] of panes.get()) if (isOpen) panes.show(home, shown);
+}
+
 export function closeView(at: number) {
   const home = openHome();
   const tab = panes.of(home).tabs[at];

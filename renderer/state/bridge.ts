@@ -6,9 +6,9 @@ import { withEarlyEvents } from './earlyEvents.ts';
 
 /** Put there by the window bridge before any script of the page runs. */
 const { veskbrell } = globalThis as unknown as { veskbrell?: WindowApi };
-export const { api, allListen } = veskbrell
+export const { api, allListen, forgetEvents } = veskbrell
   ? withEarlyEvents(veskbrell, rendererEventChannels)
-  : { api: {} as WindowApi, allListen() {} };
+  : { api: {} as WindowApi, allListen() {}, forgetEvents() {} };
 
 /** What every request answers that did not do what was asked. */
 export interface Refusal {

@@ -19,7 +19,7 @@ test('who comes late hears first what was told before, and what comes meanwhile 
   assert.deepEqual(heard, [], 'Its module is still loading.');
   await pause(1);
   say('third');
-  const missed = [{ command: 'first' }, { command: 'second' }, { conversationId: 'c', queueIds: ['q'] }];
+  const missed = [{ command: 'first' }, { conversationId: 'c', queueIds: ['q'] }, { command: 'second' }];
   assert.deepEqual(heard.splice(0), [...missed, { command: 'third' }]);
 
   allListen();
@@ -28,4 +28,26 @@ test('who comes late hears first what was told before, and what comes meanwhile 
   assert.deepEqual(heard, [], 'What is over is told to nobody.');
   say('fourth');
   assert.equal(heard.length, 2);
+});
+
+test('all that is missed comes in one order, to nobody but the person it was meant for', async () => {
+  const fake = createFakeApi();
+  const { api, allListen, forgetEvents } = withEarlyEvents(fake.api, ['runtime:run', 'chat:turnLive']);
+  const heard: string[] = [];
+  const run = (runId: string) => fake.emit('runtime:run', { runId } as never);
+  const live = (runId: string) => fake.emit('chat:turnLive', { runId } as never);
+  run('of somebody else');
+  forgetEvents();
+  for (const runId of ['1', '2']) {
+    live(runId);
+    run(runId);
+  }
+  fake.emit('speech:shortcut' as never, {} as never);
+  api.on('runtime:run', ({ runId }) => heard.push(`run ${runId}`));
+  api.on('chat:turnLive', ({ runId }) => heard.push(`live ${runId}`));
+  api.speech.onShortcut(() => heard.push('A recording starts by itself.'));
+  allListen();
+  live('3');
+  await pause(1);
+  assert.deepEqual(heard, ['live 1', 'run 1', 'live 2', 'run 2', 'live 3']);
 });

@@ -3,38 +3,56 @@ import type { RendererEventChannel } from '../../window-contract/events.ts';
 
 type Subscribe = (listener: (payload: unknown) => void) => () => void;
 
+interface Late {
+  event: string;
+  listener(payload: unknown): void;
+  subscribe: Subscribe;
+  /** Null until it has heard what came before. */
+  stop: (() => void) | null;
+}
+
+/** Pressed for what is in sight at that moment. Later it would start a recording that nobody expects. */
+const AT_ONCE_OR_NEVER = new Set(['speech.onShortcut']);
+
 /**
  * Most features are loaded after the first page, and what the main process told by then would pass them by. So until
- * `allListen` every event is noted, and whoever begins to listen first hears what came before, in its order.
+ * `allListen` every event is noted, and who begins to listen hears first what came before. It is told in the order in
+ * which it happened, also where one event begins something and another ends it.
  */
 export function withEarlyEvents(from: WindowApi, channels: readonly RendererEventChannel[]) {
-  const told = new Map<string, unknown[]>();
+  let told: { event: string; payload: unknown }[] = [];
+  const late = new Set<Late>();
   const stops: (() => void)[] = [];
 
-  function noted(event: string, subscribe: Subscribe): Subscribe {
-    stops.push(subscribe(payload => void (told.get(event)?.push(payload) ?? told.set(event, [payload]))));
-    return listener => {
-      const missed = told.get(event);
-      if (!missed) return subscribe(listener);
-      let waiting: unknown[] | null = [...missed];
-      let isStopped = false;
-      const stop = subscribe(payload => (waiting ? waiting.push(payload) : listener(payload)));
-      // Not at once: a module that listens while it loads has not run to its end.
-      setTimeout(() => {
-        const due = waiting ?? [];
-        waiting = null;
-        for (const payload of due) {
-          if (isStopped) return;
-          try {
-            listener(payload);
-          } catch (error) {
-            reportError(error);
-          }
+  function catchUp() {
+    const all = [...late];
+    late.clear();
+    for (const { event, payload } of told) {
+      for (const one of all) {
+        if (one.event !== event || one.stop) continue;
+        try {
+          one.listener(payload);
+        } catch (error) {
+          reportError(error);
         }
-      }, 0);
+      }
+    }
+    for (const one of all) one.stop ??= one.subscribe(one.listener);
+  }
+
+  function noted(event: string, subscribe: Subscribe): Subscribe {
+    if (AT_ONCE_OR_NEVER.has(event)) return subscribe;
+    stops.push(subscribe(payload => void told.push({ event, payload })));
+    return listener => {
+      if (!told.some(one => one.event === event)) return subscribe(listener);
+      const one: Late = { event, listener, subscribe, stop: null };
+      // Not at once: a module that listens while it loads has not run to its end.
+      if (late.size === 0) setTimeout(catchUp, 0);
+      late.add(one);
       return () => {
-        isStopped = true;
-        stop();
+        late.delete(one);
+        one.stop?.();
+        one.stop = () => {};
       };
     };
   }
@@ -55,10 +73,15 @@ export function withEarlyEvents(from: WindowApi, channels: readonly RendererEven
 
   return {
     api: api as unknown as WindowApi,
+    /** Somebody else is here: what was told is not for them. */
+    forgetEvents(): void {
+      told = [];
+    },
     /** Nobody comes any more for what is over. */
     allListen(): void {
+      catchUp();
       for (const stop of stops.splice(0)) stop();
-      told.clear();
+      told = [];
     },
   };
 }

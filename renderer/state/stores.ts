@@ -1,6 +1,6 @@
 /** The window's one set of stores, and what moves between them. */
 import { every, systemClock } from '../../shared/clock.ts';
-import { api } from './bridge.ts';
+import { api, forgetEvents } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
@@ -46,9 +46,13 @@ export function startStores(): () => void {
     void conversations.refresh();
     see();
   };
+  let isKnown = false;
   const stops = [
     // Before the stores are started, so that what belonged to one person is gone before the next one is shown.
     session.onIdentity(now => {
+      // The first change only tells who is here.
+      if (isKnown) forgetEvents();
+      isKnown = true;
       conversations.reset();
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();

@@ -44,9 +44,12 @@ async function servePages() {
       rolldownOptions: { input: resolve(import.meta.dirname, 'index.html') },
     },
   });
-  const server = createServer((request, response) => {
+  const held = new Map<string, Promise<boolean>>();
+  const server = createServer(async (request, response) => {
     const { pathname } = new URL(request.url!, 'http://localhost');
+    const isThere = await [...held].find(([name]) => pathname.includes(`/${name}-`))?.[1];
     try {
+      if (isThere === false) throw new Error('It is to be missing.');
       const bytes = readFileSync(join(built, pathname));
       response.writeHead(200, {
         'content-type': `${TYPES[extname(pathname)] ?? 'application/octet-stream'}; charset=utf-8`,
@@ -60,6 +63,12 @@ async function servePages() {
   await new Promise(done => server.once('listening', done));
   return {
     address: `http://127.0.0.1:${(server.address() as AddressInfo).port}/testing/index.html`,
+    /** Part of the script, such as `features`, comes only once it is let go: `true`, or never: `false`. */
+    hold(part: string): (isThere: boolean) => void {
+      const { promise, resolve } = Promise.withResolvers<boolean>();
+      held.set(part, promise);
+      return resolve;
+    },
     close() {
       server.close();
       server.closeAllConnections();
@@ -187,6 +196,7 @@ export async function openPages() {
 
   return {
     openUrl,
+    hold: pages.hold,
     /** A scene of `scenes.ts`, before its steps. */
     async open({ scene, language = 'en', ...rest }: PageOptions) {
       const page = await openUrl(`${pages.address}?${new URLSearchParams({ scene, language })}`, rest);

@@ -31,6 +31,10 @@ const pages = await openPages();
 
 async function take(scene: string, variant: (typeof variants)[number]) {
   const page = await pages.open({ scene, height: HEIGHT, ...variant });
+  const areFeaturesThere = () =>
+    performance.getEntriesByType('resource').some(({ name }) => /\/features-[^/]+\.js$/.test(name));
+  // Some scenes are about what never comes.
+  await page.waitFor(areFeaturesThere).catch(() => {});
   await pause(150);
   for (const step of scenes[scene]!.steps ?? []) {
     if (!(await page.perform(step))) console.log(`  ${variant.width} px: nothing there for`, step);
