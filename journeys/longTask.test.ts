@@ -42,7 +42,7 @@ test('a long task that stops for its budget reminds once, leads back to its chat
   await page.click(button('Add 50 credits'));
   await page.waitForText('Finished');
   await page.waitFor(() => document.querySelector('[data-whole]') === null);
-  await page.click(button('View'));
+  await page.click(button('Open chat'));
   assert.match(await wholeAnswer(page), /packing list is written/);
 
   desk.core.runs.pace(4);

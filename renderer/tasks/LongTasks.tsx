@@ -79,7 +79,7 @@ export function RunningTask({ task, title }: TaskProps) {
         {t.stop}
       </Button>
       <Button size="small" onClick={() => route.openChat(conversationId)}>
-        {t.lookAtIt}
+        {t.openChat}
       </Button>
     </li>
   );
@@ -111,7 +111,7 @@ function EndedTask({ task, title, isNew }: TaskProps & { isNew: boolean }) {
         </Button>
       )}
       <Button size="small" kind={continuable ? 'quiet' : 'plain'} onClick={() => route.openChat(conversationId)}>
-        {t.lookAtIt}
+        {t.openChat}
       </Button>
     </li>
   );

@@ -82,7 +82,7 @@ export default function TasksPage() {
                   <small>{t.answering}</small>
                 </div>
                 <Button size="small" onClick={() => route.openChat(id)}>
-                  {t.lookAtIt}
+                  {t.openChat}
                 </Button>
               </li>
             ))}
@@ -104,7 +104,7 @@ export default function TasksPage() {
                   </Button>
                 )}
                 <Button size="small" onClick={() => route.openChat(chat)}>
-                  {t.lookAtIt}
+                  {t.openChat}
                 </Button>
               </li>
             ))}
@@ -141,7 +141,7 @@ function AskRow({ ask, chat }: { ask: Ask; chat: string | undefined }) {
           )}
           {ask.chat !== null && (
             <Button size="small" kind="quiet" onClick={toChat}>
-              {t.lookAtIt}
+              {t.openChat}
             </Button>
           )}
         </AskChoices>

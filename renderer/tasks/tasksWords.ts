@@ -41,4 +41,5 @@ export const tasksWords = {
   isDone: { zh: '已完成的步骤', en: 'Steps done' },
   tries: { zh: (times: number) => `试了 ${times} 次`, en: (times: number) => `tried ${times} times` },
   lookAtIt: { zh: '查看', en: 'View' },
+  openChat: { zh: '打开对话', en: 'Open chat' },
 } as const;

@@ -36,8 +36,8 @@ export function FoldersPage() {
             {atCore
               .filter(({ local, revoked, storageLocation }) => !local && !revoked && storageLocation === 'device')
               .map(({ bindingId, rootLabel }) => (
-                <CardRow key={bindingId} label={rootLabel}>
-                  {t.notHere}
+                <CardRow key={bindingId} label={rootLabel} about={t.notHere}>
+                  {null}
                 </CardRow>
               ))}
             <div className="Card-row">
