@@ -34,7 +34,7 @@ export const accessWords = {
   deletePicturesAbout: { zh: '对话中将不再显示它们。', en: 'The chats can’t show them any more.' },
   picturesNotDeleted: { zh: '没有全部删除。', en: 'They weren’t all deleted.' },
   forChat: { zh: '来自一个对话', en: 'Done for a chat' },
-  chat: { zh: '打开对话', en: 'Open the chat' },
+  chat: { zh: '打开对话', en: 'Open chat' },
 } as const;
 
 /** By what a call names: ids that tell a person nothing have no words, and are left out. */
