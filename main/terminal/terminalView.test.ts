@@ -52,6 +52,7 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     hostWindow: () => ({ addBrowserView() {}, removeBrowserView() {} }) as unknown as ViewHost,
     createView(given) {
       rules = given;
+      isLive = true;
       const page = { isLive: () => isLive, close: async () => void (isLive = false) } as unknown as WatchedPage;
       const setBounds = (at: unknown) => void placed.push(at);
       return {
@@ -78,6 +79,10 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     throttled,
     placed,
     press: (input: Electron.Input) => rules.onKey?.(input),
+    crash() {
+      isLive = false;
+      rules.onGone?.('crashed');
+    },
     focused: () => focused,
   };
 }
@@ -126,6 +131,28 @@ test('what was drawn before is not answered again', async () => {
   assert.deepEqual(written, [first]);
   view.handleInput(from, again);
   assert.deepEqual(written, [first, again]);
+});
+
+test('after a crash of its page a terminal is drawn anew, but not without end', async () => {
+  const { view, from, sent, written, press, crash } = setUp();
+  const returns = async () => {
+    const before = sent.length;
+    crash();
+    view.handleReady(from);
+    await settle();
+    return sent.length > before;
+  };
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  assert.deepEqual([await returns(), await returns()], [true, false]);
+  await view.show({ sessionId: 'term_1', bounds });
+  view.handleReady(from);
+  press(key('l'));
+  view.handleInput(from, 'l');
+  assert.deepEqual(written, ['l']);
+  assert.ok(await returns(), 'somebody works in it');
+  view.hide();
+  assert.ok(!(await returns()));
 });
 
 test('what is typed behind a paste keeps its order', async () => {

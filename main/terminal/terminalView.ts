@@ -114,6 +114,7 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
   const drawn = new Set<string>();
   let isHeld = false;
   let isHurried = false;
+  let mayReturn = true;
 
   const isCurrent = (one: Shown) => one === shown && one.page.isLive();
   const send = (channel: keyof typeof TERMINAL_VIEW_EVENT_CHANNELS, payload?: unknown) => {
@@ -168,6 +169,10 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
       onGone() {
         log.info('Terminal view renderer ended.');
         destroy(one);
+        // The shell lives on. A page that what it shows has ended would end each time: it comes back once until somebody types.
+        if (!mayReturn || !sessionId || !bounds) return;
+        mayReturn = false;
+        void show({ sessionId, bounds });
       },
     });
     const contents = view.webContents;
@@ -259,8 +264,10 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     if (!isCurrent(one) || !one.isReady || !sessionId || !terminal.granted(sessionId)) return;
     const oldMouse = terminal.reportsMouse(sessionId);
     const isReply = isTerminalAutomaticReply(text, { oldMouse });
-    if ((isReply && unanswered === 0) || one.ledger.consume(text)) terminal.write(sessionId, text);
-    else if (!isReply) log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
+    if ((isReply && unanswered === 0) || one.ledger.consume(text)) {
+      mayReturn ||= !isReply;
+      terminal.write(sessionId, text);
+    } else if (!isReply) log.warn("Refused terminal input: not the user's own key presses in the terminal view.");
   }
 
   /** Behind a paste that waits for the clipboard, all inputs keep their order. */
