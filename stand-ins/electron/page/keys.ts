@@ -48,6 +48,8 @@ const signs: Record<string, [code: string, keyCode: number]> = {
   "'": ['Quote', 222],
 };
 const shifted = ')!@#$%^&*(';
+/** In the order of the signs above. */
+const shiftedSigns = ':+<_>?~{|}"';
 
 /** The key of an English keyboard that gives this, or null for a character that comes from an input method. */
 export function findKey(key: string): Key | null {
@@ -62,7 +64,7 @@ export function findKey(key: string): Key | null {
   }
   const digit = /^\d$/.test(key) ? Number(key) : shifted.indexOf(key);
   if (key.length === 1 && digit >= 0) return { key, code: `Digit${digit}`, keyCode: 48 + digit, text: key };
-  const sign = signs[key];
+  const sign = signs[key] ?? Object.values(signs)[key.length === 1 ? shiftedSigns.indexOf(key) : -1];
   return sign ? { key, code: sign[0], keyCode: sign[1], text: key } : null;
 }
 
