@@ -5,8 +5,7 @@ import { nativeImage } from '../stand-ins/electron/surfaces/nativeImage.ts';
 import { openFerrySite } from '../stand-ins/sites/ferry.ts';
 import { assistant, refIn } from './testing/browserActions.ts';
 import { setUpDesk } from './testing/desk.ts';
-import type { LaunchedApplication } from './testing/launch.ts';
-import { answerText, decide, isIn, say, signIn, wholeAnswer } from './testing/person.ts';
+import { answerText, decide, isIn, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
 
 const CARD = '4111111111111111';
 const PAGES: Readonly<Record<string, string>> = {
@@ -40,16 +39,6 @@ after(() => {
   server.close();
   server.closeAllConnections();
 });
-
-/** Its buttons wait until the question was read whole. */
-async function openBrowser({ page, electron }: LaunchedApplication, address: string) {
-  await electron.answerMenu('Browser');
-  await page.press('Control+j');
-  await page.click({ role: 'button', name: 'Open…' });
-  await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Address or search');
-  await page.type(address);
-  await page.press('Enter');
-}
 
 test('a person browses beside the chat, and is still signed in to a site after a restart', async () => {
   await using desk = await setUpDesk();

@@ -1,11 +1,16 @@
+import assert from 'node:assert/strict';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { test } from 'node:test';
 import { setUpDesk } from './testing/desk.ts';
-import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
+import { decide, openBrowser, say, signIn, wholeAnswer } from './testing/person.ts';
 
 test('a person lets VeskBrell work beyond this window, and looks at what it does there', async t => {
   await using desk = await setUpDesk();
   await using application = await desk.start();
-  const { page } = application;
+  const { page, electron } = application;
   await signIn(page, desk.core.people.user);
 
   await t.test('in their own browser, once its extension is connected', async () => {
@@ -38,7 +43,42 @@ test('a person lets VeskBrell work beyond this window, and looks at what it does
     await page.click('.Remote-picture');
     await page.waitForText('You’re in control');
     await tabShown('Tickets');
+    await page.click('.Remote-picture');
+    await page.waitForText('Downloaded tickets.txt');
+    const path = join(desk.folder, 'tickets.txt');
+    await electron.answerSaveDialog(path);
+    await page.click({ role: 'button', name: 'Save…' });
+    await page.waitForText('Saved in');
+    assert.match(readFileSync(path, 'utf8'), /tickets/);
     await page.click({ role: 'button', name: 'Back' });
     await tabShown('City Museum');
   });
+});
+
+test('a person uses the browser of another computer', async () => {
+  await using desk = await setUpDesk();
+  const site = createServer((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/html' });
+    response.end(`<title>Garden</title><body style="margin:0"><button style="width:100vw;height:100vh"
+      onclick="document.title = 'Watered'">Water</button>`);
+  });
+  await new Promise<void>(resolve => site.listen(0, '127.0.0.1', resolve));
+  const sites = { 'garden.example.com': (site.address() as AddressInfo).port };
+  try {
+    await using there = await desk.start({ sites });
+    await signIn(there.page, desk.core.people.user);
+    await openBrowser(there, 'http://garden.example.com/');
+
+    await using here = await desk.start({ folder: join(desk.folder, 'laptop') });
+    const { page } = here;
+    await signIn(page, desk.core.people.user);
+    await openBrowser(here);
+    await page.click('.RemoteChoice button:nth-child(2)');
+    await page.waitForText('Garden');
+    await page.click('.Remote-picture');
+    await page.waitForText('Watered');
+  } finally {
+    site.close();
+    site.closeAllConnections();
+  }
 });

@@ -118,3 +118,14 @@ export async function openShell({ page, electron, pageAt }: LaunchedApplication,
   await page.click({ role: 'button', name: 'Choose a folder' });
   return pageAt('terminal-view');
 }
+
+/** Beside the chat, with the focus in its address field; or at this address. */
+export async function openBrowser({ page, electron }: LaunchedApplication, address = '') {
+  await electron.answerMenu('Browser');
+  await page.press('Control+j');
+  await page.click({ role: 'button', name: 'Open…' });
+  await page.waitFor(() => document.activeElement?.getAttribute('aria-label') === 'Address or search');
+  if (address === '') return;
+  await page.type(address);
+  await page.press('Enter');
+}

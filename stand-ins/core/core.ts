@@ -5,7 +5,7 @@ import { openAdmin } from './account/admin.ts';
 import type { PaymentHosts } from './account/billing.ts';
 import type { ContentReport } from './account/reports.ts';
 import { openNativeActions } from './artifacts/nativeActions.ts';
-import { openWatchedBrowser } from './browser/watchedBrowser.ts';
+import { openWatchedBrowsers } from './browser/watchedBrowser.ts';
 import { openApprovals } from './chat/approvals.ts';
 import { openArtifacts } from './chat/artifacts.ts';
 import { openAttachments } from './chat/attachments.ts';
@@ -91,7 +91,7 @@ export function openCore(of: {
     goals: openGoals({ records, clock, runs }),
     crossChat: openCrossChat({ records, approvals, runs }),
     controlSteps: openControlSteps({ clock, runs, records, desktopGrants }),
-    watchedBrowser: openWatchedBrowser({ clock }),
+    watchedBrowsers: openWatchedBrowsers({ clock }),
     /** By the computer's node id. */
     importScans: records.listed<ImportScan>('mcp-import-scans'),
     /** By their people. */

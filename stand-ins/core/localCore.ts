@@ -188,7 +188,6 @@ export async function createLocalCore(options: LocalCoreOptions = {}) {
     connectors: core.connectors,
     memories: core.memories,
     vaults: core.vaults,
-    watchedBrowser: core.watchedBrowser,
     desktopGrants: core.desktopGrants,
     controlSteps: core.controlSteps,
     /** Ends the session of a token; whoever presents it again is told this code. */

@@ -5,6 +5,7 @@ import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
 import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
+import { isRefusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
 import { settings } from '../../state/stores.ts';
 import { type Spoken, useWords } from '../../words/useWords.ts';
@@ -33,9 +34,15 @@ export function OwnBrowserCard() {
   const browser = useWords(barWords);
   const language = useStore(settings, held => held.language);
   const hosts = useAnswer(extensionHosts);
-  const pairing = useAction(pairExtension);
+  const known = hosts.answer?.hosts.map(({ hostId }) => hostId) ?? [];
+  const pairing = useAction(async () => {
+    const code = await pairExtension();
+    return isRefusal(code) ? code : { ...code, before: known };
+  });
   const code = pairing.answer;
-  const isOpen = code !== null && Date.parse(code.expiresAt) > Date.now();
+  // It serves once: with the browser that it has connected it is over.
+  const isUsed = code !== null && known.some(hostId => !code.before.includes(hostId));
+  const isOpen = code !== null && !isUsed && Date.parse(code.expiresAt) > Date.now();
   // The extension is connected elsewhere, and what it does changes.
   useLookAgain(hosts, isOpen || Boolean(hosts.answer?.hosts.some(one => one.activity.runId !== null)), LOOK_EVERY_MS);
   if (hosts.refusal?.status === 404) return null;

@@ -15,7 +15,7 @@ import { browserExtensionRoutes } from '../../../core-contracts/browser/extensio
 import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
 import { readable, record } from '../../../shared/reading/read.ts';
 import { part } from '../../page/answers.ts';
-import { api } from '../../state/bridge.ts';
+import { api, ask as askHere, isRefusal } from '../../state/bridge.ts';
 
 const ask = (path: string, init?: { method: string; body?: unknown }) => api.browserElsewhere.request(path, init);
 const { hosts, pairing, frame, tabGrants, revokeTabGrant } = browserExtensionRoutes;
@@ -35,8 +35,16 @@ export const endGrant = (browserGrantId: string) =>
 const readSessions = record({ sessions: readable(value => readBrowserSession(value) ?? undefined) }); // assumed
 const sessionPath = browserSessionBffPath;
 
-export const sessionSources = () =>
-  part(ask(sessionPath('sources')), ({ payload }) => readBrowserSessionSources(payload));
+/** Where a browser can be watched, without this very computer. */
+export async function sessionSources() {
+  const [sources, status] = await Promise.all([
+    part(ask(sessionPath('sources')), ({ payload }) => readBrowserSessionSources(payload)),
+    askHere(api.localRunner.getStatus()),
+  ]);
+  if (isRefusal(sources)) return sources;
+  const own = isRefusal(status) ? null : status.device.nodeId;
+  return { ...sources, desktops: sources.desktops.filter(({ nodeId }) => nodeId !== own) };
+}
 /** The browser in which a chat's run works elsewhere; null when there is none now. */
 export const sessionOfChat = (chat: string) =>
   part(ask(sessionPath('sessions')), ({ payload }) => {

@@ -49,6 +49,11 @@ export const elsewhereWords = {
     en: (site: string) => `Paused on ${site} in your browser`,
   },
 
+  notEnded: {
+    zh: (site: string) => `没有停止：${site} 仍然可以使用`,
+    en: (site: string) => `Not stopped: ${site} may still be used`,
+  },
+
   orWatch: { zh: '或查看其他地方的浏览器：', en: 'Or use a browser elsewhere:' },
   inCloud: { zh: '云端浏览器', en: 'In the cloud' },
   aDesktop: { zh: '另一台电脑', en: 'Another computer' },

@@ -5,7 +5,7 @@ import {
 } from '../../../core-adapter/run-step-facts/browser/browserExtensionFacts.ts';
 import { every, systemClock } from '../../../shared/clock.ts';
 import { ongoingWork } from '../../page/asks.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { route, session } from '../../state/stores.ts';
 import type { Text } from '../../words/useWords.ts';
 import { endGrant, extensionHosts, grantsOf } from './asking.ts';
@@ -18,6 +18,10 @@ const HOSTS_HOLD_MS = 60_000;
 const running = new Map<string, string>();
 /** The lines that stand there, by chat. */
 const shown = new Map<string, readonly string[]>();
+/** Counts the looks at a chat: one that comes late must not bring back what has ended. */
+const looks = new Map<string, number>();
+/** The grants that the person ended, and Core did not. */
+const notEnded = new Set<string>();
 let hostsReadAt = Number.NEGATIVE_INFINITY;
 let hasHosts = false;
 
@@ -33,16 +37,25 @@ async function isConnected(): Promise<boolean> {
 function wordsOf({ site, ...grant }: BrowserExtensionTabGrant, runActive: boolean): Text | null {
   const phase = browserExtensionTabGrantPhase(grant, { runActive });
   if (phase === 'ended') return null;
-  const { zh, en } = elsewhereWords[phase === 'paused' ? 'pausedOn' : phase];
+  const isStill = notEnded.has(grant.grantId);
+  const { zh, en } = elsewhereWords[isStill ? 'notEnded' : phase === 'paused' ? 'pausedOn' : phase];
   return { zh: zh(site), en: en(site) };
 }
 
+async function end(grantId: string, chat: string) {
+  if (isRefusal(await ask(endGrant(grantId)))) notEnded.add(grantId);
+  else notEnded.delete(grantId);
+  await look(chat);
+}
+
 async function look(chat: string): Promise<void> {
-  const { user } = session.get();
+  const { identity } = session.get();
+  const mine = (looks.get(chat) ?? 0) + 1;
+  looks.set(chat, mine);
   if (!(await isConnected())) return;
   const grants = await grantsOf(chat);
   // What one person gave is never shown to the next.
-  if (isRefusal(grants) || session.get().user?.id !== user?.id) return;
+  if (isRefusal(grants) || session.get().identity !== identity || looks.get(chat) !== mine) return;
   const isActive = [...running.values()].includes(chat);
   const lines = grants.flatMap(grant => {
     const words = wordsOf(grant, isActive);
@@ -60,7 +73,7 @@ async function look(chat: string): Promise<void> {
       chat,
       words,
       view: [OWN_BROWSER, hostId],
-      stop: () => void endGrant(id).then(() => look(chat)),
+      stop: () => void end(id, chat),
     });
   }
 }
@@ -73,20 +86,27 @@ api.on('runtime:run', ({ sessionId, runId, run }) => {
 });
 every(systemClock, LOOK_EVERY_MS, () => {
   if (!hasHosts || document.visibilityState !== 'visible') return;
-  for (const chat of new Set(running.values())) void look(chat);
+  // A tab is also closed or taken back while nothing runs.
+  const seen = open !== null && shown.get(open)?.length ? [open] : [];
+  for (const chat of new Set([...running.values(), ...seen])) void look(chat);
 });
 
 let open: string | null = null;
-route.subscribe(() => {
+function lookAtOpened() {
   const { route: at } = route.get();
   const chat = at.page === 'chat' ? at.conversationId : null;
   if (chat === open) return;
   open = chat;
-  if (chat !== null && hasHosts) void look(chat);
-});
+  if (chat !== null) void look(chat);
+}
+route.subscribe(lookAtOpened);
+lookAtOpened();
 
 session.onIdentity(() => {
   running.clear();
   shown.clear();
+  looks.clear();
+  notEnded.clear();
+  open = null;
   [hostsReadAt, hasHosts] = [Number.NEGATIVE_INFINITY, false];
 });

@@ -8,7 +8,8 @@ import type { Clock } from '../../../shared/clock.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import { hex, iso } from '../server/accounts.ts';
-import { notFound, ok, serve, stream } from '../server/handlers.ts';
+import { notFound, ok, Reply, serve, stream } from '../server/handlers.ts';
+import { type DesktopSession, desktopBrowsers } from './desktopSessions.ts';
 import { FORM_PICTURE, SITE_PICTURE } from './sessionPages.ts';
 
 interface Tab {
@@ -26,12 +27,15 @@ interface Session {
   activeTabId: string | null;
   seq: number;
   takenOver: boolean;
+  /** Of another computer: what it shows is pushed from there. */
+  desktop: DesktopSession | null;
   /** Null is the end. */
   hear: Set<(event: JsonRecord | null) => void>;
 }
 
 const HOME = 'https://museum.example/';
 const NEXT = 'https://museum.example/tickets';
+const TICKETS = 'Two tickets for Saturday\n';
 const SIZE = { width: 960, height: 600, viewportWidth: 960, viewportHeight: 600 };
 
 const urlOf = ({ pages, at }: Tab) => pages[at]!;
@@ -59,7 +63,9 @@ function toldSession(session: Session, clock: Clock) {
   };
 }
 
-export function browserSessionHandlers({ accounts, runs, clock }: Core) {
+export function browserSessionHandlers(core: Core) {
+  const { accounts, runs, clock } = core;
+  const desktops = desktopBrowsers(core);
   const sessions = new Map<string, Session>();
   const tell = ({ hear }: Session, event: JsonRecord | null) => hear.forEach(one => void one(event));
   const find = (userId: string, sessionId: string) => {
@@ -91,12 +97,12 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
     session.tabs.push(tab);
     session.activeTabId = tab.tabId;
   }
-  function begin(userId: string, conversationId: unknown): Session {
+  function begin(userId: string, conversationId: unknown, desktop: DesktopSession | null = null): Session {
     const session: Session = {
       ...{ sessionId: hex('browser_session'), userId, conversationId, createdAt: iso(clock.now()) },
-      ...{ tabs: [], activeTabId: null, seq: 0, takenOver: false, hear: new Set() },
+      ...{ tabs: [], activeTabId: null, seq: 0, takenOver: false, desktop, hear: new Set() },
     };
-    open(session);
+    if (!desktop) open(session);
     sessions.set(session.sessionId, session);
     return session;
   }
@@ -108,22 +114,36 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
     if (chat && !all().some(one => one.conversationId === chat)) begin(userId, chat);
     return all();
   }
+  const told = (session: Session) => {
+    const { desktop } = session;
+    const more = desktop && { plane: 'desktop', nodeId: desktop.nodeId, ...desktops.sight(desktop) };
+    return { ...toldSession(session, clock), ...more };
+  };
+  /** Null for one in the cloud. */
+  function deliver(session: Session | null, wish: JsonRecord) {
+    session?.desktop?.browser.deliver(wish);
+    return session?.desktop ? ok() : null;
+  }
   function go(tab: Tab, url: string) {
     tab.pages = [...tab.pages.slice(0, tab.at + 1), url];
     tab.at++;
   }
 
   return serve(browserSessionRoutes, accounts.signedIn, {
-    sources: () => ok({ cloud: { available: true, reason: 'ok' }, desktops: [] }),
+    sources: ({ account }) =>
+      ok({ cloud: { available: true, reason: 'ok' }, desktops: desktops.sources(account.userId) }),
     sessions: {
-      GET: ({ account }) => ok({ sessions: sessionsOf(account.userId).map(one => toldSession(one, clock)) }),
-      POST: ({ account, body }) =>
-        ok({ session: toldSession(begin(account.userId, own(body, 'conversationId') ?? null), clock) }),
+      GET: ({ account }) => ok({ sessions: sessionsOf(account.userId).map(told) }),
+      POST({ account, body }) {
+        const desktop = body['plane'] === 'desktop' ? desktops.find(account.userId, body['nodeId']) : null;
+        if (body['plane'] === 'desktop' && !desktop) return notFound('desktop');
+        return ok({ session: told(begin(account.userId, own(body, 'conversationId') ?? null, desktop)) });
+      },
     },
     session: {
       GET({ account, values }) {
         const session = find(account.userId, values.sessionId);
-        return session ? ok({ session: toldSession(session, clock) }) : notFound('browser_session');
+        return session ? ok({ session: told(session) }) : notFound('browser_session');
       },
       DELETE({ account, values }) {
         const session = find(account.userId, values.sessionId);
@@ -140,27 +160,38 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
       return stream({ 'content-type': 'text/event-stream', 'cache-control': 'no-store' }, async write => {
         const over = Promise.withResolvers<void>();
         const send = (one: JsonRecord | null) => (one ? write(`data: ${JSON.stringify(one)}\n\n`) : over.resolve());
-        for (const one of sight(session)) send(one);
         session.hear.add(send);
         gone.addEventListener('abort', () => over.resolve(), { once: true });
+        if (session.desktop) void desktops.follow(session.desktop, { sessionId: session.sessionId, gone, tell: send });
+        else for (const one of sight(session)) send(one);
         await over.promise;
         session.hear.delete(send);
       });
     },
     input({ account, values, body }) {
       const session = find(account.userId, values.sessionId);
+      const { tabId, seq, events: given } = body;
+      if (deliver(session, { kind: 'input', tabId, events: given })) {
+        return ok({ accepted: (given as unknown[]).length, seq, takeover: false });
+      }
       const tab = session?.tabs.find(one => one.tabId === body['tabId']);
       if (!session || !tab) return notFound('browser_session');
       const events = body['events'] as JsonRecord[];
       const isNews = !session.takenOver;
       session.takenOver = true;
-      if (events.some(one => one['type'] === 'up' && one['kind'] === 'pointer') && urlOf(tab) !== NEXT) go(tab, NEXT);
+      const isClick = events.some(one => one['type'] === 'up' && one['kind'] === 'pointer');
+      if (isClick && urlOf(tab) === NEXT) {
+        const file = { fileId: hex('browser_file'), fileName: 'tickets.txt', bytes: TICKETS.length };
+        tell(session, event(session, 'notice', { kind: 'download', tabId: tab.tabId, ...file, at: iso(clock.now()) }));
+      } else if (isClick) go(tab, NEXT);
       show(session);
       return ok({ accepted: events.length, seq: body['seq'], takeover: isNews });
     },
     tabs({ account, values, body }) {
       const session = find(account.userId, values.sessionId);
       if (!session) return notFound('browser_session');
+      const sent = deliver(session, { kind: 'tab.open', url: body['url'] ?? null });
+      if (sent) return sent;
       open(session, String(body['url'] ?? HOME));
       show(session);
       return ok();
@@ -168,6 +199,8 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
     tab: {
       POST({ account, values }) {
         const session = find(account.userId, values.sessionId);
+        const sent = deliver(session, { kind: 'tab.activate', tabId: values.tabId });
+        if (sent) return sent;
         if (!session?.tabs.some(one => one.tabId === values.tabId)) return notFound('tab');
         session.activeTabId = values.tabId;
         show(session);
@@ -175,6 +208,8 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
       },
       DELETE({ account, values }) {
         const session = find(account.userId, values.sessionId);
+        const sent = deliver(session, { kind: 'tab.close', tabId: values.tabId });
+        if (sent) return sent;
         const at = session?.tabs.findIndex(one => one.tabId === values.tabId) ?? -1;
         if (!session || at < 0) return notFound('tab');
         const tab = toldTab(session, session.tabs[at]!, at);
@@ -185,8 +220,15 @@ export function browserSessionHandlers({ accounts, runs, clock }: Core) {
         return ok();
       },
     },
+    file: ({ account, values }) =>
+      find(account.userId, values.sessionId)
+        ? new Reply(200, TICKETS, { 'content-type': 'application/octet-stream' })
+        : notFound('browser_file'),
     navigate({ account, values, body: { url, command } }) {
       const session = find(account.userId, values.sessionId);
+      const wish = { kind: 'navigate', tabId: values.tabId, action: command ?? 'navigate' };
+      const sent = deliver(session, { ...wish, ...(typeof url === 'string' && { url }) });
+      if (sent) return sent;
       const tab = session?.tabs.find(one => one.tabId === values.tabId);
       if (!session || !tab) return notFound('tab');
       if (typeof url === 'string') go(tab, url);

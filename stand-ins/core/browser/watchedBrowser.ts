@@ -22,15 +22,36 @@ const PRESENCE_SECONDS = 5;
 /** Another site's page cannot send it. */
 const OWN_HEADER = 'x-watch';
 
-export function openWatchedBrowser({ clock }: { clock: Clock }) {
+export type WatchedBrowser = ReturnType<typeof openWatchedBrowser>;
+
+/** Those of all computers, by device. */
+export function openWatchedBrowsers(of: { clock: Clock }) {
+  const all = new Map<string, WatchedBrowser>();
+  let latest = openWatchedBrowser(of);
+  return {
+    find: (deviceId: string) => all.get(deviceId) ?? null,
+    pushed(deviceId: string, body: JsonRecord) {
+      latest = all.get(deviceId) ?? openWatchedBrowser(of);
+      all.set(deviceId, latest);
+      return latest.pushed(body);
+    },
+    /** The one that reported last is that of `/watch`. */
+    latest: () => latest,
+  };
+}
+
+function openWatchedBrowser({ clock }: { clock: Clock }) {
   const sessionId = `browser_session_${randomBytes(16).toString('hex')}`;
   let tabs: unknown[] = [];
   const frames = new Map<string, JsonRecord>();
   let deliveries: JsonRecord[] = [];
   let seenAt = Number.NEGATIVE_INFINITY;
+  let pushedAt = Number.NEGATIVE_INFINITY;
   let seq = 0;
   return {
+    isThere: () => clock.now() - pushedAt < 3 * PRESENCE_SECONDS * 1_000,
     pushed(body: JsonRecord) {
+      pushedAt = clock.now();
       tabs = Array.isArray(body['tabs']) ? body['tabs'] : [];
       for (const frame of Array.isArray(body['frames']) ? body['frames'] : []) {
         if (isRecord(frame)) frames.set(String(frame['tabId']), frame);
@@ -59,16 +80,18 @@ export function openWatchedBrowser({ clock }: { clock: Clock }) {
   };
 }
 
-export function watchedBrowserHandlers({ devices, watchedBrowser }: Core) {
+export function watchedBrowserHandlers({ devices, watchedBrowsers }: Core) {
   return [
-    ...serve(pushed, devices.signed, { frames: ({ body }) => ok(watchedBrowser.pushed(body)) }),
+    ...serve(pushed, devices.signed, {
+      frames: ({ device, body }) => ok(watchedBrowsers.pushed(device.deviceId, body)),
+    }),
     ...serve(watchRoutes, anyone, {
       page: () => new Reply(200, watchPage, { 'content-type': 'text/html; charset=utf-8', 'x-frame-options': 'DENY' }),
       state: ({ headers }) =>
-        headers[OWN_HEADER] ? ok(watchedBrowser.state()) : refuse(403, 'watch_refused', 'Open /watch.'),
+        headers[OWN_HEADER] ? ok(watchedBrowsers.latest().state()) : refuse(403, 'watch_refused', 'Open /watch.'),
       act({ headers, body }) {
         if (!headers[OWN_HEADER]) return refuse(403, 'watch_refused', 'Open /watch.');
-        watchedBrowser.deliver(body);
+        watchedBrowsers.latest().deliver(body);
         return ok();
       },
     }),
