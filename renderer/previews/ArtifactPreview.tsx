@@ -3,7 +3,7 @@ import { previewVersionBehind } from '../../core-adapter/artifacts/previewVersio
 import type { ShownArtifact } from '../artifacts/shownArtifact.ts';
 import { api } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
-import { PointBar } from './PointBar.tsx';
+import { Behind, PointBar } from './PointBar.tsx';
 import { endStandIn, standIn } from './pagesBeingWritten.ts';
 import { scrolledPlace } from './pointed.ts';
 import { previewed, previewSaved } from './previewedVersion.ts';
@@ -44,8 +44,14 @@ export function ArtifactPreview({ artifact, chat }: { artifact: ShownArtifact; c
   );
   return (
     <div className="ArtifactPreview">
-      {chat !== null && hasElements && (
+      {chat !== null && hasElements ? (
         <PointBar chat={chat} artifact={artifact} isReady={status === 'open'} behind={behind} />
+      ) : (
+        behind && (
+          <div className="PointBar">
+            <Behind state={behind} />
+          </div>
+        )
       )}
       <SecurePreview
         about={artifactVersionId}

@@ -16,6 +16,12 @@ export interface PointBarProps {
   behind: PreviewVersionStateV1['state'] | null;
 }
 
+/** Says that one sees another version than the saved one. */
+export function Behind({ state }: { state: PointBarProps['behind'] }) {
+  const t = useWords(pointingWords);
+  return <span role="status">{state && (state === 'failed' ? t.olderStays : t.older)}</span>;
+}
+
 /** Over a preview: the person says what should change by pointing at it. */
 export function PointBar({ chat, artifact, isReady, behind }: PointBarProps) {
   const t = useWords(pointingWords);
@@ -38,9 +44,7 @@ export function PointBar({ chat, artifact, isReady, behind }: PointBarProps) {
           {other.is === 'before' ? t.before : t.after}
         </Button>
       )}
-      <span role="status">
-        {phase === 'pointing' ? t.pointing : behind && (behind === 'failed' ? t.olderStays : t.older)}
-      </span>
+      {phase === 'pointing' ? <span role="status">{t.pointing}</span> : <Behind state={behind} />}
     </div>
   );
 }

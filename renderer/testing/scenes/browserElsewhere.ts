@@ -89,16 +89,51 @@ const frame = tell({
   },
 });
 
+const download = (fileName: string, last: string) =>
+  tell({
+    kind: 'notice',
+    event: {
+      ...{ sessionId, noticeId: null, kind: 'download', tabId: 'a', code: null, fileName, bytes: 40_000, at },
+      fileId: id('browser_file').replace(/a$/, last),
+    },
+  });
+
 export const browserElsewhereScenes: Readonly<Record<string, Scene>> = {
   'elsewhere-watched': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
-    steps: [{ wait: 1_000 }, frame],
+    steps: [{ wait: 2_000 }, frame],
+  },
+  'elsewhere-download': {
+    kept: beside('browser-elsewhere', { chat: CHAT }),
+    answers: () => ({
+      ...browsersElsewhere,
+      'browserElsewhere:saveFile': () => ({ success: true, savedTo: '~/Downloads/tickets.pdf' }),
+    }),
+    steps: [
+      { wait: 2_000 },
+      frame,
+      download('opening-hours.pdf', 'b'),
+      download('tickets.pdf', 'a'),
+      { wait: 200 },
+      { click: '.Remote > .Notice:nth-last-child(2) .Button' },
+      { wait: 300 },
+    ],
+  },
+  'elsewhere-consent': {
+    kept: { 'place.lena': beside('', null)['place.lena'] },
+    answers: () => ({
+      'liveConsent:waiting': () => [
+        { guidanceId: 'g', chat: CHAT, question: { words: '', kinds: ['camera', 'microphone'], since: 1 } },
+      ],
+      'liveConsent:decide': () => ({ success: false, code: 'live_consent_over' }),
+    }),
+    steps: [{ wait: 800 }],
   },
   'elsewhere-closed': {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
-    steps: [{ wait: 1_000 }, frame, tell({ kind: 'closed', event: { sessionId, reason: 'idle' } })],
+    steps: [{ wait: 2_000 }, frame, tell({ kind: 'closed', event: { sessionId, reason: 'idle' } })],
   },
   'elsewhere-own': { kept: beside('own-browser', hostId), answers: () => browsersElsewhere, steps: [{ wait: 500 }] },
   /** A chat that works in a tab of the person's own browser. */
