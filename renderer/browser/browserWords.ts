@@ -6,7 +6,6 @@ export const browserWords = {
   newTab: { zh: '新标签页', en: 'New tab' },
   noRoom: { zh: '标签页已满，请先关闭一些。', en: 'No more tabs fit. Close some first.' },
   tabs: { zh: '浏览器标签页', en: 'Browser tabs' },
-  stopLoading: { zh: '停止载入', en: 'Stop loading' },
   more: { zh: '更多', en: 'More' },
   reopen: { zh: '重新打开关闭的标签页', en: 'Reopen closed tab' },
   give: { zh: '交给 Vesk', en: 'Give to VeskBrell' },
@@ -22,8 +21,6 @@ export const browserWords = {
   groupDissolve: { zh: '取消分组', en: 'Ungroup the tabs' },
   settings: { zh: '浏览器设置', en: 'Browser settings' },
 
-  secure: { zh: '连接已加密', en: 'Encrypted connection' },
-  insecure: { zh: '连接未加密', en: 'The connection isn’t encrypted' },
   lan: { zh: '本地网络中的地址', en: 'An address on your own network' },
   blocked: { zh: '这个地址没有打开', en: 'This address was not opened' },
   error: { zh: '页面出了问题', en: 'Something is wrong with this page' },

@@ -24,8 +24,9 @@ function aboutOf(host: BrowserExtensionHost, isSelected: boolean, t: Spoken<type
   const { browser, extensionVersion, state, sitePermission, activity } = host;
   const name = [FAMILIES[browser], extensionVersion].filter(Boolean).join(' ');
   const page = activity.runId === null ? null : (activity.title ?? activity.url);
+  const doing = activity.awaitingConfirmation ? t.waitsIn : activity.takenOver ? t.youIn : t.worksIn;
   const sites = sitePermission === 'all' ? t.allSites : t.perSite;
-  return [name, t[state], isSelected && t.inUse, page ? t.worksIn(page) : sites].filter(Boolean).join(' · ');
+  return [name, t[state], isSelected && t.inUse, page ? doing(page) : sites].filter(Boolean).join(' · ');
 }
 
 /** The person's own browsers, as far as our extension is in them, and how one more is connected. */

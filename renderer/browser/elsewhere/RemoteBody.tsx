@@ -12,7 +12,16 @@ import type { BrowserViewerInput } from '../../../core-contracts/browser/viewerI
 import { resolveAddressInput } from '../../../window-contract/browser/inAppBrowserContracts.ts';
 import { Button } from '../../design/Button.tsx';
 import { IconButton } from '../../design/IconButton.tsx';
-import { ArrowLeftIcon, ArrowRightIcon, CloseIcon, PlusIcon, ReloadIcon } from '../../design/icons.tsx';
+import {
+  AlertIcon,
+  ArrowLeftIcon,
+  ArrowRightIcon,
+  CloseIcon,
+  InfoIcon,
+  LockIcon,
+  PlusIcon,
+  ReloadIcon,
+} from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
@@ -70,7 +79,7 @@ function Watched({ session, again }: { session: RemoteSession; again: () => void
   return (
     <>
       <Tools session={session} />
-      {notice && (
+      {notice && !(notice.kind === 'page_blocked' && activeTab(session)?.blockedCode) && (
         <Notice code={notice.code}>
           {notice.kind === 'download' ? t.download(notice.fileName ?? t.aFile) : t[notice.kind]}
         </Notice>
@@ -102,11 +111,18 @@ function Download({ fileName, ...of }: { sessionId: string; fileId: string; file
   );
 }
 
+const SECURITY = {
+  secure: { icon: LockIcon, words: 'secure' },
+  insecure: { icon: InfoIcon, words: 'insecure' },
+  dangerous: { icon: AlertIcon, words: 'dangerous' },
+} as const;
+
 function Tools({ session }: { session: RemoteSession }) {
   const t = useWords(elsewhereWords);
   const browser = useWords(barWords);
   const { sessionId, tabs, activeTabId } = session;
   const tab = activeTab(session);
+  const security = tab && tab.security in SECURITY ? SECURITY[tab.security as keyof typeof SECURITY] : null;
   const [typed, setTyped] = useState<string | null>(null);
   const acting = useAction((work: () => Promise<unknown>) => work());
   const act = (work: () => Promise<unknown>) => () => void acting.run(work);
@@ -124,8 +140,8 @@ function Tools({ session }: { session: RemoteSession }) {
   return (
     <>
       <div className="Remote-tabs">
-        {tabs.map(({ tabId, title, url }) => (
-          <span key={tabId} data-active={tabId === activeTabId || undefined}>
+        {tabs.map(({ tabId, title, url, group }) => (
+          <span key={tabId} title={group?.name} data-active={tabId === activeTabId || undefined}>
             <button type="button" aria-pressed={tabId === activeTabId} onClick={act(() => showTab(sessionId, tabId))}>
               {title || url || t.newTab}
             </button>
@@ -142,7 +158,17 @@ function Tools({ session }: { session: RemoteSession }) {
       <form className="Remote-address" onSubmit={event => void visit(event)}>
         <IconButton icon={ArrowLeftIcon} label={browser.back} disabled={!tab?.canGoBack} onClick={go('back')} />
         {tab?.canGoForward && <IconButton icon={ArrowRightIcon} label={browser.forward} onClick={go('forward')} />}
-        <IconButton icon={ReloadIcon} label={browser.reload} disabled={!tab?.url} onClick={go('reload')} />
+        {tab?.loading ? (
+          <IconButton icon={CloseIcon} label={browser.stopLoading} onClick={go('stop')} />
+        ) : (
+          <IconButton icon={ReloadIcon} label={browser.reload} disabled={!tab?.url} onClick={go('reload')} />
+        )}
+        {security && (
+          <span className="Remote-security" data-security={tab?.security} title={browser[security.words]}>
+            <security.icon size={14} />
+            <span className="Unseen">{browser[security.words]}</span>
+          </span>
+        )}
         <input
           aria-label={browser.address}
           spellCheck={false}
@@ -154,6 +180,11 @@ function Tools({ session }: { session: RemoteSession }) {
         />
       </form>
       <Refused refusal={acting.refusal}>{t.notDone}</Refused>
+      {tab?.blockedCode && (
+        <Notice kind="warning" code={tab.blockedCode}>
+          {t.page_blocked}
+        </Notice>
+      )}
     </>
   );
 }

@@ -18,6 +18,7 @@ export function RemoteChoice({ chat }: { chat: string | null }) {
     return openSession({ plane, nodeId, conversationId: chat });
   });
   const desktops = answer?.desktops.filter(one => one.available) ?? [];
+  const refused = answer?.desktops.filter(one => one.connected && one.reason === 'remote_control_off') ?? [];
   if (!answer || (!answer.cloud.available && desktops.length === 0)) return null;
   async function open(nodeId: string | null) {
     const session = await opening.run(nodeId);
@@ -38,6 +39,9 @@ export function RemoteChoice({ chat }: { chat: string | null }) {
           </Button>
         ))}
       </div>
+      {refused.map(({ nodeId, name }) => (
+        <small key={nodeId}>{t.notRemote(name || t.aDesktop)}</small>
+      ))}
       <Refused refusal={opening.refusal}>{t.notDone}</Refused>
     </div>
   );

@@ -48,8 +48,10 @@ export async function sessionSources() {
 /** The browser in which a chat's run works elsewhere; null when there is none now. */
 export const sessionOfChat = (chat: string) =>
   part(ask(sessionPath('sessions')), ({ payload }) => {
-    const all = readSessions(payload)?.sessions;
-    return all && { found: all.findLast(one => one.conversationId === chat && one.closedAt === null) ?? null };
+    const all = readSessions(payload)?.sessions.filter(one => one.conversationId === chat && one.closedAt === null);
+    // The person may have opened one of their own there.
+    const works = all?.findLast(one => one.tabs.some(tab => tab.controlledBy !== null));
+    return all && { found: works ?? all.at(-1) ?? null };
   });
 export const openSession = (of: { plane: 'cloud' | 'desktop'; nodeId: string | null; conversationId: string | null }) =>
   part(ask(sessionPath('sessions'), { method: 'POST', body: of }), ({ payload }) => readBrowserSession(payload));

@@ -13,7 +13,7 @@ export default function WatchBrowser() {
   const chat = chatNow();
   const { answer, isAsking } = useAnswer(() => sessionOfChat(chat), chat);
   if (isAsking && answer === null) return null;
-  if (!answer?.found) return <p className="Work-text">{t.gone}</p>;
+  if (!answer?.found) return <p className="Work-text">{answer ? t.gone : t.notWatched}</p>;
   return (
     <div>
       <Button size="small" onClick={() => openView(BROWSER_ELSEWHERE, { chat })}>
