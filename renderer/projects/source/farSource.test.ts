@@ -46,3 +46,19 @@ test('the files of another computer are read through Core, and written only as t
   );
   assert.equal('code' in (await source.list('gone')) && told, 1);
 });
+
+test('a file of another computer that was changed meanwhile stays, unless it holds what was to be saved', async () => {
+  const bindingId = `workspace_binding_${'a'.repeat(32)}`;
+  const file = { path: 'a.txt', size: 6, revision: 'b'.repeat(64), encoding: 'base64', content: '77u/aGkh' };
+  const { api } = createFakeApi({
+    'core:localRunnerRelayRequest': (_path, options) =>
+      options
+        ? { success: false, status: 409, payload: { ok: false, code: 'revision_conflict', message: 'It changed.' } }
+        : { success: true, payload: file },
+  });
+  const { write, ...source } = farSource(api.core, { bindingId, name: 'Site' });
+  const save = async (text: string) => write!.call(source, { path: 'a.txt', revision: 'c'.repeat(64) }, text);
+  const answers = [await save('ho!'), await save('\ufeffhi!')].map(answer => JSON.stringify(answer));
+  assert.match(answers[0]!, /"code":"revision_conflict"/);
+  assert.doesNotMatch(answers[1]!, /"success":false/);
+});

@@ -7,6 +7,7 @@ import {
 } from '../../../core-contracts/runner/files/projectFiles.ts';
 import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { decodeBase64, encodeBase64 } from '../../../shared/base64.ts';
+import { coreErrorCode } from '../../../shared/coreErrorBody.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import { part } from '../../page/answers.ts';
 import { isRefusal, type Refusal } from '../../state/bridge.ts';
@@ -17,15 +18,21 @@ const refusal = (code: string): Refusal => ({ success: false, code });
 
 export function farSource(core: Relay, { bindingId, name }: { bindingId: string; name: string }): ProjectSource {
   const changed = new Set<() => void>();
+  /** Why it was refused stands in what Core passes on of that computer's answer. */
+  async function relayed(...asked: Parameters<Relay['localRunnerRelayRequest']>) {
+    const answer = await core.localRunnerRelayRequest(...asked);
+    const code = answer.success ? null : coreErrorCode(answer.payload);
+    return code === null ? answer : { ...answer, code };
+  }
   const contentAt = (path: string) =>
-    part(core.localRunnerRelayRequest(localRunnerRoutes.fileContent.path({ bindingId, path })), ({ payload }) =>
+    part(relayed(localRunnerRoutes.fileContent.path({ bindingId, path })), ({ payload }) =>
       sanitizeFileContent(payload, path),
     );
   return {
     id: bindingId,
     name,
     list: folder =>
-      part(core.localRunnerRelayRequest(localRunnerRoutes.files.path({ bindingId, path: folder })), ({ payload }) =>
+      part(relayed(localRunnerRoutes.files.path({ bindingId, path: folder })), ({ payload }) =>
         sanitizeFileListing(payload, folder),
       ),
     async read(path, encoding) {
@@ -33,10 +40,11 @@ export function farSource(core: Relay, { bindingId, name }: { bindingId: string;
       if (isRefusal(file) || file.encoding === encoding) return file;
       if (encoding === 'base64')
         return { ...file, encoding, content: encodeBase64(new TextEncoder().encode(file.content)) };
+      const bytes = decodeBase64(file.content);
+      if (!bytes) return refusal('answer_unreadable');
       try {
-        const text = new TextDecoder('utf-8', { fatal: !file.truncated }).decode(
-          decodeBase64(file.content) ?? undefined,
-        );
+        // All that stands in the file, its very first sign too: what is saved is written as a whole.
+        const text = new TextDecoder('utf-8', { fatal: !file.truncated, ignoreBOM: true }).decode(bytes);
         return { ...file, encoding, content: text };
       } catch {
         return refusal('file_binary');
@@ -49,18 +57,23 @@ export function farSource(core: Relay, { bindingId, name }: { bindingId: string;
       return { kind: 'inline', base64: file.content, label: path.split('/').at(-1)!, declared: null };
     },
     search: q =>
-      part(core.localRunnerRelayRequest(localRunnerRoutes.fileSearch.path({ bindingId, q })), ({ payload }) =>
+      part(relayed(localRunnerRoutes.fileSearch.path({ bindingId, q })), ({ payload }) =>
         sanitizeFileSearchResult(payload),
       ),
     async write({ path, revision: expectedRevision }, content) {
       const body = { path, content, expectedRevision }; // assumed
       const options = { method: 'POST', body };
-      const written = await part(
-        core.localRunnerRelayRequest(localRunnerRoutes.fileWrite.path({ bindingId }), options),
-        ({ payload }) => sanitizeFileWriteReceipt(payload, path),
+      const written = await part(relayed(localRunnerRoutes.fileWrite.path({ bindingId }), options), ({ payload }) =>
+        sanitizeFileWriteReceipt(payload, path),
       );
-      if (!isRefusal(written)) for (const tell of changed) tell();
-      return written;
+      if (isRefusal(written)) {
+        if (written.code !== 'revision_conflict') return written;
+        // It may be what was written before, when the answer did not come back in time.
+        const now = await this.read(path, 'utf8');
+        if (isRefusal(now) || now.truncated || now.content !== content) return written;
+      }
+      for (const tell of changed) tell();
+      return true;
     },
     // What was done to them, only that computer knows.
     changes: async () => [],
