@@ -5,6 +5,7 @@ import { DownloadIcon, ExternalIcon, FileIcon, FolderIcon, MoreIcon } from '../d
 import { Menu, MenuItem } from '../design/Menu.tsx';
 import { Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
+import { useKeptAction } from '../page/keptAction.ts';
 import { openView } from '../page/openView.ts';
 import { api, isRefusal } from '../state/bridge.ts';
 import { useStore } from '../state/createStore.ts';
@@ -128,7 +129,7 @@ function SavedTo({ saved }: { saved: SavedResult }) {
 function InProject({ put, version }: { put: PutIntoProject; version: string }) {
   const t = useWords(artifactWords);
   const { paths, update } = put;
-  const undoing = useAction(async () => {
+  const undoing = useKeptAction(`undo ${update?.projectUpdateCommandId}`, async () => {
     const undone = await undoInProject(update!);
     if (!isRefusal(undone) && !undone.isUnderWay && undone.kept.length === 0) setWay(version, null);
     return undone;
@@ -136,6 +137,7 @@ function InProject({ put, version }: { put: PutIntoProject; version: string }) {
   const { answer, refusal, isBusy } = undoing;
   if (answer?.isUnderWay) return <p>{t.undoUnderWay}</p>;
   if (answer && answer.kept.length > 0) return <p data-trouble>{t.keptInProject(answer.kept.join(', '))}</p>;
+  if (answer) return <p>{t.undone}</p>;
   return (
     <>
       <p>

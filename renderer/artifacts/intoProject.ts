@@ -11,15 +11,15 @@ const AGAIN_AFTER_MS = 1_000;
 const REPORTED_WITHIN_MS = 20_000;
 
 /** The command that put something into a project. */
-interface ProjectUpdate {
+export interface ProjectUpdateCommand {
   bindingId: string;
   projectUpdateCommandId: string;
 }
 export interface PutIntoProject {
   /** That were written or hold it already. */
   paths: readonly string[];
-  /** Null where Core doesn't say what it did. */
-  update: ProjectUpdate | null;
+  /** Null where it can't be undone. */
+  update: ProjectUpdateCommand | null;
 }
 
 export async function putIntoProject(
@@ -46,10 +46,10 @@ export async function putIntoProject(
     else if (answer.status && answer.status < 500 && answer.status !== 429) return answer;
   }
   if (!told) return refused();
-  const { stepId, files, safeCode, publicDetail, commandId } = told.update;
+  const { stepId, files, safeCode, publicDetail, commandId, undoable } = told.update;
   if (stepId === 'project.update.conflict') return refused('project_update_conflict');
   if (stepId === 'project.update.failed') return refused(safeCode, publicDetail);
-  const update = commandId ? { bindingId, projectUpdateCommandId: commandId } : null;
+  const update = commandId && undoable !== false ? { bindingId, projectUpdateCommandId: commandId } : null;
   return { paths: files?.map(file => file.path) ?? [], update };
 }
 
@@ -60,7 +60,10 @@ interface Undone {
 }
 
 /** Brings back what was there before, and names the files that stay because they were changed since. */
-export async function undoInProject({ bindingId, projectUpdateCommandId }: ProjectUpdate): Promise<Undone | Refusal> {
+export async function undoInProject({
+  bindingId,
+  projectUpdateCommandId,
+}: ProjectUpdateCommand): Promise<Undone | Refusal> {
   let stop = () => {};
   const reported = new Promise<Undone>(done => {
     const late = setTimeout(() => done({ kept: [], isUnderWay: true }), REPORTED_WITHIN_MS);
@@ -76,7 +79,9 @@ export async function undoInProject({ bindingId, projectUpdateCommandId }: Proje
   const path = localRunnerRoutes.projectUpdateUndo.path({ bindingId, projectUpdateCommandId });
   const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: {} }));
   const told = isRefusal(answer) ? null : readProjectUpdateUndoResponse(answer.payload);
-  const undone = told?.state === 'pending' ? await reported : told && { kept: told.conflicts };
+  // The computer may have said that it is done although Core's answer was lost.
+  const undone =
+    told?.state === 'pending' ? await reported : told ? { kept: told.conflicts } : await Promise.race([reported, null]);
   stop();
   return undone ?? (isRefusal(answer) ? answer : { success: false });
 }

@@ -45,10 +45,13 @@ export type LineDetail =
   | { type: 'settings'; tab: string; text: string }
   /** The browser elsewhere in which the run works. */
   | { type: 'browserElsewhere' }
-  /** What did not get into the folder of its project can be written once more. */
-  | { type: 'retryUpdate'; version: ArtifactVersionRef; bindingId: string; action?: 'move_to_root' }
-  /** What the run wrote there can be taken back. */
-  | { type: 'undoUpdate'; update: { bindingId: string; projectUpdateCommandId: string } }
+  /** What was written into the folder of its project, or did not get there. */
+  | {
+      type: 'projectUpdate';
+      version: ArtifactVersionRef;
+      update: { bindingId: string; projectUpdateCommandId: string | null };
+      can: { retry?: boolean; move?: boolean; undo?: boolean };
+    }
   /** An edit stopped halfway: the computer kept what was there before. */
   | { type: 'undoWrite'; runId: string }
   /** It would go on if the chat might steer a computer. */

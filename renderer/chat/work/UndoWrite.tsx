@@ -3,7 +3,7 @@ import { localRunnerRoutes } from '../../../core-contracts/runner/routes.ts';
 import { artifactWords } from '../../artifacts/artifactWords.ts';
 import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { useAction } from '../../page/answers.ts';
+import { useKeptAction } from '../../page/keptAction.ts';
 import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { LineDetail } from '../state/lines.ts';
@@ -19,7 +19,7 @@ async function undo(runId: string) {
 /** Brings back the files of an edit that stopped halfway. */
 export function UndoWrite({ runId }: Extract<LineDetail, { type: 'undoWrite' }>) {
   const t = useWords(artifactWords);
-  const { answer, refusal, isBusy, run } = useAction(() => undo(runId));
+  const { answer, refusal, isBusy, run } = useKeptAction(`undo ${runId}`, () => undo(runId));
   if (answer) {
     const { state, conflicts, conflictCount } = answer;
     const kept = conflicts?.join(', ') || (conflictCount > 0 ? t.severalFiles(conflictCount) : '');

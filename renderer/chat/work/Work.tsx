@@ -35,8 +35,7 @@ import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';
 import { useSpeech } from '../state/useSpeech.ts';
 import { foldedWork } from './entries.ts';
-import { RetryUpdate } from './RetryUpdate.tsx';
-import { UndoUpdate } from './UndoUpdate.tsx';
+import { ProjectUpdate } from './ProjectUpdate.tsx';
 import './Work.css';
 
 const ICONS: Readonly<Record<LineIcon, Icon>> = {
@@ -266,10 +265,8 @@ function detail(of: LineDetail, at: number): ReactNode {
           <WatchBrowser />
         </Suspense>
       );
-    case 'retryUpdate':
-      return <RetryUpdate key={at} {...of} />;
-    case 'undoUpdate':
-      return <UndoUpdate key={at} {...of} />;
+    case 'projectUpdate':
+      return <ProjectUpdate key={at} {...of} />;
     case 'undoWrite':
       return (
         <Suspense key={at}>

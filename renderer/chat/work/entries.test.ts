@@ -295,7 +295,7 @@ test('what did not get into its project can be tried again, until it has', async
   assert.equal(failed && told(failed), 'Project update | The computer with the folder is offline. | failed');
   assert.deepEqual(failed?.view.type === 'line' && failed.view.details.map(({ type }) => type), [
     'file',
-    'retryUpdate',
+    'projectUpdate',
   ]);
   const event = run.events.find(({ payload }) => payload['phase'] === 'project_update')!;
   const { nextActions: _, localizedDetail, ...payload } = event.payload;
@@ -303,11 +303,8 @@ test('what did not get into its project can be tried again, until it has', async
   assert.deepEqual(lines([...run.events, applied]).map(told), ['Project update | done']);
   const undoable = { ...applied.payload, undoable: true, movableToRoot: true, commandId: `command_${'a'.repeat(32)}` };
   const [line] = lines([...run.events, { ...applied, payload: undoable }]);
-  assert.deepEqual(line?.view.type === 'line' && line.view.details.map(({ type }) => type), [
-    'file',
-    'retryUpdate',
-    'undoUpdate',
-  ]);
+  const offered = line?.view.type === 'line' ? line.view.details.at(-1) : undefined;
+  assert.deepEqual(offered?.type === 'projectUpdate' && offered.can, { retry: false, move: true, undo: true });
 });
 
 test('an edit that stopped halfway says what was written, and can be undone', async () => {

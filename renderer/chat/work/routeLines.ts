@@ -224,18 +224,26 @@ function projectUpdateEntries(events: Events, { t, language }: Speech): WorkEntr
     const update = latestAssistantRunProjectUpdate(events, version);
     if (!update) return [];
     const { localizedTitle, localizedDetail, publicDetail, files = [], bindingId, nextActions, commandId } = update;
-    const isRetried = bindingId && nextActions?.includes('retry_apply');
     const isApplied = update.stepId === 'project.update.applied';
-    const isMovable = isApplied && bindingId && update.movableToRoot;
-    const undo = isApplied && update.undoable && bindingId && commandId;
+    const can = {
+      retry: nextActions?.includes('retry_apply') ?? false,
+      move: isApplied && update.movableToRoot === true,
+      undo: isApplied && update.undoable === true && !!commandId,
+    };
+    const isOffered = bindingId && (can.retry || can.move || can.undo);
     const view: Line = {
       ...{ type: 'line', icon: 'file', title: localizedTitle?.[language] ?? t.projectUpdate },
       about: localizedDetail?.[language] ?? publicDetail,
       details: [
         ...files.map(({ path }) => ({ type: 'file' as const, path, added: null, removed: null })),
-        ...(isRetried ? [{ type: 'retryUpdate' as const, version, bindingId }] : []),
-        ...(isMovable ? [{ type: 'retryUpdate' as const, version, bindingId, action: 'move_to_root' as const }] : []),
-        ...(undo ? [{ type: 'undoUpdate' as const, update: { bindingId, projectUpdateCommandId: undo } }] : []),
+        ...(isOffered
+          ? [
+              {
+                ...{ type: 'projectUpdate' as const, version, can },
+                update: { bindingId, projectUpdateCommandId: commandId ?? null },
+              },
+            ]
+          : []),
       ],
     };
     const status = isApplied ? 'done' : 'failed';

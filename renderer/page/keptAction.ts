@@ -1,0 +1,44 @@
+import { ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import { createStore, useStore } from '../state/createStore.ts';
+import { session } from '../state/stores.ts';
+
+interface KeptAction {
+  isBusy: boolean;
+  /** Of the last try that was not refused. */
+  answer: unknown;
+  /** Of the last try. */
+  refusal: Refusal | null;
+}
+const NOT_YET: KeptAction = { isBusy: false, answer: null, refusal: null };
+const MOST_KEPT = 500;
+
+const kept = createStore<Readonly<Record<string, KeptAction>>>({});
+session.onIdentity(() => kept.set({}));
+
+/**
+ * Something that can be done once, by a button in a row that may be out of sight when it is done: what became of it is
+ * known by its name, not by the row, so that nobody does it twice.
+ */
+export function useKeptAction<Args extends unknown[], T>(name: string, work: (...args: Args) => Promise<T>) {
+  type Done = Exclude<T, Refusal>;
+  const state = useStore(kept, held => held[name] ?? NOT_YET);
+  return {
+    isBusy: state.isBusy,
+    answer: state.answer as Done | null,
+    refusal: state.refusal,
+    async run(...args: Args): Promise<void> {
+      const before = kept.get()[name] ?? NOT_YET;
+      if (before.isBusy) return;
+      const mine: KeptAction = { ...before, isBusy: true, refusal: null };
+      kept.set(({ [name]: _, ...others }) => ({
+        ...Object.fromEntries(Object.entries(others).slice(-MOST_KEPT)),
+        [name]: mine,
+      }));
+      const given = await ask(work(...args));
+      // Somebody else is signed in by now.
+      if (kept.get()[name] !== mine) return;
+      const refusal = isRefusal(given) ? given : null;
+      kept.set(held => ({ ...held, [name]: { isBusy: false, answer: refusal ? before.answer : given, refusal } }));
+    },
+  };
+}
