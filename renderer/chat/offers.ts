@@ -1,4 +1,5 @@
 import { lazy } from 'react';
+import { sameJson } from '../../shared/json.ts';
 import { ImageIcon } from '../design/icons.tsx';
 import { asks } from '../page/asks.ts';
 import type { Offers } from '../page/slots.ts';
@@ -11,12 +12,21 @@ import { chatWords } from './state/chatWords.ts';
 // What a chat asks the person is told also while none is open.
 import './state/stores.ts';
 
+const carriedOver = new Set<string>();
+
+/** Core sums up what was said, which takes a while: asked again meanwhile, it still makes one chat. */
 async function carryOver(chat: string): Promise<Refusal | null> {
+  if (carriedOver.has(chat)) return null;
+  carriedOver.add(chat);
   const id = `carry-over:${chat}`;
+  const { route: from } = route.get();
   const made = await conversations.carryOver(chat, settings.get().language);
+  carriedOver.delete(chat);
+  if (made === null) return null;
   if (!isRefusal(made)) {
     asks.drop(id);
-    route.openChat(made.id);
+    // Who has gone somewhere else meanwhile stays there, and finds it in the list.
+    if (sameJson(route.get().route, from)) route.openChat(made.id);
     return null;
   }
   const drop = async () => {

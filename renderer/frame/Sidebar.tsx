@@ -176,8 +176,8 @@ function Found({ query, scroller, isComing }: FoundProps) {
       )}
       {found && found.length > 0 && <ConversationList list={found} isSearch={query !== ''} />}
       {query === '' && <Older />}
-      {query !== '' && <MessagesFound query={query} />}
       {found?.length === 0 && !failure && <p className="Sidebar-words">{query ? t.noneFound(query) : t.none}</p>}
+      {query !== '' && <MessagesFound query={query} />}
       {query !== '' && <WebFound key={query} query={query} />}
     </div>
   );

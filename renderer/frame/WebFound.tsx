@@ -44,8 +44,8 @@ export function WebFound({ query }: { query: string }) {
     <>
       <FoundRows
         title={t.onWeb}
-        rows={pages.flatMap(({ title, snippet, url }) =>
-          url ? [{ key: url, title, about: snippet || hostOf(url), open: openBeside(url) }] : [],
+        rows={pages.flatMap(({ title, snippet, url }, at) =>
+          url ? [{ key: `${at} ${url}`, title, about: snippet || hostOf(url), open: openBeside(url) }] : [],
         )}
       />
       <FoundRows

@@ -161,7 +161,7 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
   const make = (at: number) => ({
     conversationId: `c${at}`,
     metadata: { title: `Chat ${at}` },
-    createdAt: '2026-01-01T00:00:00Z',
+    createdAt: new Date(Date.UTC(2026, 0, 1) - at).toISOString(),
   });
   const all = Array.from({ length: 230 }, (_, at) => make(at));
   const groups = [{ placement: 'cloud' }, { placement: 'device:there' }];
@@ -190,6 +190,15 @@ test('chats beyond those that Core lists at first come page by page, and stay', 
   assert.deepEqual(shown(), [231, false], 'those of another computer');
   await conversations.load();
   assert.deepEqual(shown(), [231, false]);
+
+  const renamed = { ...projectConversationSummary(make(150))!, label: 'Another name' };
+  conversations.start();
+  fake.emit('conversation:metadata', { session: renamed });
+  all.unshift(make(-1));
+  await conversations.load();
+  const list = conversations.get().list!;
+  assert.equal(list.length, 232, 'one more, which pushed another off the list');
+  assert.equal(list.find(({ id }) => id === 'c150')?.label, 'Another name');
 });
 
 test('an answer that ends while the person is elsewhere is new until they have looked, and Core knows it', async () => {

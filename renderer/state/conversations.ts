@@ -76,8 +76,8 @@ export function createConversations(options: ConversationsOptions) {
   const store = createStore<Conversations>(EMPTY);
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
-  /** Those beyond the first, as they were when the person asked for them. */
-  let older = new Map<string, Conversation>();
+  /** Those of them that are beyond what Core lists at first: it was asked for them. */
+  let older = new Set<string>();
   /** What is still to be read beyond the first, for each place where chats are; null until somebody asks. */
   let ahead: ChatPlace[] | null = null;
   /** Asked for and not yet answered, in order. */
@@ -173,7 +173,13 @@ export function createConversations(options: ConversationsOptions) {
     const isNewer = (id: string) => (changedAt.get(id) ?? 0) > asked;
     const mine = [...told.values()].filter(one => isNewer(one.id));
     const listed = answer.filter(one => !isNewer(one.id));
-    const beyond = [...older.values()].filter(one => !isNewer(one.id));
+    if (ahead !== null && answer.length >= FIRST) {
+      // Newer ones have pushed some off the end of the list, which are there as before.
+      const end = Math.min(...answer.filter(({ pinned }) => !pinned).map(({ updatedAt }) => updatedAt));
+      for (const { id, updatedAt } of told.values()) if (updatedAt <= end) older.add(id);
+    }
+    for (const { id } of answer) older.delete(id);
+    const beyond = [...told.values()].filter(({ id }) => older.has(id) && !isNewer(id));
     told = new Map([...beyond, ...listed, ...mine].map(one => [one.id, one]));
     store.set(held => withFields<Conversations>(held, { failure: null }));
     show();
@@ -263,7 +269,7 @@ export function createConversations(options: ConversationsOptions) {
       failures = 0;
       readAt = 0;
       told = new Map();
-      older = new Map();
+      older = new Set();
       ahead = null;
       for (const held of [wishes, lines, runs, changedAt]) held.clear();
       store.set(EMPTY);
@@ -276,6 +282,7 @@ export function createConversations(options: ConversationsOptions) {
       if (by !== identity) return null;
       if (!left) return { success: false };
       ahead = left;
+      const since = changes;
       let isNew = false;
       for (let place = left[0]; place && !isNew; place = left[0]) {
         const answer = await ask(api.sessionPlacement.request('conversations.list', { ...place, limit: FIRST }));
@@ -289,24 +296,27 @@ export function createConversations(options: ConversationsOptions) {
         if (!page) return { success: false };
         // The first page is the list that is known.
         for (const one of page.conversations) {
-          if (told.has(one.id)) continue;
+          // It may have been deleted while the page was on its way.
+          if (told.has(one.id) || (changedAt.get(one.id) ?? 0) > since) continue;
           isNew = true;
-          older.set(one.id, one);
+          older.add(one.id);
           told.set(one.id, one);
         }
         const { nextCursor: before } = page;
-        left = [...(before === null ? [] : [{ ...place, before }]), ...left.slice(1)];
+        // A place that gives the same page for ever has no other.
+        const hasMore = before !== null && before !== place.before;
+        left = [...(hasMore ? [{ ...place, before }] : []), ...left.slice(1)];
         ahead = left;
       }
       show();
       return null;
     },
 
-    /** Opens a new one that knows in short what was said in this one. */
-    async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal> {
+    /** Opens a new one that knows in short what was said in this one. Null when somebody else is signed in by then. */
+    async carryOver(conversationId: string, language: 'zh' | 'en'): Promise<Conversation | Refusal | null> {
       const by = identity;
       const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
-      if (by !== identity) return { success: false };
+      if (by !== identity) return null;
       const made = 'ok' in answer && answer.ok ? readCarriedOver(answer.data)?.conversation : undefined;
       if (!made) return { success: false };
       keep(made);
