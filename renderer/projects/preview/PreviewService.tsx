@@ -14,12 +14,13 @@ import { own } from '../../../shared/reading/read.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Refused } from '../../page/Answered.tsx';
-import { part, useAction } from '../../page/answers.ts';
+import { part } from '../../page/answers.ts';
+import { useKeptAction } from '../../page/keptAction.ts';
 import { openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { AnswerPartProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
-import { api, isRefusal } from '../../state/bridge.ts';
+import { api, ask, isRefusal } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
 import { previewWords } from './previewWords.ts';
 
@@ -44,6 +45,8 @@ const tell = (path: string, ...decided: Parameters<typeof buildAssistantRunPrevi
     ({ payload }) => readAssistantRunPreviewServiceResponse(payload),
   );
 
+const NOT_HERE = 'preview_folder_elsewhere';
+
 /** Nothing runs but the command that stands here, and only once the person says so. */
 function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewServiceProposed }) {
   const t = useWords(previewWords);
@@ -59,7 +62,10 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
           ),
     path,
   );
-  const starting = useAction(async () => {
+  const starting = useKeptAction(`start ${runId}`, async () => {
+    // What can't run on this computer has not failed: the person may start it where its folder is.
+    const here = await ask(operationAnswer(api.localRunner.getAgentRun(runId)));
+    if (here === null) return { success: false as const, code: NOT_HERE };
     const served = await operationAnswer(
       kind === 'dev_server'
         ? api.localRunner.startDevServerPreview(runId, wordsOfCommand(command ?? ''), '')
@@ -74,7 +80,7 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
     openView('preview', { previewId, projectId, rootId });
     return { isRemembered: told !== null && !isRefusal(told) && told.consentRemembered };
   });
-  const skipping = useAction(() => tell(path!, 'skip'));
+  const skipping = useKeptAction(`skip ${runId}`, () => tell(path!, 'skip'));
 
   const isDecided = held.answer?.record != null && held.answer.record.outcome !== 'pending';
   if (starting.answer) return starting.answer.isRemembered && <Notice>{t.startsByItself}</Notice>;
@@ -111,7 +117,12 @@ function Proposed({ runId, of }: { runId: string; of: AssistantRunPreviewService
         {command !== null && <code>{` ${command}`}</code>}
         {history.failures > 0 && ` ${t.failedBefore(history.failures, history.starts)}`}
       </Notice>
-      <Refused refusal={starting.refusal ?? skipping.refusal}>{starting.refusal ? t.notStarted : t.notTold}</Refused>
+      <Refused
+        refusal={starting.refusal ?? skipping.refusal}
+        known={starting.refusal?.code === NOT_HERE ? t.startElsewhere : undefined}
+      >
+        {starting.refusal ? t.notStarted : t.notTold}
+      </Refused>
     </>
   );
 }

@@ -15,6 +15,10 @@ export const previewWords = {
     zh: '预览这个结果需要先启动一个程序：',
     en: 'To preview this, a program has to run first:',
   },
+  startElsewhere: {
+    zh: '这个结果的文件夹在另一台电脑上，请在那台电脑上启动预览。',
+    en: 'The folder of this result is on another computer. Please start the preview there.',
+  },
   start: { zh: '启动预览', en: 'Start the preview' },
   notNow: { zh: '暂不', en: 'Not now' },
   notTold: { zh: '没有记下你的选择，请再试一次。', en: 'Your choice wasn’t saved. Please try again.' },
