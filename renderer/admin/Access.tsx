@@ -4,6 +4,7 @@ import {
   AdminInvitesAnswer,
   AdminModelsAnswer,
 } from '../../core-contracts/account/adminAnswers.ts';
+import type { BetaPolicy } from '../../core-contracts/account/answers.ts';
 import { object } from '../../shared/reading/values.ts';
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
@@ -13,6 +14,7 @@ import { CopyButton } from '../markdown/CopyButton.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { useAnswer } from '../page/useAnswer.ts';
+import { isRefusal } from '../state/bridge.ts';
 import { useWords } from '../words/useWords.ts';
 import { changeBeta, consoleAnswer, readBeta, readModels, setDefaultModel, showModel } from './adminCalls.ts';
 import { adminWords } from './adminWords.ts';
@@ -31,7 +33,12 @@ const POLICY = ['signupOpen', 'inviteRequired', 'emailCodeRequired'] as const;
 function SignUp() {
   const t = useWords(adminWords);
   const held = useAnswer(() => consoleAnswer(readBeta('policy'), AdminBetaPolicyAnswer));
-  const saving = useAction((change: object) => consoleAnswer(changeBeta('policy', change), AdminBetaPolicyAnswer));
+  const saving = useAction(async (change: Partial<BetaPolicy>) => {
+    // Somebody else may have changed the rest since this page was opened, and that has to stay.
+    const now = await consoleAnswer(readBeta('policy'), AdminBetaPolicyAnswer);
+    if (isRefusal(now)) return now;
+    return consoleAnswer(changeBeta('policy', { ...now.policy, ...change }), AdminBetaPolicyAnswer);
+  });
   return (
     <Card title={t.signUp}>
       <Answered of={held} lines={3}>
@@ -43,7 +50,7 @@ function SignUp() {
                 label={t[name]}
                 checked={policy[name]}
                 disabled={saving.isBusy}
-                onChecked={next => void saving.run({ ...policy, [name]: next })}
+                onChecked={next => void saving.run({ [name]: next })}
               />
             </CardRow>
           ));

@@ -45,25 +45,26 @@ export function Reports() {
 function Found({ status }: { status: Status }) {
   const t = useWords(adminWords);
   const first = useAnswer(() => consoleAnswer(listReports({ status }), AdminReportsAnswer));
-  const [more, setMore] = useState<{ reports: readonly AdminReport[]; nextCursor: string | null } | null>(null);
+  const [further, setFurther] = useState<readonly AdminReport[]>([]);
+  const reading = useAction(async (cursor: string) => {
+    const next = await consoleAnswer(listReports({ status, cursor }), AdminReportsAnswer);
+    if (!isRefusal(next)) setFurther(before => [...before, ...next.reports]);
+    return next;
+  });
   return (
     <Answered of={first} lines={4}>
       {({ reports, nextCursor }) => {
-        const all = [...reports, ...(more?.reports ?? [])];
-        const cursor = more ? more.nextCursor : nextCursor;
-        const load = async () => {
-          const next = await consoleAnswer(listReports({ status, cursor: cursor ?? '' }), AdminReportsAnswer);
-          if (isRefusal(next)) return;
-          setMore({ reports: [...(more?.reports ?? []), ...next.reports], nextCursor: next.nextCursor });
-        };
+        const all = [...reports, ...further];
+        const cursor = reading.answer ? reading.answer.nextCursor : nextCursor;
         if (all.length === 0) return <Nothing>{t.noReports}</Nothing>;
         return (
           <>
             {all.map(one => (
               <Report key={one.reportId} first={one} />
             ))}
+            <Refused refusal={reading.refusal}>{t.notLoaded}</Refused>
             {cursor && (
-              <Button kind="quiet" size="small" onClick={() => void load()}>
+              <Button kind="quiet" size="small" busy={reading.isBusy} onClick={() => void reading.run(cursor)}>
                 {t.moreReports}
               </Button>
             )}

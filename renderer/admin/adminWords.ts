@@ -83,6 +83,7 @@ export const adminWords = {
   enable: { zh: '启用账号', en: 'Enable the account' },
   enableAbout: { zh: '可以重新登录。', en: 'They can sign in again.' },
   enableVerb: { zh: '启用', en: 'Enable' },
+  notLoaded: { zh: '没有载入，请再试一次。', en: 'They couldn’t be loaded. Please try again.' },
   notChanged: { zh: '没有更改。', en: 'Nothing was changed.' },
 
   period: { zh: '时间范围', en: 'Period' },

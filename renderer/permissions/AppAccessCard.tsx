@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import { bilingual } from '../../core-adapter/fact-forms/forms.ts';
 import { hubBffRoutes } from '../../core-contracts/hub/routes.ts';
 import { ifReads, readable, record } from '../../shared/reading/read.ts';
@@ -23,9 +24,12 @@ export function AppAccessCard() {
   const held = useAnswer(() =>
     part(relay(hubBffRoutes.appCapabilities.path()), ({ payload }) => readGroups(payload)?.groups),
   );
+  /** What Core has taken since: the list may come late, or not at all. */
+  const [chosen, setChosen] = useState<Readonly<Record<string, boolean>>>({});
   const saving = useAction(async (appCapabilityGroup: string, enabled: boolean) => {
     const path = hubBffRoutes.appCapabilityGroup.path({ appCapabilityGroup });
     const answer = await relay(path, { method: 'PUT', body: { enabled } });
+    if (answer.success) setChosen(before => ({ ...before, [appCapabilityGroup]: enabled }));
     held.again();
     return answer;
   });
@@ -36,7 +40,7 @@ export function AppAccessCard() {
         <CardRow key={group} label={title[language]} about={detail?.[language]}>
           <Switch
             label={title[language]}
-            checked={enabled}
+            checked={chosen[group] ?? enabled}
             disabled={saving.isBusy}
             onChecked={next => void saving.run(group, next)}
           />
