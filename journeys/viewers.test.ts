@@ -146,12 +146,28 @@ test('a film that was made, and one that came with a message, are played beside 
   await assert.rejects(brought.evaluate(() => document.title));
 });
 
+function minuteOfSilence(): Buffer {
+  const perSecond = 48_000;
+  const sound = Buffer.alloc(44 + 60 * perSecond, 128);
+  sound.write('RIFF    WAVEfmt ', 0, 'latin1');
+  sound.writeUInt32LE(sound.length - 8, 4);
+  sound.writeUInt32LE(16, 16);
+  sound.writeUInt32LE(0x0001_0001, 20);
+  sound.writeUInt32LE(perSecond, 24);
+  sound.writeUInt32LE(perSecond, 28);
+  sound.writeUInt32LE(0x0008_0001, 32);
+  sound.write('data', 36, 'latin1');
+  sound.writeUInt32LE(60 * perSecond, 40);
+  return sound;
+}
+
 test('the pictures and films of a project open in the viewers, and close when the person goes on', async () => {
   await using desk = await setUpDesk();
   const folder = join(desk.folder, 'trip');
   mkdirSync(folder);
   writeFileSync(join(folder, 'hills.png'), hillsPng(300, 200));
   writeFileSync(join(folder, 'page.png'), '<!doctype html><script>');
+  writeFileSync(join(folder, 'sea.wav'), minuteOfSilence());
   writeFileSync(join(folder, 'walk.webm'), colourFilm);
   await using application = await desk.start();
   const { page, electron } = application;
@@ -170,7 +186,20 @@ test('the pictures and films of a project open in the viewers, and close when th
   await open(2);
   await page.waitForText('This is no picture but a page');
   await page.click(button('trip'));
+  // It is too long to be fetched at once.
   await open(3);
+  const sea = await application.pageAt('vesk-media:');
+  await sea.waitFor(() => document.querySelector('audio')?.duration === 60);
+  await sea.evaluate(() => {
+    document.querySelector('audio')!.currentTime = 50;
+  });
+  await sea.waitFor(() => {
+    const sound = document.querySelector('audio')!;
+    return !sound.seeking && sound.currentTime === 50 && sound.readyState > 1;
+  });
+  await page.click(button('trip'));
+  await isGone(sea);
+  await open(4);
   const film = await application.pageAt('vesk-media:');
   await film.waitFor(isFilm);
   await page.click(button('trip'));

@@ -259,6 +259,18 @@ async function bodyOf(response: Response, headers: Record<string, string[]>): Pr
   return pieces;
 }
 
+/**
+ * The browser's player fetches in parts only what comes by http. So the page of one names the browser's side of its sound or
+ * film, and its policy allows that.
+ */
+function playerPage(body: readonly Uint8Array[]): Uint8Array[] {
+  const page = Buffer.concat(body).toString('latin1');
+  const named = page
+    .replace(/(?<=<(?:audio|video) src=")[^"]+/g, toBrowserAddress)
+    .replace(/(?<=<meta http-equiv="Content-Security-Policy" content=")[^"]+/g, toBrowserPolicy);
+  return [Buffer.from(named, 'latin1')];
+}
+
 async function onOwnAnswer(
   browser: ProtocolSession,
   paused: Paused,
@@ -270,7 +282,10 @@ async function onOwnAnswer(
   if (response.type === 'error') return refuse(browser, paused, owner, 'Failed', request);
   const own: Record<string, string[]> = {};
   for (const [name, value] of response.headers) own[name] = [...(own[name] ?? []), value];
-  const body = await bodyOf(response, own);
+  const isPlayer =
+    request.resourceType === 'mainFrame' && /media-src [a-z-]+:;/.test(own['content-security-policy']?.[0] ?? '');
+  const sent = await bodyOf(response, own);
+  const body = isPlayer ? playerPage(sent) : sent;
   const headers = await headersReceived(owner, request, status, statusText, own);
   if (!headers) return refuse(browser, paused, owner, 'BlockedByClient', request);
   completed(owner.contents, request, status, statusText, headers);
