@@ -39,7 +39,7 @@ export async function* boundedPieces(
       if (taken > max) throw new BodyError('body_too_large');
       digest?.update(value);
       yield value;
-      await nextPiece?.();
+      if (nextPiece) await nextPiece();
     }
   } finally {
     reader.cancel().catch(() => {});
