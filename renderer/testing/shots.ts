@@ -29,17 +29,29 @@ const variants = among(['light', 'dark'] as const).flatMap(theme =>
 
 const pages = await openPages();
 
+const SETTLES_WITHIN_MS = 8_000;
+/** Waits until the words of the page stay the same and all are there: on a busy machine its parts come late. */
+async function settled(page: Awaited<ReturnType<typeof pages.open>>) {
+  let before = '';
+  for (const end = Date.now() + SETTLES_WITHIN_MS; Date.now() < end; ) {
+    await pause(250);
+    const now = await page.evaluate(() => (document.querySelector('.Skeleton') ? '' : document.body.textContent));
+    if (now && now === before) return;
+    before = now;
+  }
+}
+
 async function take(scene: string, variant: (typeof variants)[number]) {
   const page = await pages.open({ scene, height: HEIGHT, ...variant });
   const areFeaturesThere = () =>
     performance.getEntriesByType('resource').some(({ name }) => /\/features-[^/]+\.js$/.test(name));
   // Some scenes are about what never comes.
   await page.waitFor(areFeaturesThere).catch(() => {});
-  await pause(150);
+  await settled(page);
   for (const step of scenes[scene]!.steps ?? []) {
     if (!(await page.perform(step))) console.log(`  ${variant.width} px: nothing there for`, step);
   }
-  await pause(250);
+  await settled(page);
   const png = await page.screenshot();
   for (const complaint of new Set(page.complaints)) console.log(`  ${complaint}`);
   await page.close();
