@@ -173,6 +173,11 @@ test('every region is reached by a key, and what waits by another, without decid
   // The settings hide the chats that bear a mark.
   await page.emit('app:menuCommand', { command: 'openSettings' });
   await appears(page, '.SettingsSide [aria-current]');
+  for (const status of ['executing', 'succeeded']) {
+    const run = { sessionId: 'c3', runId: 'r1', messageId: '', requestId: '', run: { status } };
+    await page.emit('runtime:run', run as never);
+  }
+  await appears(page, '.Sidebar-dot');
   await page.click('.Sidebar-places > .SideRow');
   await page.waitForText('Delete 214 double photos?');
   await page.close();
