@@ -10,6 +10,7 @@ import {
   type AssistantRunBrowserBindingCard,
   browserPlaneBffPath,
   readAssistantRunBrowserPlanePayload,
+  readBrowserPlaneStateResponse,
 } from '../../../core-adapter/run-step-facts/browser/browserPlane.ts';
 import type { WindowApi } from '../../../window-contract/api.ts';
 import type { Ask } from '../../page/slots.ts';
@@ -72,13 +73,20 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
   const heard = new Map<string, number>();
 
   /** Where a page asks for a login, which only a browser on this computer can have. */
-  const loginChoices = ({ options, decisionPath }: AssistantRunBrowserBindingCard): Ask['choices'] =>
+  const loginChoices = ({ options, decisionPath, runId }: AssistantRunBrowserBindingCard): Ask['choices'] =>
     options.map(choice => ({
       verb: LOGIN_WORDS[choice],
       ...(choice === 'bind_desktop' && { kind: 'primary' as const }),
       async run() {
         const path = browserPlaneBffPath(decisionPath);
         if (!path) return { success: false };
+        // Another device of the person may have answered meanwhile: that one counts.
+        const state = await ask(api.core.localRunnerRelayRequest(path));
+        if (!isRefusal(state) && readBrowserPlaneStateResponse(state.payload)?.choice) {
+          const held = runs.get(runId);
+          if (held) show(runId, { conversationId: held.conversationId, card: null });
+          return null;
+        }
         const answer = await ask(api.core.localRunnerRelayRequest(path, { method: 'POST', body: { choice } }));
         return isRefusal(answer) ? answer : null;
       },
