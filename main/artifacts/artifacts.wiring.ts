@@ -20,21 +20,25 @@ async function showSaveDialog({ title, defaultPath }: { title: string; defaultPa
   return canceled || !filePath ? null : filePath;
 }
 
-/** Asked at the first landing, and never again once it is answered. */
+/**
+ * Asked at the first landing, and never again once it is answered. On a Chinese system it is in Chinese, whatever the
+ * window speaks.
+ */
 async function chooseArtifactLibraryRoot({ defaultRoot, displayRoot }: { defaultRoot: string; displayRoot: string }) {
-  const words = prefersChinese()
-    ? {
-        buttons: ['使用此位置', '更改…', '取消'],
-        message: `成果将保存到 ${displayRoot}（可更改）`,
-        detail: '只问这一次；之后可在 设置 → 偏好 → 成果保存位置 中更改。',
-        title: '选择成果保存位置',
-      }
-    : {
-        buttons: ['Use this folder', 'Change…', 'Cancel'],
-        message: `Results will be saved to ${displayRoot} (you can change this)`,
-        detail: 'Asked once; change it later in Settings → Preferences → Where results are saved.',
-        title: 'Choose where results are saved',
-      };
+  const words =
+    prefersChinese() || /^zh/i.test(app.getSystemLocale())
+      ? {
+          buttons: ['使用此位置', '更改…', '取消'],
+          message: `成果将保存到 ${displayRoot}（可更改）`,
+          detail: '只问这一次；之后可在 设置 → 偏好 → 成果保存位置 中更改。',
+          title: '选择成果保存位置',
+        }
+      : {
+          buttons: ['Use this folder', 'Change…', 'Cancel'],
+          message: `Results will be saved to ${displayRoot} (you can change this)`,
+          detail: 'Asked once; change it later in Settings → Preferences → Where results are saved.',
+          title: 'Choose where results are saved',
+        };
   const { title, ...box } = words;
   const { response } = await nativeBoxes.showMessageBox(mainWindow(), {
     ...{ ...box, type: 'info', defaultId: 0, cancelId: 2, noLink: true },
