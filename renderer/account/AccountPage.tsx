@@ -9,6 +9,7 @@ import { route, session } from '../state/stores.ts';
 import { useWords } from '../words/useWords.ts';
 import { accountWords } from './accountWords.ts';
 import './AccountPage.css';
+import { Service } from './Service.tsx';
 import { Sessions } from './Sessions.tsx';
 
 export function AccountPage() {
@@ -16,6 +17,7 @@ export function AccountPage() {
     <>
       <Profile />
       <Sessions />
+      <Service />
     </>
   );
 }

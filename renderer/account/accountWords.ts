@@ -3,6 +3,18 @@ export const accountWords = {
   plan: { zh: '套餐', en: 'Plan' },
   seePlan: { zh: '查看套餐', en: 'See plan' },
 
+  service: { zh: '服务', en: 'The service' },
+  modelGateway: { zh: '模型', en: 'Models' },
+  chatSync: { zh: '在所有设备上查看对话', en: 'Chats on all your devices' },
+  sandbox: { zh: '在云端工作', en: 'Working in the cloud' },
+  connectors: { zh: '连接器', en: 'Connectors' },
+  metering: { zh: '用量统计', en: 'Usage figures' },
+  billing: { zh: '付款', en: 'Payments' },
+  limited: { zh: '目前只有一部分可用。', en: 'Works only in part at the moment.' },
+  notThere: { zh: '目前不可用。', en: 'Not available at the moment.' },
+  space: { zh: '账号空间', en: 'Account space' },
+  spaceAbout: { zh: '联系支持团队时可能需要：', en: 'Support may ask you for it:' },
+
   sessions: { zh: '已登录的设备', en: 'Signed in on' },
   sessionsAbout: {
     zh: '看到不认识的设备？让它退出登录，然后修改密码。',

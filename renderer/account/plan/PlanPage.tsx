@@ -89,7 +89,12 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
   const t = useWords(planWords);
   const language = useLanguage();
   const { balance, nextExpiryAt, checkoutAvailable, catalog } = packs;
-  const offers = checkoutAvailable ? catalog.filter(({ credits }) => credits > 0) : [];
+  const packages = useAnswer(() => part(api.auth.getCreditPackages(), it => it.packages)).answer ?? [];
+  const inPlan = catalog.filter(({ credits }) => credits > 0);
+  // What is on sale for everybody, where the account's own list is empty.
+  const onSale = packages.map(({ id, ...one }) => ({ ...one, packageId: id, validityMonths: null }));
+  const offers = checkoutAvailable ? (inPlan.length > 0 ? inPlan : onSale) : [];
+  const popular = new Set(packages.flatMap(one => (one.popular ? [one.id] : [])));
   return (
     <Card title={t.credits}>
       <Meter
@@ -106,7 +111,13 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
       {offers.map(({ packageId, credits, priceUsd, validityMonths }) => {
         const name = t.pack(credits.toLocaleString(language));
         return (
-          <CardRow key={packageId} label={name} about={validityMonths ? t.validity(validityMonths) : null}>
+          <CardRow
+            key={packageId}
+            label={name}
+            about={[validityMonths && t.validity(validityMonths), popular.has(packageId) && t.popular]
+              .filter(Boolean)
+              .join(' · ')}
+          >
             <PaymentButton
               payment={payment}
               name={packageId}

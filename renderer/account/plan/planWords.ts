@@ -28,6 +28,7 @@ export const planWords = {
     zh: (months: number) => `${months} 个月内有效`,
     en: (months: number) => (months === 1 ? 'Valid for a month' : `Valid for ${months} months`),
   },
+  popular: { zh: '多数人选择', en: 'Most people choose this' },
   buy: { zh: '购买', en: 'Buy' },
   buyFor: { zh: (price: string) => `${price} 购买`, en: (price: string) => `Buy for ${price}` },
   buyPack: { zh: (pack: string) => `购买 ${pack}`, en: (pack: string) => `Buy ${pack}` },

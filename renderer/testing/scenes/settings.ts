@@ -268,6 +268,15 @@ const answers = {
     success: true,
     profile: { ...madeUpInsights().profile, timezone },
   }),
+  'auth:getServiceProfile': () => ({
+    success: true,
+    profile: { services: { billing: { status: 'available' }, mcpConnectorBroker: { status: 'degraded' } } },
+  }),
+  'auth:getAccountUserPool': () => ({ success: true, userPool: { syncNamespace: 'veskbrell-pro:user_5f0c21' } }),
+  'auth:getCreditPackages': () => ({
+    success: true,
+    packages: [{ id: 'starter', name: 'Starter', credits: 500, priceAud: 8, priceUsd: 5, popular: true }],
+  }),
   'auth:getTokenUsage': () => ({ success: true, usage: madeUpUsage }),
   'auth:getAccountBilling': () => ({ success: true, accountBilling: madeUpBilling() }),
   'auth:purchaseCredits': () => ({ success: true }),

@@ -169,12 +169,13 @@ export function billingHandlers({ accounts, clock, payment }: Core) {
     ...serve(accountRoutes, anyone, {
       creditPackages: () =>
         ok({
-          packages: PACKS.map(({ packageId, name, credits, priceUsd, priceAud }) => ({
+          packages: PACKS.map(({ packageId, name, credits, priceUsd, priceAud }, at) => ({
             id: packageId,
             name,
             credits,
             priceUsd,
             price_aud: priceAud,
+            popular: at === 1,
           })),
         }),
     }),

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { accountRoutes, webAuthRoutes } from '../../../core-contracts/account/routes.ts';
 import { PRODUCT } from '../../../core-contracts/account/values.ts';
+import { buildVeskCoreServiceProfile } from '../../../core-contracts/domains/runtime/coreServiceProfile.ts';
+import { resolveUserPoolRuntime } from '../../../core-contracts/domains/runtime/userPools.ts';
 import { CLIENT_CONTRACT } from '../../../core-contracts/headers.ts';
 import { hubRoutes } from '../../../core-contracts/hub/routes.ts';
 import type { Core } from '../core.ts';
@@ -55,11 +57,17 @@ export function profileHandlers({ accounts, devices, clock, instance }: Core) {
         const known = header(request, 'if-none-match') === etag;
         return known ? new Reply(304, undefined, { etag }) : new Reply(200, body, { etag });
       },
-      userPool: ({ account }) => ok({ userPool: { userId: account.userId, namespace: account.workspaceId } }),
+      userPool: ({ account: { userId, email } }) =>
+        ok({ userPool: resolveUserPoolRuntime({ userId, email, authSource: 'local-dev' }) }),
     }),
     serve(accountRoutes, anyone, {
       serviceProfile: () =>
-        ok({ serviceProfile: { name: 'VeskBrell', environment: 'local', region: 'this computer' } }),
+        ok({
+          serviceProfile: buildVeskCoreServiceProfile({
+            ...{ mode: 'local-dev', gatewayUrl: 'http://127.0.0.1' },
+            ...{ connectorBrokerConfigured: true, sandboxServiceConfigured: true },
+          }),
+        }),
     }),
     serve(hubRoutes, anyone, {
       health: () => ok({ version: '1.0.0', contractVersion: CLIENT_CONTRACT, instance }),
