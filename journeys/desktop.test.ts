@@ -1,7 +1,10 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
+import type { WindowApi } from '../window-contract/api.ts';
 import { setUpDesk } from './testing/desk.ts';
 import { decide, say, signIn, wholeAnswer } from './testing/person.ts';
+
+declare const veskBrell: WindowApi;
 
 async function until(what: string, isSo: () => Promise<boolean>): Promise<void> {
   for (let left = 600; !(await isSo()); left--) {
@@ -97,4 +100,36 @@ test('the assistant writes a note on the desktop, and the person has the last wo
     assert.match(await answerTo('Gone'), /did not work/);
     assert.match(await answerTo('Gone again'), /did not work/);
   });
+});
+
+test('a person tries on their own screen what the assistant could do there, once the system has asked them', async () => {
+  await using desk = await setUpDesk();
+  await using application = await desk.start({ onMac: true });
+  const { page, electron } = application;
+  await signIn(page, desk.core.people.user);
+  const refused = await page.evaluate(async () => {
+    const done = await veskBrell.computer['type-text']({ text: 'Unasked' });
+    return 'code' in done ? done.code : '';
+  });
+  assert.equal(refused, 'computer_session_required');
+
+  await page.click('nav button[aria-haspopup="menu"]');
+  await page.click({ role: 'menuitem', name: 'Settings' });
+  await page.click({ role: 'button', name: 'Permissions' });
+  await electron.answerMessageBox('Allow this session');
+  await page.click({ role: 'button', name: 'Start' });
+  await page.waitFor(() => {
+    const picture = document.querySelector<HTMLImageElement>('.TryComputer-screen img');
+    return picture !== null && picture.naturalWidth > 0;
+  });
+  const { length } = await electron.companionAsked();
+  await page.click({ role: 'button', name: 'The screen' });
+  await page.click({ role: 'textbox', name: 'Type on the screen' });
+  await page.type('Hello');
+  await page.click({ role: 'button', name: 'Type' });
+  const asked = async (method: string) =>
+    (await electron.companionAsked()).slice(length).some(one => one.method === method);
+  await until('both came to the screen', async () => (await asked('click')) && (await asked('type-text')));
+  await page.click({ role: 'button', name: 'End' });
+  await page.waitFor(() => document.querySelector('.TryComputer-screen') === null);
 });

@@ -26,6 +26,26 @@ export const desktopWords = {
     en: 'This was changed elsewhere meanwhile. Have a look at how it is now.',
   },
 
+  tryIt: { zh: '亲自试一试', en: 'Try it yourself' },
+  tryAbout: {
+    zh: '看看 VeskBrell 看到的屏幕，并在其中点击和输入。需要隐藏的内容会被遮住。',
+    en: 'See the screen as VeskBrell sees it, and click and type in it. What has to stay hidden is covered.',
+  },
+  tryStart: { zh: '系统会先请你确认。', en: 'The system asks you first.' },
+  tryRuns: { zh: '点击图片，就是点击屏幕上的同一位置。', en: 'Click in the picture to click there on the screen.' },
+  start: { zh: '开始', en: 'Start' },
+  end: { zh: '结束', en: 'End' },
+  notStarted: { zh: '没有开始。', en: 'It didn’t start.' },
+  screen: { zh: '屏幕', en: 'The screen' },
+  lookAgain: { zh: '重新查看', en: 'Look again' },
+  scrollDown: { zh: '向下滚动', en: 'Scroll down' },
+  scrollUp: { zh: '向上滚动', en: 'Scroll up' },
+  toFront: { zh: '放到最前面的窗口', en: 'Window in front' },
+  typeText: { zh: '在屏幕上输入', en: 'Type on the screen' },
+  type: { zh: '输入', en: 'Type' },
+  pressEnter: { zh: '按回车键', en: 'Press Enter' },
+  notTried: { zh: '没有做到。', en: 'That didn’t work.' },
+
   inUse: { zh: 'VeskBrell 正在使用这台电脑', en: 'VeskBrell is using this computer' },
   waitsForYou: {
     zh: '交还后，或你停手一分钟后继续',

@@ -3,6 +3,7 @@ import { SYSTEM_PERMISSIONS, type SystemPermission } from '../../window-contract
 import { Button } from '../design/Button.tsx';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Select } from '../design/Select.tsx';
+import { TryComputer } from '../desktop-control/TryComputer.tsx';
 import { UseComputerCard } from '../desktop-control/UseComputerCard.tsx';
 import { Answered, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
@@ -22,6 +23,7 @@ export function PermissionsPage() {
       <DecidingCard />
       <AppAccessCard />
       <RememberedCard />
+      <TryComputer />
     </>
   );
 }
