@@ -45,6 +45,10 @@ export function useAnswer<T>(request: () => Promise<T>, about: unknown = null): 
   return { ...state, again };
 }
 
+/** Not refused, only not reached: whether there is something to show is unknown, and another try may tell. */
+export const isOutOfReach = ({ answer, refusal }: AskedAnswer<unknown>): boolean =>
+  answer === null && refusal !== null && (refusal.status ?? 500) >= 500;
+
 /** Asks again after a while, for as long as the answer says that something is under way. */
 export function useLookAgain({ isAsking, again }: AskedAnswer<unknown>, isUnderWay: boolean, afterMs: number): void {
   useEffect(

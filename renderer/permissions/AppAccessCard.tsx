@@ -5,9 +5,9 @@ import { ifReads, readable, record } from '../../shared/reading/read.ts';
 import { bool, text } from '../../shared/reading/values.ts';
 import { Card, CardRow } from '../design/Card.tsx';
 import { Switch } from '../design/Switch.tsx';
-import { Refused } from '../page/Answered.tsx';
+import { Answered, Refused } from '../page/Answered.tsx';
 import { part, useAction } from '../page/answers.ts';
-import { useAnswer } from '../page/useAnswer.ts';
+import { isOutOfReach, useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { useLanguage, useWords } from '../words/useWords.ts';
 import { permissionWords } from './permissionWords.ts';
@@ -33,6 +33,13 @@ export function AppAccessCard() {
     held.again();
     return answer;
   });
+  if (isOutOfReach(held)) {
+    return (
+      <Card title={t.inThisApp} about={t.inThisAppAbout}>
+        <Answered of={held}>{() => null}</Answered>
+      </Card>
+    );
+  }
   if (!held.answer?.length) return null;
   return (
     <Card title={t.inThisApp} about={t.inThisAppAbout}>

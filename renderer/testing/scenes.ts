@@ -56,6 +56,7 @@ export const everydayAnswers = (language: Language): FakeAnswers => ({
   'view:place': () => ({ success: true }),
   'desktopControlOverlay:getState': () => IDLE_OVERLAY,
   'desktopControlGrant:status': () => ({ feature: 'unknown', grant: null, promptDue: false }),
+  'core:localRunnerRelayRequest': () => ({ success: false, status: 404 }),
   'conversation:list': () => madeUpList(language),
   'conversation:loadMessages': () => [],
   'hot:getState': () => ({ phase: 'builtin', active: null, pending: null, lastGood: null }),

@@ -3,9 +3,9 @@ import { optional, readable, record } from '../../../shared/reading/read.ts';
 import { text } from '../../../shared/reading/values.ts';
 import { Button } from '../../design/Button.tsx';
 import { CardRow } from '../../design/Card.tsx';
-import { Refused } from '../../page/Answered.tsx';
+import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { isOutOfReach, useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useWords } from '../../words/useWords.ts';
 import { folderWords } from './folderWords.ts';
@@ -17,7 +17,7 @@ const readConsents = record({
 /** Previews of a folder that start without a question, since the person allowed it once. */
 export function PreviewConsents({ bindingId }: { bindingId: string }) {
   const t = useWords(folderWords);
-  const { answer, again } = useAnswer(
+  const held = useAnswer(
     () =>
       part(
         api.core.localRunnerRelayRequest(localRunnerRoutes.previewConsents.path({ bindingId })),
@@ -30,6 +30,16 @@ export function PreviewConsents({ bindingId }: { bindingId: string }) {
       method: 'DELETE',
     }),
   );
+  const { answer, again } = held;
+  // That none is listed must not look as if there were none.
+  if (isOutOfReach(held)) {
+    return (
+      <>
+        <h3>{t.previewsByThemselves}</h3>
+        <Answered of={held}>{() => null}</Answered>
+      </>
+    );
+  }
   if (!answer?.length) return null;
   return (
     <>

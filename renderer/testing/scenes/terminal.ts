@@ -22,6 +22,16 @@ const decision = (decisionId: string, summary: string, undone = false) => ({
 const core: FakeAnswers = {
   'modelSelection:getOptions': () => ({ success: true, options: [] }) as never,
   'permissions:snapshot': () => MAC,
+  'core:localRunnerRelayRequest': () => ({
+    success: true,
+    payload: {
+      groups: [
+        { group: 'tasks', enabled: true, title: { zh: '任务和提醒', en: 'Tasks and reminders' } },
+        { group: 'settings', enabled: false, title: { zh: '设置', en: 'Settings' } },
+      ],
+    },
+  }),
+  'desktopControlGrant:status': () => ({ feature: 'on', grant: null, promptDue: false }),
   'permissions:onboarding': () => ({
     ...{ recorded: true, completed: true, completedAt: '', resetAt: null, readyBaseline: [] },
   }),
