@@ -116,6 +116,7 @@ test('a person tries on their own screen what the assistant could do there, once
   await page.click('nav button[aria-haspopup="menu"]');
   await page.click({ role: 'menuitem', name: 'Settings' });
   await page.click({ role: 'button', name: 'Permissions' });
+  await page.click({ role: 'switch', name: 'VeskBrell may use this computer' });
   await electron.answerMessageBox('Allow this session');
   await page.click({ role: 'button', name: 'Start' });
   await page.waitFor(() => {
@@ -123,13 +124,18 @@ test('a person tries on their own screen what the assistant could do there, once
     return picture !== null && picture.naturalWidth > 0;
   });
   const { length } = await electron.companionAsked();
+  const asked = (method: string) =>
+    until(`${method} came to the screen`, async () =>
+      (await electron.companionAsked()).slice(length).some(one => one.method === method),
+    );
   await page.click({ role: 'button', name: 'The screen' });
-  await page.click({ role: 'textbox', name: 'Type on the screen' });
-  await page.type('Hello');
+  await asked('click');
+  await page.type('Hello', { role: 'textbox', name: 'Type on the screen' });
+  await page.waitFor(() =>
+    [...document.querySelectorAll('button')].some(one => one.textContent === 'Type' && !one.disabled),
+  );
   await page.click({ role: 'button', name: 'Type' });
-  const asked = async (method: string) =>
-    (await electron.companionAsked()).slice(length).some(one => one.method === method);
-  await until('both came to the screen', async () => (await asked('click')) && (await asked('type-text')));
+  await asked('type-text');
   await page.click({ role: 'button', name: 'End' });
   await page.waitFor(() => document.querySelector('.TryComputer-screen') === null);
 });

@@ -17,10 +17,15 @@ import './TryComputer.css';
 const { computer } = api;
 const end = (sessionId: string) => void ask(computer['stop-session'](sessionId));
 
+/** Nothing can be tried that the assistant may not do; taken back, it ends here as well. */
+export const TryComputer = () => {
+  const isAllowed = useStore(grant, ({ feature, grant: held }) => feature === 'on' && held?.state === 'granted');
+  return isAllowed && <Session />;
+};
+
 /** The person sees the screen as the assistant does, and tries what it could do there. */
-export function TryComputer() {
+function Session() {
   const t = useWords(desktopWords);
-  const isOffered = useStore(grant, ({ feature }) => feature === 'on');
   const [sessionId, setSession] = useState<string | null>(null);
   const isThere = useRef(true);
   const starting = useAction(() => computer['start-session']({ purpose: t.tryIt }));
@@ -50,7 +55,6 @@ export function TryComputer() {
     if (isThere.current) setSession(begun.sessionId);
     else end(begun.sessionId);
   }
-  if (!isOffered) return null;
   const isDeclined = starting.refusal?.code === 'computer_session_cancelled';
   return (
     <Card title={t.tryIt} about={t.tryAbout}>
