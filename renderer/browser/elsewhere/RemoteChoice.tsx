@@ -2,17 +2,22 @@ import { Button } from '../../design/Button.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import { openView } from '../../page/openView.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { useWords } from '../../words/useWords.ts';
 import { openSession, sessionSources } from './asking.ts';
 import './Elsewhere.css';
 import { elsewhereWords } from './elsewhereWords.ts';
 import { BROWSER_ELSEWHERE } from './kinds.ts';
 
+const LOOK_EVERY_MS = 4_000;
+
 /** In a blank browser: the others that there are. Nothing where the service has none. */
 export function RemoteChoice({ chat }: { chat: string | null }) {
   const t = useWords(elsewhereWords);
-  const { answer } = useAnswer(sessionSources);
+  const sources = useAnswer(sessionSources);
+  const { answer } = sources;
+  // Another computer comes and goes meanwhile.
+  useLookAgain(sources, answer !== null, LOOK_EVERY_MS);
   const opening = useAction(async (nodeId: string | null) => {
     const plane = nodeId === null ? 'cloud' : 'desktop';
     return openSession({ plane, nodeId, conversationId: chat });
