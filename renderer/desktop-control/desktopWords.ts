@@ -28,7 +28,7 @@ export const desktopWords = {
 
   tryIt: { zh: '亲自试一试', en: 'Try it yourself' },
   tryAbout: {
-    zh: '看看 VeskBrell 看到的屏幕，并在其中点击和输入。需要隐藏的内容会被遮住。',
+    zh: '看看 Vesk 看到的屏幕，并在其中点击和输入。需要隐藏的内容会被遮住。',
     en: 'See the screen as VeskBrell sees it, and click and type in it. What has to stay hidden is covered.',
   },
   tryStart: { zh: '系统会先请你确认。', en: 'The system asks you first.' },

@@ -28,12 +28,29 @@ const atWork = (takenOver: boolean): Scene => ({
   }),
 });
 
+const SCREEN = `data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1440 900"><path fill="#7a9" d="M0 0h1440v900H0z"/><path fill="#fff" d="M400 200h640v420H400z"/></svg>',
+)}`;
+const NOTES = { pid: 7, windowId: 3, appName: 'Notes', bundleId: 'com.apple.Notes', frontmost: true };
+
 export const desktopScenes: Readonly<Record<string, Scene>> = {
   'computer-in-use': atWork(false),
   'computer-taken-over': atWork(true),
   'computer-granted': settings({
     ...{ state: 'granted', grantedAt: '2026-03-02T09:00:00Z', grantedFrom: 'device_local', version: 1 },
   }),
+  'computer-tried': {
+    ...settings(
+      { state: 'granted', grantedAt: '2026-03-02T09:00:00Z', grantedFrom: 'device_local', version: 1 },
+      {
+        'computer:start-session': () => ({ sessionId: 'computer-1' }),
+        'computer:stop-session': () => ({ stopped: true }),
+        'computer:capture-frame': () => ({ ok: true, image: SCREEN, width: 1440, height: 900, maskApplied: false }),
+        'computer:list-windows': () => ({ ok: true, windows: [{ ...NOTES, title: 'Packing list' }] }),
+      },
+    ),
+    steps: [{ wait: 300 }, { click: '.Card:last-child button' }, { click: '.TryComputer-acts button' }],
+  },
   'computer-taken-back': settings(
     { state: 'revoked', revokedAt: '2026-03-02T09:00:00Z', revokedFrom: 'remote_owner', version: 2 },
     { 'desktopControlGrant:update': () => ({ success: false, error: 'core_unreachable' }) },
