@@ -2,6 +2,7 @@ import { lazy, type RefObject, Suspense, useEffect, useRef } from 'react';
 import { Button } from '../design/Button.tsx';
 import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
+import { isAtPane } from '../page/atPane.ts';
 import { chatNames } from '../page/chatNames.ts';
 import { PageHeader } from '../page/PageHeader.tsx';
 import { useTitleOf } from '../page/useTitleOf.ts';
@@ -51,12 +52,12 @@ export default function ChatPage({ conversationId }: { conversationId: string | 
   );
 }
 
-/** Whoever begins to type while nothing has the focus means the message. */
+/** Whoever begins to type while nothing has the focus means the message, but for who was last at the pane. */
 function useTyping(field: RefObject<HTMLTextAreaElement | null>) {
   useEffect(() => {
     const onKeyDown = ({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent) => {
       const isText = [...key].length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
-      if (isText && target === document.body) field.current?.focus();
+      if (isText && target === document.body && !isAtPane()) field.current?.focus();
     };
     document.addEventListener('keydown', onKeyDown);
     return () => document.removeEventListener('keydown', onKeyDown);

@@ -152,6 +152,22 @@ test('who asks for a new chat can write at once, also where one is open', async 
   await page.close();
 });
 
+test('whoever begins to type means the message, unless they were at the pane', async () => {
+  const page = await pages.open({ scene: 'dock', width: 1280 });
+  await hasFocus(page, 'textarea');
+  await page.emit('app:menuCommand', { command: 'togglePane' });
+  for (const [region, written] of [
+    ['.Pane-empty', ''],
+    ['.PageHeader-title', 'b'],
+  ] as const) {
+    await page.click(region);
+    await hasFocus(page, 'body');
+    await page.press(written || 'a');
+    assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), written);
+  }
+  await page.close();
+});
+
 test('every region is reached by a key, and what waits by another, without deciding it', async () => {
   const page = await pages.open({ scene: 'dock', width: 1280 });
   await page.waitForText('Change build.json?');
