@@ -48,6 +48,16 @@ test('a person works in a terminal, and lets the assistant type there but for pa
     assert.doesNotMatch(answer, /hunter2/);
     assert.doesNotMatch(application.output(), /hunter2/);
 
+    await view.type('exit');
+    await view.press('Enter');
+    await page.click({ role: 'button', name: 'Open again' });
+    await view.waitFor(() => document.hasFocus());
+    await waitForLine(view, '^[^ ]*[$#%]$');
+    await view.type('echo again $((50-8))');
+    await view.press('Enter');
+    await waitForLine(view, '^again 42$');
+    assert.equal(await page.evaluate(() => document.querySelector('textarea')?.value), '');
+
     await view.type(`trap '' HUP; ${left}`);
     await view.press('Enter');
     await view.waitFor(wanted => document.querySelector('.xterm-rows')?.textContent?.includes(wanted), left);

@@ -172,6 +172,7 @@ export class WebContents extends PageCommands {
       this.emit('page-title-updated', platformEvent(), message.title, true);
     } else {
       if (message.type !== 'resize') this.#isFocused = message.type === 'focus';
+      if (message.type === 'focus') this.place.hasKeys();
       this.emit(message.type);
     }
   }

@@ -11,6 +11,8 @@ export interface PagePlace {
   reload(session: ProtocolSession, ignoreCache: boolean): void;
   /** The page gets the keys. */
   focus(session: ProtocolSession): Promise<unknown>;
+  /** The page has the keys, whoever gave them. */
+  hasKeys(): void;
   /** The page gets what the protocol types into it, wherever the person writes at that moment. */
   typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T>;
   /** A person pressed here in the page. */
@@ -42,6 +44,7 @@ export function inOwnWindow(session: Session, { width, height }: { width: number
     },
     reload: (page, ignoreCache) => page.tell('Page.reload', { ignoreCache }),
     focus: page => page.send('Page.bringToFront'),
+    hasKeys() {},
     typeInto: type => type(),
     pressed: () => {},
     close: () => browser().tell('Target.closeTarget', { targetId }),
@@ -97,6 +100,10 @@ export class Layer implements PagePlace {
 
   async focus() {
     if (this.#name) await (await this.window).ask('focus', this.#name);
+  }
+
+  hasKeys() {
+    this.#act((window, name) => window.tell('hasKeys', name));
   }
 
   typeInto<T>(type: () => Promise<T>, lend: (keys: () => Promise<void>) => Promise<void>): Promise<T> {

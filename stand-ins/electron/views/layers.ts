@@ -14,6 +14,8 @@ export type Layers = {
   remove(name: string): void;
   reload(name: string): void;
   focus(name: string): void;
+  /** This guest has the keys, such as after a click into it. */
+  hasKeys(name: string): void;
   /** The keys go to this guest, until they are given back to whoever had them. */
   borrowKeys(name: string): void;
   giveKeysBack(): void;
@@ -49,6 +51,15 @@ export function layersOfWindow(binding: string): boolean {
   const guests = new Map<string, { element: WebviewElement; allowed: Set<string> }>();
 
   let lender: Element | null = null;
+  /** After a click into another guest, the element that had the focus before still counts as the active one. */
+  let holder: Element | null = null;
+  const keysAt = () => (holder?.isConnected ? holder : document.activeElement);
+  function giveKeys(element: HTMLElement) {
+    // On the active element `focus` does nothing.
+    if (document.activeElement === element && keysAt() !== element) element.blur();
+    element.focus();
+    holder = element;
+  }
   const layers: Layers = {
     name: title => void (document.title = title),
     add(name, partition, address) {
@@ -95,15 +106,19 @@ export function layersOfWindow(binding: string): boolean {
       guests.delete(name);
     },
     reload: name => guests.get(name)?.element.reload(),
-    focus: name => guests.get(name)?.element.focus(),
+    focus(name) {
+      const { element } = guests.get(name) ?? {};
+      if (element) giveKeys(element);
+    },
+    hasKeys: name => void (holder = guests.get(name)?.element ?? null),
     borrowKeys(name) {
       const { element } = guests.get(name) ?? {};
-      if (!element || document.activeElement === element) return;
-      lender = document.activeElement;
-      element.focus();
+      if (!element || keysAt() === element) return;
+      lender = keysAt();
+      giveKeys(element);
     },
     giveKeysBack() {
-      if (lender instanceof HTMLElement && lender.isConnected) lender.focus();
+      if (lender instanceof HTMLElement && lender.isConnected) giveKeys(lender);
       lender = null;
     },
     allow(name, permissions) {
