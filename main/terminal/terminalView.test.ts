@@ -36,7 +36,10 @@ function setUp({ sandboxed = true, clipboard = async () => 'pasted' } = {}) {
     send: (channel: string, payload: unknown) => void sent.push([channel.replace('terminalView:', ''), payload]),
     loadFile: async () => {},
     getOSProcessId: () => 77,
-    focus: () => void focused++,
+    focus() {
+      focused++;
+      contents.emit('focus');
+    },
     setBackgroundThrottling: (isAllowed: boolean) => void throttled.push(isAllowed),
     copy() {},
   });
@@ -134,7 +137,7 @@ test('what was drawn before is not answered again', async () => {
 });
 
 test('after a crash of its page a terminal is drawn anew, but not without end', async () => {
-  const { view, from, sent, written, press, crash } = setUp();
+  const { view, from, sent, written, press, crash, focused } = setUp();
   const returns = async () => {
     const before = sent.length;
     crash();
@@ -145,12 +148,15 @@ test('after a crash of its page a terminal is drawn anew, but not without end', 
   await view.show({ sessionId: 'term_1', bounds });
   view.handleReady(from);
   assert.deepEqual([await returns(), await returns()], [true, false]);
+  assert.equal(focused(), 0, 'the person writes elsewhere');
   await view.show({ sessionId: 'term_1', bounds });
   view.handleReady(from);
   press(key('l'));
   view.handleInput(from, 'l');
   assert.deepEqual(written, ['l']);
+  view.wantFocus('term_1');
   assert.ok(await returns(), 'somebody works in it');
+  assert.equal(focused(), 2, 'and goes on there');
   view.hide();
   assert.ok(!(await returns()));
 });

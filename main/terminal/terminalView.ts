@@ -88,6 +88,7 @@ interface Shown {
   readonly loaded: Promise<void>;
   readonly ledger: KeystrokeLedger;
   isReady: boolean;
+  hasKeys: boolean;
 }
 
 interface Sender {
@@ -172,6 +173,8 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
         // The shell lives on. A page that what it shows has ended would end each time: it comes back once until somebody types.
         if (!mayReturn || !sessionId || !bounds) return;
         mayReturn = false;
+        // Whoever was typing goes on there.
+        if (one.hasKeys) wantsFocus = sessionId;
         void show({ sessionId, bounds });
       },
     });
@@ -179,7 +182,10 @@ export function createTerminalViewHost(options: TerminalViewOptions) {
     view.setBackgroundColor(TERMINAL_BACKGROUND);
     contents.on('input-event', (_event, input) => void (input.type === 'mouseWheel' && ledger.noteWheel()));
     contents.on('context-menu', () => void openMenu(one));
-    const one: Shown = { view, contents, page, ledger, loaded: contents.loadFile(options.pageFile), isReady: false };
+    contents.on('focus', () => void (one.hasKeys = true));
+    contents.on('blur', () => void (one.hasKeys = false));
+    const loaded = contents.loadFile(options.pageFile);
+    const one: Shown = { view, contents, page, ledger, loaded, isReady: false, hasKeys: false };
     shown = one;
     return one;
   }
