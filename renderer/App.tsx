@@ -55,14 +55,19 @@ function Works() {
   return null;
 }
 
+const SIGN_IN_PAGE_FIRST_MS = 1_000;
+
 /** While somebody signs in, what they will see gets ready, and hears what the main process tells of this computer. */
 function ComesNext() {
   useEffect(() => {
-    // A fault is told once it is needed.
-    loadFrame().then(
-      ({ offerTheRest }) => offerTheRest(),
-      () => {},
-    );
+    const timer = setTimeout(() => {
+      // A fault is told once it is needed.
+      loadFrame().then(
+        ({ offerTheRest }) => offerTheRest(),
+        () => {},
+      );
+    }, SIGN_IN_PAGE_FIRST_MS);
+    return () => clearTimeout(timer);
   }, []);
   return null;
 }
