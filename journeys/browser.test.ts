@@ -48,6 +48,7 @@ test('a person browses beside the chat, and is still signed in to a site after a
     await signIn(page, desk.core.people.user);
     await openBrowser(running, 'http://shop.example.com/');
     const shop = await running.pageAt('shop.example.com');
+    await shop.waitFor(() => document.hasFocus());
     await shop.click('a[href="/file"]');
     await page.waitForText('The page wants to download a.zip');
     await shop.click('a[target]');

@@ -184,7 +184,7 @@ test('a page that hangs makes way for the next one', () => {
   assert.deepEqual([tab(tabId).errorCode, tab(tabId).security], [null, 'https']);
   page.emit('unresponsive');
   ask('inAppBrowser:navigate', tabId, B);
-  assert.deepEqual([page.calls, page.loads.at(-1)!.url], [['end'], B]);
+  assert.deepEqual([page.calls, page.loads.at(-1)!.url], [['end', 'focus'], B]);
 });
 
 test('a page that crashes, goes or is closed while it is handed over keeps nobody waiting', async () => {

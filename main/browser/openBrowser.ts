@@ -71,7 +71,10 @@ export function openBrowserHost<P extends Partition>(options: BrowserHostOptions
     ...tabs,
     navigate(tabId, text) {
       personNavigations.tell(tabId);
-      return tabs.navigate(tabId, text);
+      const went = tabs.navigate(tabId, text);
+      // Whoever has typed an address goes on in the page.
+      if (went.ok && went.tabId === core.state.activeTabId) tabs.activate(tabId, true);
+      return went;
     },
     command(tabId, command) {
       personNavigations.tell(tabId);
