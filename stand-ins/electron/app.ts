@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type BrowserWindow, connectReadiness as connectWindows } from './browserWindow.ts';
 import { runningChromium } from './chromium/running.ts';
+import { earlyLock } from './earlyStart.ts';
 import { processMetrics } from './processMetrics.ts';
 import { Emitter, type PlatformEvent, platformEvent } from './session/emitter.ts';
 import { connectReadiness as connectProtocol } from './session/protocol.ts';
@@ -120,7 +121,9 @@ class App extends Emitter<AppEvents> {
   requestSingleInstanceLock(additionalData: unknown = null): boolean {
     if (this.#giveBackLock) return true;
     const ours = { argv: process.argv, workingDirectory: process.cwd(), additionalData };
-    this.#giveBackLock = takeSingleInstanceLock(this.getPath('userData'), ours, theirs => this.#startedAgain(theirs));
+    const folder = this.getPath('userData');
+    const hear = (theirs: SecondStart) => this.#startedAgain(theirs);
+    this.#giveBackLock = earlyLock(folder, hear) ?? takeSingleInstanceLock(folder, ours, hear);
     // The browser takes longest to start, and from now on its folder is settled.
     if (this.#giveBackLock) this.#openBrowser();
     return this.#giveBackLock !== null;

@@ -5,6 +5,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs';
 import { createRequire, registerHooks } from 'node:module';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { startEarly } from './earlyStart.ts';
 import { start } from './session/settings.ts';
 
 const own = process.argv.slice(2);
@@ -55,6 +56,7 @@ Object.defineProperties(process, {
   },
 });
 
+if (userData) startEarly(userData);
 const { app } = await import('./app.ts');
 if (userData) app.setPath('userData', userData);
 if (start.browserSwitches.some(one => one.includes('MAP '))) {

@@ -30,8 +30,7 @@ export function takeSingleInstanceLock(
   ours: SecondStart,
   onSecondStart: (theirs: SecondStart) => void,
 ): (() => void) | null {
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = socketPath(folder);
+  const path = readySocketPath(folder);
   let server = listen(path, onSecondStart);
   if (!server) {
     if (handOver(path, ours)) return null;
@@ -42,6 +41,17 @@ export function takeSingleInstanceLock(
   if (!server) return null;
   const held = server;
   return () => void held.close();
+}
+
+function readySocketPath(folder: string): string {
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return socketPath(folder);
+}
+
+/** Takes the lock only where nobody has it, nor has left anything of it, and tells nobody anything. */
+export function listenForSecondStarts(folder: string, hear: (theirs: SecondStart) => void): (() => void) | null {
+  const server = listen(readySocketPath(folder), hear);
+  return server && (() => void server.close());
 }
 
 function listen(path: string, onSecondStart: (theirs: SecondStart) => void): Server | null {

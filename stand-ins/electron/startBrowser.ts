@@ -1,7 +1,5 @@
-import { join } from 'node:path';
-import { findChromium } from './chromium/find.ts';
-import { launchChromium } from './chromium/launch.ts';
 import { runningChromium, setRunning } from './chromium/running.ts';
+import { takeBrowser } from './earlyStart.ts';
 import { answerDownloads } from './page/downloads.ts';
 import { frameOwners, pages } from './page/pages.ts';
 import { answerRequests } from './page/requests.ts';
@@ -10,7 +8,6 @@ import { userAgent } from './session/userAgent.ts';
 import { connectBrowser } from './surfaces/browser.ts';
 import { nativeTheme } from './surfaces/nativeTheme.ts';
 
-const FIRST_PAGE = 'data:text/html,%20';
 let firstWindow: Promise<string> | null = null;
 
 /** The one window without the browser's own bars, for whoever asks first. */
@@ -23,16 +20,7 @@ export function takeFirstWindow(): Promise<string> | null {
 /** Starts the browser once. Whoever needs it may speak at once: the line keeps what it cannot take yet. */
 export function startBrowser(userDataFolder: string, onGone: () => void) {
   if (runningChromium()) return;
-  const program = findChromium(start.env);
-  if (!program) throw new Error('Chromium was not found. Install it, or name its program in CHROMIUM_PATH.');
-  const chromium = launchChromium({
-    program,
-    profile: join(userDataFolder, 'Chromium'),
-    headless: start.headless,
-    ...(!start.headless && { firstPage: FIRST_PAGE }),
-    env: start.env,
-    switches: start.browserSwitches,
-  });
+  const chromium = takeBrowser(userDataFolder);
   setRunning(chromium);
   process.once('exit', () => {
     const trouble = chromium.trouble();

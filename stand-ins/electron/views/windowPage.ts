@@ -29,6 +29,7 @@ export type LayerReport =
     }
   | { guest: string; type: 'full-screen' };
 
+let lastWindow = 0;
 let lastGuest = 0;
 const openPages: WindowPage[] = [];
 const waiting: ((page: WindowPage) => void)[] = [];
@@ -70,7 +71,9 @@ export class WindowPage {
     const first = takeFirstWindow();
     const targetId = first
       ? await first
-      : (await browser().send('Target.createTarget', { url: ADDRESS, newWindow: true, width, height })).targetId;
+      : await targetOnceThere(`${ADDRESS}#${++lastWindow}`, url =>
+          browser().send('Target.createTarget', { url, newWindow: true, width, height }),
+        );
     const { sessionId } = await browser().send('Target.attachToTarget', { targetId, flatten: true });
     const session = connection().session(sessionId);
     session.onEnd(() => this.#end());
@@ -98,8 +101,8 @@ export class WindowPage {
     this.#reports.set(name, heard);
     // Nobody else has this address, so it tells which target belongs to the element.
     const address = FIRST_ADDRESS + name;
-    const [targetId] = await Promise.all([targetAt(address), this.#call(session, 'add', name, partition, address)]);
-    return { name, targetId };
+    const add = (url: string) => this.#call(session, 'add', name, partition, url);
+    return { name, targetId: await targetOnceThere(address, add) };
   }
 
   /** Lays an empty page over all that is in the window. It has the keys until it goes. */
@@ -172,8 +175,11 @@ export interface Guest {
   targetId: string;
 }
 
-/** Only the address counts: a page may come to it before it is laid into the window, and its type is another till then. */
-function targetAt(address: string): Promise<string> {
+/**
+ * Opens an address that nobody else has, and gives its target as soon as there is one. Only the address counts: a page may
+ * come to it before it is laid into the window, and its type is another till then.
+ */
+function targetOnceThere(address: string, open: (address: string) => Promise<unknown>): Promise<string> {
   return new Promise((resolve, reject) => {
     const look = ({ targetInfo: { url, targetId } }: { targetInfo: { url: string; targetId: string } }) => {
       if (url !== address) return;
@@ -185,5 +191,6 @@ function targetAt(address: string): Promise<string> {
       browser().on('Target.targetInfoChanged', look),
       browser().onEnd(() => reject(new Error('The browser has gone.'))),
     ];
+    open(address).catch(reject);
   });
 }
