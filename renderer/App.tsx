@@ -2,6 +2,7 @@ import { lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import './App.css';
 import { Spinner } from './design/Spinner.tsx';
 import { ErrorBoundary } from './errors/ErrorBoundary.tsx';
+import { useStorageTrouble } from './frame/useStorageTrouble.ts';
 import { useOffers } from './page/offered.ts';
 import { useStore } from './state/createStore.ts';
 import { session, settings } from './state/stores.ts';
@@ -23,12 +24,11 @@ export function App() {
   const phase = useStore(session, held => held.phase);
   const isLeaving = useStore(session, held => held.isLeaving);
   const { isWhole } = useOffers();
+  const trouble = useStorageTrouble();
   return (
     <div className="App">
       <ErrorBoundary scope="storage" instead={null}>
-        <Suspense>
-          <StorageNotice />
-        </Suspense>
+        <Suspense>{trouble && <StorageNotice trouble={trouble} />}</Suspense>
       </ErrorBoundary>
       <div className="App-page">
         <ErrorBoundary scope="window" about={phase}>

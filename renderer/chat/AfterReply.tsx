@@ -3,7 +3,7 @@ import type { AssistantAgentNextAction } from '../../core-adapter/run-step-facts
 import { summarizeAssistantRunAgentTask } from '../../core-adapter/run-step-facts/agent-task/agentTaskView.ts';
 import { Button } from '../design/Button.tsx';
 import { InfoIcon } from '../design/icons.tsx';
-import { Link } from '../markdown/Markdown.tsx';
+import { Link } from '../markdown/Link.tsx';
 import { chatOf, openHome } from '../page/openView.ts';
 import { placeCommand } from '../terminal/terminals.ts';
 import { provenanceOf, unregisteredIn } from './details/provenance.ts';

@@ -1,11 +1,11 @@
 /** A message's Markdown as elements of the page. Nothing in it can load, run or look like a part of the application. */
 import { Fragment, type ReactNode, useRef } from 'react';
 import { ImageIcon } from '../design/icons.tsx';
-import { linkAddress } from './addresses.ts';
 import { type MarkdownBlocks, readMarkdown } from './blocks.ts';
 import { CodeBlock } from './CodeBlock.tsx';
 import { withoutReferences } from './entities.ts';
 import { Groups } from './Groups.tsx';
+import { Link } from './Link.tsx';
 import type { Token, Tokens } from './lexer.ts';
 import './Markdown.css';
 import { writtenPictures } from './writtenPictures.ts';
@@ -167,28 +167,6 @@ function inline(token: Token, at: number): ReactNode {
       );
   }
 }
-
-/** Opens in the browser. An address that may not be opened stands there to be read. */
-export function Link({ href, children }: { href: string; children: ReactNode }) {
-  const address = linkAddress(href);
-  if (address) {
-    return (
-      <a href={address} title={address} target="_blank" rel="noreferrer">
-        {children}
-      </a>
-    );
-  }
-  // While a link is being written its address is still empty.
-  return (
-    <span title={href || undefined}>
-      {children}
-      {href && !isSaidBy(children, href) && ` (${href})`}
-    </span>
-  );
-}
-
-const isSaidBy = (children: ReactNode, href: string) =>
-  [children].flat().every(child => typeof child === 'string' && href.includes(child));
 
 /** Pictures from the network are never loaded: the address would learn who reads the message, and when. */
 function Picture({ href, text }: Tokens.Image) {

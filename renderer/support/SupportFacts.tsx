@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { SERVICE_DOMAIN } from '../../core-contracts/previews/origins.ts';
 import { Button } from '../design/Button.tsx';
 import { CheckIcon, CopyIcon } from '../design/icons.tsx';
-import { Link } from '../markdown/Markdown.tsx';
+import { Link } from '../markdown/Link.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api } from '../state/bridge.ts';
 import { commonWords } from '../words/common.ts';

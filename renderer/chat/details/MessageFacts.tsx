@@ -5,7 +5,7 @@ import type { AssistantMessageProvenance } from '../../../core-adapter/conversat
 import type { AssistantRunEvent } from '../../../core-adapter/fact-forms/observation.ts';
 import { readGrounding } from '../../../core-adapter/knowledge/memories.ts';
 import { ASSISTANT_KERNEL_ROUTE } from '../../../core-contracts/assistant-run/additiveRoutes.ts';
-import { Link } from '../../markdown/Markdown.tsx';
+import { Link } from '../../markdown/Link.tsx';
 import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';

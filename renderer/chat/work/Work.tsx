@@ -29,7 +29,8 @@ import {
   TerminalIcon,
   ToolIcon,
 } from '../../design/icons.tsx';
-import { Link, Markdown } from '../../markdown/Markdown.tsx';
+import { Link } from '../../markdown/Link.tsx';
+import { Markdown } from '../../markdown/Markdown.tsx';
 import { route } from '../../state/stores.ts';
 import { duration } from '../state/figures.ts';
 import type { ChatWords, Line, LineDetail, LineIcon, WorkEntry } from '../state/lines.ts';

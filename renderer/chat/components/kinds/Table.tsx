@@ -5,7 +5,7 @@ import { bool, text } from '../../../../shared/reading/values.ts';
 import { Button } from '../../../design/Button.tsx';
 import { ArrowDownIcon, ArrowUpIcon } from '../../../design/icons.tsx';
 import { Groups } from '../../../markdown/Groups.tsx';
-import { Link } from '../../../markdown/Markdown.tsx';
+import { Link } from '../../../markdown/Link.tsx';
 import { useLanguage, useWords } from '../../../words/useWords.ts';
 import { useSetValue } from '../parts/about.tsx';
 import { byColumn, cellText, isNumeric } from '../parts/cells.ts';
