@@ -36,7 +36,7 @@ test('every page about the account has something to show, and says what is missi
   assert.equal(profile.user.email, core.people.user.email);
   const [device] = profile.deviceRegistry.accountDevices;
   assert.deepEqual([device.id, device.kind, device.isOnline], [profile.devices[0].id, 'account_device', true]);
-  assert.equal((await ask('auth:getServiceProfile')).profile.name, 'VeskBrell');
+  assert.equal((await ask('auth:getServiceProfile')).profile.services.auth.status, 'available');
   assert.equal((await ask('auth:getAccountUserPool')).userPool.userId, core.people.user.userId);
   assert.equal((await ask('auth:getUserInsights')).insights.activity.days.length, 365);
   assert.equal((await ask('auth:updateUserInsightsTimezone', 'Asia/Shanghai')).profile.timezone, 'Asia/Shanghai');
