@@ -14,9 +14,9 @@ const NO_COLOUR = /^\x1b\[0*m$/;
 /** A sequence whose rest comes with the next piece. */
 const BEGUN = /\x1b(?:\[[\d;]{0,40})?$/;
 /** Long messages are slow on their way, and what is typed waits until the one before it is drawn. */
-export const MESSAGE_CHARS = 32 * 1024;
+export const MESSAGE_CHARS = 16 * 1024;
 /** So much may wait, and a line's length more for each line: most lines of a flood are left out in the end. */
-const WAITING_CHARS = 32 * 1024;
+const WAITING_CHARS = 16 * 1024;
 const LINE_CHARS = 200;
 const LINE_END = '\r\n';
 

@@ -193,7 +193,8 @@ test('little is on its way to the view at once, and the shell waits while it is 
   for (const redraw of redraws) view.output('term_1', redraw);
   assert.deepEqual(held, [true]);
   assert.equal(sent.length, 2, 'the replay and the first of them');
-  for (let at = 0; at < redraws.length; at++) view.handleTaken(from);
+  // The replay as well.
+  for (let at = 0; at <= redraws.length; at++) view.handleTaken(from);
   assert.deepEqual(held, [true, false]);
   assert.deepEqual(throttled, [false, true], 'a window out of sight makes no program wait');
   const drawn = () => sent.slice(1).map(([, payload]) => payload);
