@@ -92,6 +92,17 @@ test('what ignores its end is killed, also when it outlives its shell, and a qui
   assert.equal(host.open({ projectId: 'site' }).success, false);
 });
 
+test('the programs of a terminal end with an application that was killed', { skip: !canRun }, async () => {
+  await using desk = setUp({ reconcileIntervalMs: 0 });
+  const id = await desk.open();
+  const name = `sleep 97${process.pid}`;
+  desk.host.write(id, `${name}\r`);
+  await until(() => isRunning(name));
+  // All that the shell hears of it.
+  desk.host.sessions.get(id)!.child.stdin!.destroy();
+  await until(() => !isRunning(name));
+});
+
 test('what cannot be opened says why', { skip: !canRun }, async () => {
   await using desk = setUp();
   const { host } = desk;

@@ -42,6 +42,18 @@ export interface SpawnPlan {
   env: Record<string, string>;
 }
 
+/**
+ * Passes on what is typed. When that ends while the terminal is open, the application has died: then the terminal goes
+ * as any other would, and its programs hear so. Otherwise they would run on where nobody sees or stops them.
+ */
+const INPUT = [
+  '{ cat',
+  'ps -A -o pid=,ppid=,comm= | while read -r pid parent name',
+  'do case "$parent $name" in "$$ "*script) kill -KILL "$pid" ;; esac',
+  'done',
+  '} 2>/dev/null',
+].join('; ');
+
 const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''`)}'`;
 
 /** Null where there is no such tool. */
@@ -55,9 +67,9 @@ export function terminalSpawnPlan(
   const env = { SHELL: '/bin/sh' };
   if (platform === 'darwin') {
     // It accepts a pipe as its input, but not the socket that a child process gets from us.
-    return { program, args: ['-c', 'cat | /usr/bin/script -q /dev/null "$0" "$@"', ...inside], env };
+    return { program, args: ['-c', `${INPUT} | /usr/bin/script -q /dev/null "$0" "$@"`, ...inside], env };
   }
   if (platform !== 'linux') return null;
   // Without -e every shell would seem to end well.
-  return { program, args: ['-c', `cat | script -q -e -c ${quoted(inside.map(quoted).join(' '))} /dev/null`], env };
+  return { program, args: ['-c', `${INPUT} | script -q -e -c ${quoted(inside.map(quoted).join(' '))} /dev/null`], env };
 }
