@@ -186,6 +186,33 @@ test('another account in the middle: no completion in its name', async t => {
   assert.equal((await core.deviceTasks.settled(late)).task.failureCode, 'desktop_task_context_changed');
 });
 
+test('a task is answered for by the account that claimed it, and by no other', async t => {
+  const { clock, core, held, log, signIn, poll, attach, handOut } = await claimingDevice(t);
+  const hydrate = `/v1/project-workspaces/workspace_project_${'a'.repeat(32)}/hydrate`;
+  const { admin, user } = core.people;
+  for (const [person, account] of [
+    [user, 'a'],
+    [admin, 'b'],
+  ] as const) {
+    const signedIn = Promise.withResolvers<void>();
+    attach(async (_work, { coreGet }) => {
+      await signedIn.promise;
+      return { read: await coreGet(hydrate) };
+    });
+    const taskId = handOut();
+    await poll();
+    held.userToken = (await signIn(person)).token;
+    held.context = { ...testContext(account), sessionGeneration: 2 };
+    core.forgetRequests();
+    await clock.advance(20_000);
+    if (person === user) await core.requestTo(taskHeartbeat);
+    signedIn.resolve();
+    while (!log.lines.some(line => line.includes(`${taskId} (${SAVE}) failed closed`))) await settle();
+    const told = core.requests().map(({ path }) => path.split('/').at(-1));
+    assert.deepEqual(told, person === user ? ['heartbeat', 'fail'] : []);
+  }
+});
+
 test('a lost answer to a receipt leaves the work finished', async t => {
   const { clock, core, log, poll, attach, handOut } = await claimingDevice(t);
   attach(async () => ({ saved: true }));

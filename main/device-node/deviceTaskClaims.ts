@@ -1,7 +1,6 @@
 /** Asks Core what this device has to do, and sees to it. */
 
 import { coreUserCooldown } from '../../core-adapter/core-access/coreUserCooldown.ts';
-import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import { signedDeviceRoutes } from '../../core-contracts/device-node/routes.ts';
 import {
   DESKTOP_CLAIM_INVALID_CODE,
@@ -13,7 +12,7 @@ import { isRecord, type JsonRecord, own } from '../../shared/reading/read.ts';
 import type { CoreAnswer, CoreRequest } from './coreRequest.ts';
 import type { DeviceNodeOptions, DeviceNodeState } from './deviceNode.ts';
 import type { DeviceRecord } from './deviceRegistration.ts';
-import { createDeviceTaskRun, type DeviceTaskHandler } from './deviceTaskRun.ts';
+import { type Claimant, createDeviceTaskRun, type DeviceTaskHandler } from './deviceTaskRun.ts';
 import { NativeArtifactError } from './keys/nativeArtifactError.ts';
 import { bindLease } from './leasedTask.ts';
 import { type DevicePollOutcome, failedPollOutcome, SKIPPED } from './polling/devicePollOutcome.ts';
@@ -125,18 +124,18 @@ export function createDeviceTaskClaims(
   }
 
   async function claimOnce(waitMs: number, signal?: AbortSignal): Promise<DevicePollOutcome> {
-    const binding = node.currentContextBinding();
+    const claimant: Claimant = { userToken: node.getUserToken(), context: node.currentContextBinding() };
     const deviceToken = node.getDeviceToken();
     const startedAt = clock.now();
     const work = await claimDeviceWork(waitMs, signal);
     if (!work && signal?.aborted) return SKIPPED;
     if (node.getDeviceToken() === deviceToken) state.lastPollOkAt = clock.now();
     const longPolled = waitMs > 0 && longPoll.allowed() && clock.now() - startedAt >= waitMs / 2;
-    return { kind: 'ok', idle: !work || !begin(work, binding), longPolled, hintMs: claimIdleHintMs };
+    return { kind: 'ok', idle: !work || !begin(work, claimant), longPolled, hintMs: claimIdleHintMs };
   }
 
   /** Starts claimed work, which may take long and is not waited for. */
-  function begin(work: JsonRecord, binding: ProductContext | null): boolean {
+  function begin(work: JsonRecord, claimant: Claimant): boolean {
     const bound = bindLease(work);
     if (!bound) {
       log.warn('Core device work binding is invalid; ignoring it.');
@@ -146,7 +145,7 @@ export function createDeviceTaskClaims(
     const args = own(work, 'arguments');
     const capability = String(own(task, 'capability'));
     const handler = handlers.get(capability) ?? servedByNobody(capability);
-    const run = executeHandler(handler, task, lease, isRecord(args) ? args : {}, binding);
+    const run = executeHandler(handler, task, lease, isRecord(args) ? args : {}, claimant);
     running.add(run);
     void run.finally(() => running.delete(run));
     return true;

@@ -33,6 +33,12 @@ export interface DeviceTaskHandler {
   execute(work: DeviceWork, context: DeviceTaskContext): Promise<JsonRecord>;
 }
 
+/** In whose name a task was claimed. */
+export interface Claimant {
+  userToken: string;
+  context: ProductContext | null;
+}
+
 const READ_TIMEOUT_MS = 60_000;
 const FAILURE_CODE = /^[A-Za-z0-9_.:@-]{1,160}$/;
 
@@ -57,7 +63,7 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
     }
   }
 
-  async function coreGet(path: string): Promise<unknown> {
+  async function readWorkspace(path: string): Promise<unknown> {
     if (!deviceRoutes.workspaceHydrate.accepts(path) && !deviceRoutes.workspaceFile.accepts(path)) {
       throw new NativeArtifactError('desktop_device_path_invalid', 'Only Project Workspace reads are allowed here.');
     }
@@ -70,16 +76,26 @@ export function createDeviceTaskRun(node: DeviceNodeOptions, request: CoreReques
     task: JsonRecord,
     lease: LeaseProof,
     args: JsonRecord,
-    /** The product context in which the task was claimed. */
-    binding: ProductContext | null,
+    { userToken, context }: Claimant,
   ): Promise<void> {
     const { taskId } = lease;
     const { taskHeartbeat, taskComplete, taskFail } = signedDeviceRoutes;
-    const send = (route: typeof taskHeartbeat | typeof taskComplete | typeof taskFail, body: unknown) =>
-      request('POST', route.path({ taskId }), { body, signed: true });
+    const changed = () => new NativeArtifactError('desktop_task_context_changed', 'Account changed during the task.');
     const checkpoint = () => {
-      if (sameProductContextBinding(binding, node.currentContextBinding())) return;
-      throw new NativeArtifactError('desktop_task_context_changed', 'Account changed during the task.');
+      if (!sameProductContextBinding(context, node.currentContextBinding())) throw changed();
+    };
+    /** Another workspace keeps the token, and who signs in anew the id of the context. */
+    const isSameAccount = () =>
+      node.getUserToken() === userToken ||
+      (context !== null && node.currentContextBinding()?.contextId === context.contextId);
+    /** The next account neither keeps this one's lease nor answers for its tasks: Core gets them back in time. */
+    const send = async (route: typeof taskHeartbeat | typeof taskComplete | typeof taskFail, body: unknown) => {
+      if (!isSameAccount()) throw changed();
+      return request('POST', route.path({ taskId }), { body, signed: true });
+    };
+    const coreGet = async (path: string) => {
+      checkpoint();
+      return readWorkspace(path);
     };
 
     const end = await runLeased({

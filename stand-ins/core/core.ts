@@ -56,7 +56,7 @@ export function openCore(of: {
   const approvals = openApprovals({ records, devices });
   const commands = openCommands();
   const projects = openProjects({ records, clock });
-  const deviceTasks = openDeviceTasks({ records, clock });
+  const deviceTasks = openDeviceTasks({ records, clock, devices });
   openFolderSaves({ projects, devices, deviceTasks });
   const desktopGrants = openDesktopGrants({ records, clock });
   const attachments = openAttachments({ records, clock });

@@ -15,7 +15,7 @@ import { hex } from '../server/accounts.ts';
 import { notFound, ok, refuse, serve } from '../server/handlers.ts';
 import { createBell } from '../server/longPoll.ts';
 import type { Records } from '../server/records.ts';
-import type { AskedByDevice } from './devices.ts';
+import type { AskedByDevice, Devices } from './devices.ts';
 
 export interface DeviceTask {
   taskId: string;
@@ -33,6 +33,8 @@ export interface DeviceTask {
 
 interface Work {
   deviceId: string;
+  /** Null where nobody had signed in on the device yet: then it is for whoever does. */
+  userId: string | null;
   task: DeviceTask;
   arguments: JsonRecord;
   lease: { leaseId: string; leaseToken: string; expiresAt: number } | null;
@@ -54,10 +56,14 @@ export type DeviceTasks = ReturnType<typeof openDeviceTasks>;
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex');
 const LEASE_MS = DEVICE_LEASE_SECONDS * 1_000;
 
-export function openDeviceTasks({ records, clock }: { records: Records; clock: Clock }) {
+export function openDeviceTasks({ records, clock, devices }: { records: Records; clock: Clock; devices: Devices }) {
   const shelf = records.listed<Work>('device-tasks');
   const bell = createBell(clock);
   const listeners = new Map<string, (progress: JsonRecord) => void>();
+  const userOf = (deviceId: string) => devices.get(deviceId)?.userId ?? null;
+  /** Whoever signs in next on a device gets none of the work for the account before. */
+  const isFor = (work: Work, deviceId: string) =>
+    work.deviceId === deviceId && (!work.userId || work.userId === userOf(deviceId));
   const put = (work: Work) => {
     shelf.put(work.task.taskId, work);
     bell.ring();
@@ -108,7 +114,7 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
         fence: 1,
         failureCode: null,
       };
-      return put({ deviceId, task, arguments: args, lease: null, evidence: null }).task;
+      return put({ deviceId, userId: userOf(deviceId), task, arguments: args, lease: null, evidence: null }).task;
     },
     /** As after a receipt that never arrived. */
     giveAgain(taskId: string) {
@@ -135,7 +141,7 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
       const lease = () => {
         const found = shelf.all().find(one => {
           const { lifecycle, capability } = one.task;
-          return one.deviceId === deviceId && lifecycle === 'queued' && capabilities.includes(capability);
+          return isFor(one, deviceId) && lifecycle === 'queued' && capabilities.includes(capability);
         });
         if (!found) return null;
         const leaseId = hex('device_lease');
@@ -155,7 +161,7 @@ export function openDeviceTasks({ records, clock }: { records: Records; clock: C
     /** The work that a receipt is for, unless its lease is no longer the task's. */
     leased(taskId: string, deviceId: string, lease: unknown): Work | null {
       const work = shelf.get(taskId);
-      if (!work?.lease || work.deviceId !== deviceId || !isRecord(lease)) return null;
+      if (!work?.lease || !isFor(work, deviceId) || !isRecord(lease)) return null;
       return Object.entries(proof(work)).every(([key, value]) => lease[key] === value) ? work : null;
     },
     renew: (work: Work) => put({ ...work, lease: { ...work.lease!, expiresAt: clock.now() + LEASE_MS } }).task,
