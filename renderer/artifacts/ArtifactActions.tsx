@@ -18,6 +18,7 @@ import { type PutIntoProject, undoInProject } from './intoProject.ts';
 import { save, saveAll, saveAndOpen, saveAs } from './saving.ts';
 import { setWay, shelf } from './shelf.ts';
 import type { ShownArtifact } from './shownArtifact.ts';
+import { undoneText } from './undone.ts';
 
 /** What the person can do with something that the assistant made, and what became of it on this computer. */
 export function ArtifactActions({ artifact, isInView = false }: { artifact: ShownArtifact; isInView?: boolean }) {
@@ -135,9 +136,7 @@ function InProject({ put, version }: { put: PutIntoProject; version: string }) {
     return undone;
   });
   const { answer, refusal, isBusy } = undoing;
-  if (answer?.isUnderWay) return <p>{t.undoUnderWay}</p>;
-  if (answer && answer.kept.length > 0) return <p data-trouble>{t.keptInProject(answer.kept.join(', '))}</p>;
-  if (answer) return <p>{t.undone}</p>;
+  if (answer) return <p data-trouble={answer.kept.length > 0 || undefined}>{undoneText(answer, t)}</p>;
   return (
     <>
       <p>

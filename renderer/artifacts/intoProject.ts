@@ -4,6 +4,7 @@ import { parseProjectUpdateApplyResponse } from '../../core-adapter/run-step-fac
 import { localRunnerRoutes } from '../../core-contracts/runner/routes.ts';
 import type { ArtifactVersionRef } from '../../window-contract/requests/artifactNative.ts';
 import { api, ask, isRefusal, type Refusal } from '../state/bridge.ts';
+import type { Undone } from './undone.ts';
 
 const WAIT_MS = 15_000;
 const MAX_ASKS = 20;
@@ -51,12 +52,6 @@ export async function putIntoProject(
   if (stepId === 'project.update.failed') return refused(safeCode, publicDetail);
   const update = commandId && undoable !== false ? { bindingId, projectUpdateCommandId: commandId } : null;
   return { paths: files?.map(file => file.path) ?? [], update };
-}
-
-interface Undone {
-  kept: readonly string[];
-  /** Only the computer that has the folder hears how it ended, and it may be another one. */
-  isUnderWay?: true;
 }
 
 /** Brings back what was there before, and names the files that stay because they were changed since. */

@@ -1,12 +1,12 @@
 import { artifactWords } from '../../artifacts/artifactWords.ts';
 import { failureOf } from '../../artifacts/failure.ts';
-import { type ProjectUpdateCommand, putIntoProject, undoInProject } from '../../artifacts/intoProject.ts';
+import { putIntoProject, undoInProject } from '../../artifacts/intoProject.ts';
 import { Button } from '../../design/Button.tsx';
-import { Refused } from '../../page/Answered.tsx';
 import { useKeptAction } from '../../page/keptAction.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
 import type { LineDetail } from '../state/lines.ts';
+import { Undo } from './Undo.tsx';
 
 /** What can still be done about that which the run wrote into a project's folder, or could not write there. */
 export function ProjectUpdate({ version, update, can }: Extract<LineDetail, { type: 'projectUpdate' }>) {
@@ -38,27 +38,7 @@ export function ProjectUpdate({ version, update, can }: Extract<LineDetail, { ty
         </Button>
       )}
       {failure && !isBusy && <p className="Work-text">{failure.text}</p>}
-      {undone && !isBusy && <UndoInProject update={undone} />}
+      {undone && !isBusy && <Undo id={undone.projectUpdateCommandId} undo={() => undoInProject(undone)} />}
     </>
-  );
-}
-
-/** Takes back what was written into a project's folder, and says afterwards what became of it. */
-function UndoInProject({ update }: { update: ProjectUpdateCommand }) {
-  const t = useWords(artifactWords);
-  const { answer, refusal, isBusy, run } = useKeptAction(`undo ${update.projectUpdateCommandId}`, () =>
-    undoInProject(update),
-  );
-  if (answer) {
-    const kept = answer.kept.length > 0 ? t.keptInProject(answer.kept.join(', ')) : t.undone;
-    return <p className="Work-text">{answer.isUnderWay ? t.undoUnderWay : kept}</p>;
-  }
-  return (
-    <div>
-      <Button size="small" busy={isBusy} onClick={() => void run()}>
-        {t.undo}
-      </Button>
-      <Refused refusal={refusal}>{t.notUndone}</Refused>
-    </div>
   );
 }
