@@ -5,7 +5,8 @@ import { buildApplication } from '../../scripts/build.ts';
 
 const root = resolve(import.meta.dirname, '../..');
 // Not below `node_modules`, where the project's `package.json` doesn't say what its scripts are: each start would find out.
-const kept = join(root, '.local', 'built-application');
+// With a space and letters that an address writes otherwise, as in many a folder where people keep applications.
+const kept = join(root, '.local', 'built 应用');
 const KEEP_MS = 3 * 60 * 60_000;
 
 let built: Promise<string> | undefined;

@@ -1,6 +1,5 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
 import { app, clipboard, Menu, shell } from 'electron';
 import { TERMINAL_VIEW_SEND_CHANNELS } from '../../window-contract/terminal/localTerminalContracts.ts';
 import { logger } from '../shared/platform/logger.ts';
@@ -41,7 +40,7 @@ let openedPartition: ReturnType<typeof openPartition> | null = null;
 const openTerminalPartition = () =>
   (openedPartition ??= openPartition({
     name: TERMINAL_VIEW_PARTITION,
-    admits: ({ url }) => terminalViewRequestAllowed(url, pathToFileURL(pagesFolder).pathname, app.isPackaged),
+    admits: ({ url }) => terminalViewRequestAllowed(url, pagesFolder, app.isPackaged),
   }));
 
 export interface DesktopTerminalHub extends TerminalHub {

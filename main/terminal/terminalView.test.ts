@@ -235,4 +235,6 @@ test('its place and its files are its own', () => {
   ];
   for (const [url, isAllowed] of cases)
     assert.equal(terminalViewRequestAllowed(url, '/app/view', true), isAllowed, url);
+  const page = 'file:///C:/Program%20Files/app/view/index.html';
+  assert.ok(terminalViewRequestAllowed(page, 'C:\\Program Files\\app\\view', true));
 });
