@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { test } from 'node:test';
@@ -24,6 +24,11 @@ test('settings and folders are kept beside each other, and a damaged file loses 
     writeFileSync(path, damaged);
     assert.deepEqual(store.getBindings(), [{ rootId: 'local_root_1', label: 'a' }]);
     assert.equal(readFileSync(path, 'utf8'), damaged, 'reading changes nothing');
+    const inTheWay = `${path}.${process.pid}.tmp`;
+    mkdirSync(inTheWay);
+    assert.throws(() => store.setSettings({}));
+    assert.equal(store.getBindings().length, 1, 'what cannot be written takes nothing along');
+    rmSync(inTheWay, { recursive: true });
     store.setSettings({});
     const aside = readdirSync(join(folder, 'inner')).filter(name => name.includes('damaged'));
     assert.ok(
@@ -32,5 +37,5 @@ test('settings and folders are kept beside each other, and a damaged file loses 
     );
     assert.equal(store.getBindings().length, 1);
   }
-  assert.equal(log.lines.length, 2);
+  assert.equal(log.lines.length, 4);
 });

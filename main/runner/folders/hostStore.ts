@@ -1,5 +1,5 @@
 /** What the host keeps of the Local Runner on this computer: its settings, and what it shows of each bound folder. */
-import { copyFileSync, renameSync } from 'node:fs';
+import { copyFileSync } from 'node:fs';
 import { isLocalRootId } from '../../../core-contracts/runner/forms.ts';
 import type { Log } from '../../../shared/log.ts';
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
@@ -30,7 +30,8 @@ export function createJsonFileHostStore(path: string, log: Pick<Log, 'warn'>) {
     const file = privateFiles.readJson(path);
     const content = { ...wholeOf(file), [member]: value };
     if (isDamaged(file)) {
-      renameSync(path, `${path}.damaged-${Date.now()}`);
+      // Not moved: without the file its copy counts for nothing, and on a full disk no new one follows.
+      copyFileSync(path, `${path}.damaged-${Date.now()}`);
       log.warn('Local Runner host store was damaged; it was put aside, and its copy used.');
     } else if (file.state === 'unreadable') {
       throw hostError('host_store_unreadable', { message: `The host store cannot be read (${file.code}).` });
