@@ -74,7 +74,8 @@ export function createFolderPolicies(options: FolderPolicyOptions) {
 
   function folderOf(rootId: unknown, code = 'binding_root_invalid'): LocalRunnerBindingRecord {
     if (!isLocalRootId(rootId)) throw hostError(code);
-    const folder = records.hostRecord(rootId);
+    // What one account allows in its folder is not for another to change.
+    const folder = records.ownRecord(rootId);
     if (!folder) throw hostError('binding_not_found');
     return folder;
   }

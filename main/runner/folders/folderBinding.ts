@@ -304,6 +304,7 @@ export function createFolderBinding(options: FolderBindingOptions) {
         const rootId = checkedRoot(asked);
         const { rpc } = requireConnection(link);
         const folder = records.hostRecord(rootId);
+        if (folder && !records.isOwn(folder)) throw hostError('binding_not_found');
         // The Runner first: there it takes effect at once, whatever Core says.
         await rpc.request('binding.revoke', { rootId, reason: 'user_revoked' });
         const core = folder ? await revokeAtCore(folder) : { coreRevoked: false, coreCode: null };

@@ -48,7 +48,8 @@ export function createFolderRecords(options: FolderRecordsOptions) {
       ...(isAutoCreated(record.rootId) && { autoCreated: true }),
     };
   }
-  const summaries = () => all().map(summary);
+  /** Those of somebody else are no business of the window: it could only show where they are. */
+  const summaries = () => all().filter(isOwn).map(summary);
   const emitBindings = () => emit(LOCAL_RUNNER_EVENT_CHANNELS.bindings, summaries());
 
   function absoluteRootOf(shown: string | null): string | null {

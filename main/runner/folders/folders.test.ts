@@ -107,10 +107,10 @@ test('a folder belongs to who chose it, whoever has signed in since', async t =>
     },
   });
   await assert.rejects(desk.bind(), /cancelled/);
-  assert.deepEqual(desk.handlers['localRunner:listBindings'](null), []);
+  assert.deepEqual(desk.services.records.all(), []);
 });
 
-test("another account's folder is none, whoever asks for its files", async t => {
+test("another account's folder is none, whoever asks for it", async t => {
   const desk = await boundDesk(t);
   const { rootId, binding } = await desk.bind({ 'a.txt': 'mine' });
   desk.owner.key = 'owner-b';
@@ -118,6 +118,9 @@ test("another account's folder is none, whoever asks for its files", async t => 
   assert.deepEqual(await desk.handlers['localRunner:filesRead'](null, rootId, 'a.txt', null), refused);
   assert.deepEqual(await desk.handlers['localRunner:listChanges'](null, rootId), refused);
   assert.deepEqual(await desk.handlers['localRunner:revealFile'](null, rootId, 'a.txt', 'reveal'), refused);
+  assert.deepEqual(desk.handlers['localRunner:listBindings'](null), []);
+  assert.deepEqual(await desk.handlers['localRunner:setPreset'](null, rootId, 'analysis_only'), refused);
+  assert.deepEqual(await desk.handlers['localRunner:revokeBinding'](null, rootId), refused);
   assert.equal(desk.services.runTargets.runTargetForProject(binding.projectId), null);
 });
 
