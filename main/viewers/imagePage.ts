@@ -8,8 +8,9 @@ export const ISOLATED_IMAGE_PAGE_CSP =
 
 const STYLE = `
 html, body { height: 100%; margin: 0; }
-body { display: flex; overflow: auto; background: #f3f3f1; color: #444; font: 14px system-ui, sans-serif; }
-img { display: block; margin: auto; max-width: 100%; max-height: 100%; object-fit: contain; user-select: none; -webkit-user-drag: none; }
+html { color-scheme: light dark; }
+body { display: flex; overflow: auto; background: light-dark(#f3f3f1, #232327); font: 14px system-ui, sans-serif; }
+img { display: block; background: #f3f3f1; color: #444; margin: auto; max-width: 100%; max-height: 100%; object-fit: contain; user-select: none; -webkit-user-drag: none; }
 `;
 
 export const isolatedImagePageHtml = (title: string, address: string, brokenText: string): string =>
