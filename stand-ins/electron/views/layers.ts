@@ -6,6 +6,8 @@ export interface GuestPlace {
   order: number;
   /** Clicks go through to what lies below. */
   isClickThrough: boolean;
+  /** Lies behind a page that has no colour of its own. Without it one sees what lies below. */
+  background?: string;
 }
 
 export type Layers = {
@@ -90,7 +92,7 @@ export function layersOfWindow(binding: string): boolean {
         document.body.append(element);
       });
     },
-    place(name, { bounds, order, isClickThrough }) {
+    place(name, { bounds, order, isClickThrough, background = '' }) {
       const style = guests.get(name)?.element.style;
       if (!style) return;
       const { x = 0, y = 0, width, height } = bounds ?? {};
@@ -100,6 +102,7 @@ export function layersOfWindow(binding: string): boolean {
       style.height = height === undefined ? '100%' : `${height}px`;
       style.zIndex = `${order}`;
       style.pointerEvents = isClickThrough ? 'none' : '';
+      style.background = background;
     },
     remove(name) {
       guests.get(name)?.element.remove();

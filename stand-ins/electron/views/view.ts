@@ -102,6 +102,7 @@ export class ContentView extends View {
 export class WebContentsView extends View {
   readonly webContents: WebContents;
   readonly #layer: Layer;
+  #background = '';
 
   constructor({ webPreferences = {} }: Pick<Electron.WebContentsViewConstructorOptions, 'webPreferences'> = {}) {
     super();
@@ -109,12 +110,15 @@ export class WebContentsView extends View {
     this.#layer = new Layer(WindowPage.forViews(), session, false);
     this.webContents = new WebContents(webPreferences, session, this.#layer);
     this.setBackgroundColor('#FFFFFF');
-    this.draw();
   }
 
   override setBackgroundColor(color: string) {
+    const { r, g, b, a } = colorOf(color);
+    this.#background = `rgb(${r} ${g} ${b} / ${a})`;
+    this.root().draw();
+    // For pictures of the page alone.
     this.webContents.tell(session =>
-      session.tell('Emulation.setDefaultBackgroundColorOverride', { color: colorOf(color) }),
+      session.tell('Emulation.setDefaultBackgroundColorOverride', { color: { r, g, b, a } }),
     );
   }
 
@@ -127,7 +131,10 @@ export class WebContentsView extends View {
     const isSeen = isShown && width > 0 && height > 0 && bounds.x + width > 0 && bounds.y + height > 0;
     const size = width > 0 && height > 0 ? { width, height } : { width: 800, height: 600 };
     const place = isSeen ? bounds : { x: 0, y: 0, ...size };
-    this.#layer.put({ bounds: place, order: isSeen ? order + 1 : -1, isClickThrough: false });
+    this.#layer.put({
+      ...{ bounds: place, order: isSeen ? order + 1 : -1 },
+      ...{ isClickThrough: false, background: this.#background },
+    });
     return order + 1;
   }
 }
