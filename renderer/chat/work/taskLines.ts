@@ -21,6 +21,9 @@ const STATUSES: Readonly<Record<AssistantAgentStepLifecycle, RunTimelineStatus>>
   interrupted: 'cancelled',
 };
 
+/** The step waits for the person's leave, and begins anew with it. */
+const NEEDS_LEAVE = 'confirmation_required';
+
 function stepKeyOf({ payload }: AssistantRunEvent): unknown {
   const step = own(payload, 'step');
   return isRecord(step) ? own(step, 'stepKey') : undefined;
@@ -69,10 +72,12 @@ export function taskEntries(runId: string, events: Events, isOver: boolean, spee
   const steps = task.steps.map(({ stepKey, title, lifecycle, durationMs, failureCode, failureDetail }) => {
     const first = events.find(event => stepKeyOf(event) === stepKey);
     const startedAtMs = Date.parse(first?.createdAt ?? '');
+    const waits = lifecycle === 'interrupted' && failureCode === NEEDS_LEAVE;
+    const status = isOver && lifecycle === 'running' ? 'cancelled' : STATUSES[lifecycle];
     return workEntry({
       key: `task:${stepKey}`,
       kind: 'step',
-      status: isOver && lifecycle === 'running' ? 'cancelled' : STATUSES[lifecycle],
+      status: waits && !isOver ? 'waiting' : status,
       seq: first?.seq ?? null,
       startedAtMs,
       endedAtMs: durationMs === null ? null : startedAtMs + durationMs,
