@@ -50,3 +50,23 @@ test('where to sign in is answered once, by whichever device was first', async (
     assert.equal(ask().choices.length, choice ? 0 : 2);
   }
 });
+
+test('a question that the answer holds is not said twice, even where the answer is known after it', () => {
+  const fake = createFakeApi();
+  const words = 'For how many people?';
+  let said = '';
+  let shown: Ask | undefined;
+  createRunAsks({
+    api: fake.api,
+    asks: { put: one => void (shown = one), drop() {} },
+    browser: { handOff: async () => false, handBack: async () => null },
+    saidIn: () => said,
+  }).start();
+  const wait = { reason: 'clarification', since: '2026-03-02T14:00:00Z', attachmentIds: [] };
+  const localizedDetail = { zh: '几个人？', en: words };
+  fake.emit('chat:turnLive', { sessionId: 'c', runId, waitingUser: { ...wait, localizedDetail } } as never);
+  assert.equal(shown?.isInAnswer, false);
+  said = words;
+  fake.emit('runtime:run', { sessionId: 'c', runId, run: { pending: true, events: [] } } as never);
+  assert.equal(shown?.isInAnswer, true);
+});

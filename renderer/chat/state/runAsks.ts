@@ -172,6 +172,8 @@ export function createRunAsks({ api, asks, saidIn, browser }: RunAsksOptions) {
         if (runs.delete(runId)) asks.drop(`run:${runId}`);
         return;
       }
+      // After a start the wait is told before the words with which the answer asks.
+      if (runs.get(runId)?.wait) show(runId, { conversationId: sessionId });
       const card = bindingCardIn(run.events ?? []);
       if (card) show(runId, { conversationId: sessionId, card });
       const asked = parseQuestionsIn(run.events ?? [], heard.get(runId) ?? 0);
