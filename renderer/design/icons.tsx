@@ -116,7 +116,11 @@ export const ModelIcon = icon(
   'M11.8 6.3h2.4',
   'M11.8 9.7h2.4',
 );
-export const MoreIcon = icon('M3.5 8h.01', 'M8 8h.01', 'M12.5 8h.01');
+export const MoreIcon = icon(
+  'M3 8a.5.5 0 1 0 1 0 .5.5 0 1 0-1 0',
+  'M7.5 8a.5.5 0 1 0 1 0 .5.5 0 1 0-1 0',
+  'M12 8a.5.5 0 1 0 1 0 .5.5 0 1 0-1 0',
+);
 export const NewChatIcon = icon(
   'M7.5 2.8H4.3a1.5 1.5 0 0 0-1.5 1.5v7.4a1.5 1.5 0 0 0 1.5 1.5h7.4a1.5 1.5 0 0 0 1.5-1.5V8.5',
   'M12 2.3l1.7 1.7L8.6 9.1l-2.2.5.5-2.2z',
