@@ -7,7 +7,7 @@ export const phoneWords = {
   send: { zh: '在这里发送', en: 'Send here' },
   remove: { zh: '删除', en: 'Delete' },
   waits: { zh: '来自其他设备的消息正在排队', en: 'A message from another device is next' },
-  steer: { zh: '允许从其他设备继续', en: 'Continue from other devices' },
+  steer: { zh: '允许从其他设备继续', en: 'Let other devices continue it' },
   steerOff: {
     zh: '这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',
     en: 'Remote control is off for this computer. Switch it on in Settings, This computer.',

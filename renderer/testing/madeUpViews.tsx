@@ -87,7 +87,7 @@ const files: AttachmentKind = {
 };
 const share: ChatAction = {
   id: 'share',
-  words: { zh: '在其他设备上继续', en: 'Carry on on another device' },
+  words: { zh: '转到其他设备继续', en: 'Hand over to another device' },
   run() {},
   isThere: () => scene === 'attachments',
 };

@@ -3,7 +3,7 @@ export const chatWords = {
   assistant: { zh: '助手', en: 'Assistant' },
   messages: { zh: '消息', en: 'Messages' },
   fromAgent: { zh: '来自另一个对话的助手', en: 'From the assistant of another chat' },
-  namedAgent: { zh: '专属助手', en: 'A named agent' },
+  namedAgent: { zh: '一个智能体', en: 'A named agent' },
   namedOpened: { zh: (name: string) => `${name} 发起了这个对话`, en: (name: string) => `${name} opened this chat` },
   namedContinued: { zh: (name: string) => `${name} 继续了这个对话`, en: (name: string) => `${name} carried on here` },
   fromSource: { zh: '来自关注的来源', en: 'From a source' },
@@ -268,7 +268,7 @@ export const chatWords = {
     zh: (device: string | null) =>
       `请在${device ? `“${device}”` : '那台电脑'}上打开这个对话的菜单，允许从其他设备继续。`,
     en: (device: string | null) =>
-      `On ${device ? `“${device}”` : 'that computer'}, open this chat’s menu and choose “Continue from other devices”.`,
+      `On ${device ? `“${device}”` : 'that computer'}, open this chat’s menu and choose “Let other devices continue it”.`,
   },
   todoList: { zh: '待办清单', en: 'To-do list' },
   onlyYouPass: {

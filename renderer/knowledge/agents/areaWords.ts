@@ -13,7 +13,7 @@ export const areaWords = {
   dont_remind: { zh: '不再提醒这件事', en: 'Don’t remind me of this' },
   stop: { zh: '不要再主动联系我', en: 'Don’t get in touch again' },
   answer: { zh: '回应', en: 'Answer' },
-  mayWrite: { zh: '助手可以主动联系你', en: 'Agents may get in touch by themselves' },
+  mayWrite: { zh: '智能体可以主动联系你', en: 'Agents may get in touch by themselves' },
 
   noneDelegated: { zh: '现在没有。', en: 'Nothing here.' },
   all: { zh: '全部', en: 'All' },
@@ -32,7 +32,7 @@ export const areaWords = {
   brelling: { zh: '小布', en: 'Brelling' },
   spark: { zh: '火花', en: 'Spark' },
   blob: { zh: '水滴', en: 'Blob' },
-  styleAbout: { zh: '你的所有助手都是这个样子。', en: 'All your agents look like this.' },
+  styleAbout: { zh: '你的所有智能体都是这个样子。', en: 'All your agents look like this.' },
   accent: { zh: '颜色', en: 'Colour' },
   none: { zh: '默认', en: 'As usual' },
   vermilion: { zh: '朱红', en: 'Vermilion' },
