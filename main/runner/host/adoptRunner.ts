@@ -34,6 +34,21 @@ export type Adoption = { socket: SocketVerdict | null } & (
   | { kind: 'blocked'; detail: string }
 );
 
+/** Sends one away that is still there when the application quits, and that the host never came to take up. */
+export async function dismissEarlier({
+  socketPath,
+  proof,
+  connect,
+  oldRunner,
+}: Pick<AdoptOptions, 'socketPath' | 'proof' | 'connect' | 'oldRunner'>): Promise<void> {
+  if (!existsSync(socketPath) || !verifySocketSecurity(socketPath).secure) return;
+  const rpc = await connect();
+  const greeting = await greetRunner(rpc, { ...proof, spawned: false, spawnedInstanceId: null });
+  rpc.notify('runner.shutdown', { reason: 'app_quit' });
+  rpc.close();
+  await oldRunner.signalForeignRunner(greeting.ok ? greeting.hello.pid : greeting.pid, 'adopted');
+}
+
 const short = (digest: string | null) => digest?.slice(0, 12) ?? 'unknown';
 
 export async function tryAdopt(options: AdoptOptions, signal: AbortSignal): Promise<Adoption> {

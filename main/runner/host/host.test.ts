@@ -56,6 +56,22 @@ test('an application that was killed finds the same Runner again, at the work th
   assert.ok(await gone(pid!));
 });
 
+test('one that was kept ends with the next application, however soon that is quit', async t => {
+  const desk = runnerDesk(t);
+  const first = desk.open();
+  first.start();
+  const { pid } = await first.until('running');
+  first.stop({ signal: 'SIGTERM' });
+  const restarted = desk.open();
+  restarted.start();
+  await restarted.stop({ signal: 'SIGTERM' });
+  assert.ok(isAlive(pid!), 'a restart leaves it to the next one');
+  const quit = desk.open();
+  quit.start();
+  await quit.stop({ signal: null });
+  assert.ok(await gone(pid!));
+});
+
 test('one that never came up does not outlive the application', async t => {
   const desk = runnerDesk(t);
   desk.set({ noSocket: true });

@@ -17,7 +17,7 @@ import type { SocketVerdict } from '../connection/socketSecurity.ts';
 import type { CodeDigestResult } from '../install/codeDigest.ts';
 import type { InstallResolution, LocalRunnerInstall } from '../install/install.ts';
 import type { LocalRunnerPaths } from '../install/privatePaths.ts';
-import { tryAdopt } from './adoptRunner.ts';
+import { dismissEarlier, tryAdopt } from './adoptRunner.ts';
 import { type HealthWatch, watchHealth } from './health.ts';
 import {
   LOCAL_RUNNER_HOST_TIMINGS,
@@ -70,6 +70,8 @@ export interface LocalRunnerHostOptions {
 }
 
 const STARTS: readonly LocalRunnerLifecycle[] = ['starting', 'restarting'];
+/** A quit waits no longer for each answer of a Runner that it has yet to reach. */
+const QUIT_ANSWER_MS = 700;
 
 type Adopted = { pid: number | null };
 
@@ -248,6 +250,24 @@ export class LocalRunnerHost implements RunnerLink {
     rpc?.close();
     if (this.#process) this.#process.terminate();
     else if (this.#adopted) await this.#oldRunner()?.signalForeignRunner(this.#adopted.pid, 'adopted');
+    else if (!keepAlive && !(signal !== '' && keepOnSignal && reattachable)) await this.#dismissEarlier();
+  }
+
+  /** A quit right after the start comes before a Runner that was kept was taken up. It would go on without anybody. */
+  async #dismissEarlier(): Promise<void> {
+    const hasYetToLook = this.#detail === null || STARTS.includes(this.#lifecycle);
+    if (!this.#options.featureEnabled || !hasYetToLook) return;
+    try {
+      this.#paths ??= this.#options.preparePaths();
+      const { socketPath } = this.#paths;
+      const { connect } = this.#connectTo(socketPath);
+      const proof = { ...this.#proof(this.#install?.mode ?? 'packaged'), timeoutMs: QUIT_ANSWER_MS };
+      await dismissEarlier({ socketPath, proof, connect, oldRunner: this.#oldRunner()! });
+    } catch (error) {
+      this.#log.info(
+        `No Local Runner from an earlier session was reached at quit (${codeOfFailure(error, 'unknown')}).`,
+      );
+    }
   }
 
   reattachableNextSession(): boolean {
@@ -326,7 +346,7 @@ export class LocalRunnerHost implements RunnerLink {
     const adoption = await tryAdopt(
       {
         ...{ socketPath, install, oldRunner, connect: link.connect, timings: this.#timings, log: this.#log },
-        ...{ proof: this.#proof(install), codeDigest: () => codeDigest(install) },
+        ...{ proof: this.#proof(install.mode), codeDigest: () => codeDigest(install) },
       },
       signal,
     );
@@ -354,7 +374,7 @@ export class LocalRunnerHost implements RunnerLink {
     const outcome = await spawnRunner(
       {
         ...{ install, paths, coreUrl, env, extraEnv: this.#options.extraEnv() },
-        ...{ coreApprovalKey: this.#options.coreApprovalKey(install), proof: this.#proof(install) },
+        ...{ coreApprovalKey: this.#options.coreApprovalKey(install), proof: this.#proof(install.mode) },
         ...{ connect: link.connect, timings: this.#timings, clock: this.#clock, log: this.#log },
         started: process => {
           this.#process = process;
@@ -377,10 +397,10 @@ export class LocalRunnerHost implements RunnerLink {
     this.#use(link.establish(outcome.hello));
   }
 
-  #proof(install: LocalRunnerInstall) {
+  #proof(installMode: LocalRunnerInstall['mode']) {
     const { pairing, appVersion, readToken } = this.#options;
     return {
-      ...{ installMode: install.mode, pairing, appVersion, timeoutMs: this.#timings.healthTimeoutMs },
+      ...{ installMode, pairing, appVersion, timeoutMs: this.#timings.healthTimeoutMs },
       hostFeatures: this.#options.hostFeatures?.() ?? [],
       readToken: () => this.#paths && readToken(this.#paths.dataDir),
     };
