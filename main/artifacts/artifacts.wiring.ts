@@ -1,9 +1,8 @@
 import { homedir } from 'node:os';
 import { app, shell } from 'electron';
-import { pickFolder as pickAnyFolder } from '../runner/localRunner.wiring.ts';
 import { logger } from '../shared/platform/logger.ts';
 import { guardedOpenPath } from '../shared/platform/openPathGuard.ts';
-import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, pickFolder as pickAnyFolder, prefersChinese } from '../shared/processWide.wiring.ts';
 import { type ArtifactsHub, openArtifacts } from './openArtifacts.ts';
 
 const log = logger.of('artifacts');

@@ -4,7 +4,7 @@ import { app, shell } from 'electron';
 import type { ProductContext } from '../../core-adapter/core-access/productContext.ts';
 import { type FileHashStore, PersistentFileHashCache } from '../shared/files/fileHashCache.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { pickFolder, prefersChinese } from '../shared/processWide.wiring.ts';
 import { vaultOwnerKey } from './vaultGrants.ts';
 import { registerVaultSyncIpc, VaultSync, type VaultSyncOptions } from './vaultSync.ts';
 
@@ -16,13 +16,11 @@ export interface DesktopVaultHub
   onPolled(listener: (outcome: { kind: string }) => void): () => void;
 }
 
-async function pickFolder(defaultPath: string): Promise<string | null> {
-  const title = prefersChinese() ? '选择你的 Obsidian 仓库' : 'Choose your Obsidian vault';
-  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, message: title, defaultPath, properties: ['openDirectory'] },
+const pickVault = (startAt: string) =>
+  pickFolder({
+    title: prefersChinese() ? '选择你的 Obsidian 仓库' : 'Choose your Obsidian vault',
+    ...{ startAt, isExisting: true },
   });
-  return canceled ? null : (filePaths[0] ?? null);
-}
 
 export function openDesktopVault({ fileHashes, currentContextBinding, onPolled, ...hub }: DesktopVaultHub) {
   let cache: PersistentFileHashCache | null = null;
@@ -32,7 +30,7 @@ export function openDesktopVault({ fileHashes, currentContextBinding, onPolled, 
     return cache;
   };
   const vault = new VaultSync({
-    ...{ ...hub, pickFolder, homeDir: homedir(), log: logger.of('ipc') },
+    ...{ ...hub, pickFolder: pickVault, homeDir: homedir(), log: logger.of('ipc') },
     hashCache: {
       scope: name => hashes().scope(name),
       replace: (name, entries) => hashes().replace(name, entries),

@@ -1,8 +1,9 @@
 import { homedir } from 'node:os';
 import { app } from 'electron';
-import { type openDesktopLocalRunner, pickFolder } from '../runner/localRunner.wiring.ts';
+import type { openDesktopLocalRunner } from '../runner/localRunner.wiring.ts';
 import { privateFiles } from '../shared/files/privateFiles.ts';
 import { logger } from '../shared/platform/logger.ts';
+import { pickFolder } from '../shared/processWide.wiring.ts';
 import { type OpenProjectFoldersOptions, openProjectFolders } from './openProjectFolders.ts';
 
 export interface DesktopProjectFoldersHub

@@ -1,8 +1,7 @@
 import { homedir } from 'node:os';
-import { pickFolder } from '../runner/localRunner.wiring.ts';
 import { fetchJson } from '../shared/core-requests/fetchJson.ts';
 import { logger } from '../shared/platform/logger.ts';
-import { mainWindow, nativeBoxes, prefersChinese } from '../shared/processWide.wiring.ts';
+import { mainWindow, nativeBoxes, pickFolder, prefersChinese } from '../shared/processWide.wiring.ts';
 import { openProjects, type ProjectsHub } from './openProjects.ts';
 
 async function pickSavePath(fileName: string): Promise<string | null> {
@@ -14,11 +13,19 @@ async function pickSavePath(fileName: string): Promise<string | null> {
   return canceled || !filePath ? null : filePath;
 }
 
+const pickProjectFolder = (startAt: string) =>
+  pickFolder({
+    title: prefersChinese()
+      ? '选择要作为 VeskBrell 项目打开的文件夹'
+      : 'Choose a folder to open as a VeskBrell project',
+    ...{ startAt, isExisting: true },
+  });
+
 export const openDesktopProjects = (hub: ProjectsHub) =>
   openProjects(
     {
       ...{ fetchJson, pickSavePath, home: homedir(), log: logger.of('projects') },
-      pickFolder: startAt => pickFolder({ title: prefersChinese() ? '打开本地项目' : 'Open local project', startAt }),
+      pickFolder: pickProjectFolder,
     },
     hub,
   );

@@ -13,6 +13,7 @@ import {
   mainWindow,
   nativeBoxes,
   personAsked,
+  pickFolder,
   prefersChinese,
   setTrayLine,
 } from '../shared/processWide.wiring.ts';
@@ -29,15 +30,6 @@ const secureStorage: PairingStorage = {
 
 const log = logger.of('local-runner');
 const locale = () => (prefersChinese() ? 'zh' : 'en');
-
-/** The system's box for one folder; null when the person closed it. */
-export async function pickFolder({ title, startAt }: { title: string; startAt: string }): Promise<string | null> {
-  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
-    ...{ title, message: title, defaultPath: startAt },
-    properties: ['openDirectory', 'createDirectory'],
-  });
-  return canceled ? null : (filePaths[0] ?? null);
-}
 
 async function pickFile(title: string, extensions: string[]): Promise<string | null> {
   const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {

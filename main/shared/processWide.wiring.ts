@@ -85,10 +85,27 @@ export const nativeBoxes = createNativeBoxes({
   log,
 });
 
+export interface FolderBox {
+  title: string;
+  startAt?: string;
+  /** The box offers to make no new one. */
+  isExisting?: true;
+}
+
+/** Null when the person closed the box. */
+export async function pickFolder({ title, startAt, isExisting }: FolderBox): Promise<string | null> {
+  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), {
+    ...{ title, message: title, ...(startAt !== undefined && { defaultPath: startAt }) },
+    properties: isExisting ? ['openDirectory'] : ['openDirectory', 'createDirectory'],
+  });
+  return canceled ? null : (filePaths[0] ?? null);
+}
+
 export const notifications = createNotifications({
   supported: () => Notification.isSupported(),
   create: words => new Notification({ ...words, silent: false }),
   focusWindow: () => focusWindow(mainWindow()),
+  log,
 });
 
 function createDialogParent(): BrowserWindow {

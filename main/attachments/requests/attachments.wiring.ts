@@ -6,10 +6,9 @@ import { readCardInlineImagePolicy } from '../../shared/pictures/cardInlineImage
 import { logger } from '../../shared/platform/logger.ts';
 import {
   appPasteGesture,
-  mainWindow,
   mainWindowSandboxed,
-  nativeBoxes,
   personAsked,
+  pickFolder,
   prefersChinese,
 } from '../../shared/processWide.wiring.ts';
 import { createAttachmentFolderConfirmer } from '../local/attachmentPathEvidence.ts';
@@ -22,13 +21,6 @@ function ownFolder(name: 'userData' | 'logs' | 'sessionData'): string[] {
   } catch {
     return [];
   }
-}
-
-async function pickFolder(): Promise<string | null> {
-  const title = prefersChinese() ? '选择文件夹' : 'Choose a folder';
-  const box = { title, properties: ['openDirectory' as const] };
-  const { canceled, filePaths } = await nativeBoxes.showOpenDialog(mainWindow(), box);
-  return canceled ? null : (filePaths[0] ?? null);
 }
 
 export const openDesktopAttachments = (
@@ -56,7 +48,7 @@ export const openDesktopAttachments = (
     allowImageBytes: () => readCardInlineImagePolicy({ mainWindowSandboxed, env: process.env }).inlineImages,
     appDataDirs: [...ownFolder('userData'), ...ownFolder('logs'), ...ownFolder('sessionData')],
     downloadsDir: () => app.getPath('downloads'),
-    pickFolder,
+    pickFolder: () => pickFolder({ title: prefersChinese() ? '选择文件夹' : 'Choose a folder', isExisting: true }),
     confirmFolder: createAttachmentFolderConfirmer({
       person: personAsked,
       locale: () => (prefersChinese() ? 'zh' : 'en'),
