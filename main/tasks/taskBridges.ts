@@ -3,7 +3,6 @@ import type { TaskNotificationCategory, TaskNotificationItem } from '../../core-
 import type { Bilingual } from '../../shared/bilingual.ts';
 import { type Clock, systemClock } from '../../shared/clock.ts';
 import type { Log } from '../../shared/log.ts';
-import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, own } from '../../shared/reading/read.ts';
 import { cut, like } from '../../shared/reading/values.ts';
 import type { EventPayloads } from '../../window-contract/eventPayloads.ts';
@@ -28,7 +27,7 @@ export interface TaskBridgesOptions extends Pick<AgentTaskStoreOptions, 'runFact
   isForeground(): boolean;
   windowActivity(): WindowActivity;
   isSignedIn(): boolean;
-  showSystemNotification(words: { title: string; body: string }, onClick: () => void): Promise<unknown>;
+  showSystemNotification(words: { title: string; body: string }, onClick: () => void): void;
   notificationStartupDelayMs?: number;
   pacing?: Pick<DevicePollSchedulerOptions, 'coolDownMs' | 'random'>;
   clock?: Clock;
@@ -70,18 +69,14 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
 
   /** Another number: what was shown before belongs to somebody else. */
   let owner = 0;
-  async function remind({ id, category, conversationId, runId, taskId, ...item }: TaskNotificationItem) {
+  function remind({ id, category, conversationId, runId, taskId, ...item }: TaskNotificationItem) {
     const of = (words: string, otherwise: Bilingual) =>
       (item.source === 'core' && words.trim()) || otherwise[language()] || otherwise.en;
     const by = owner;
     const words = { title: cut(of(item.title, TITLES[category]), 200), body: cut(of(item.body, BODY), 400) };
-    try {
-      await options.showSystemNotification(words, () => {
-        if (by === owner) send('notifications:activate', { id, category, conversationId, runId, taskId });
-      });
-    } catch (error) {
-      log.warn(`Task reminder notification failed: ${messageOf(error)}`);
-    }
+    options.showSystemNotification(words, () => {
+      if (by === owner) send('notifications:activate', { id, category, conversationId, runId, taskId });
+    });
   }
 
   const notifications = createTaskNotificationCenter({
@@ -91,7 +86,7 @@ export function createDesktopTaskBridges(options: TaskBridgesOptions) {
     publish: snapshot => send('notifications:updated', snapshot),
     onNewUnread(news, { foreground }) {
       if (foreground || !options.notificationsEnabled()) return;
-      for (const item of news.slice(0, SHOWN_AT_ONCE)) void remind(item);
+      for (const item of news.slice(0, SHOWN_AT_ONCE)) remind(item);
     },
   });
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict';
 import { EventEmitter } from 'node:events';
 import { test } from 'node:test';
+import { recordingLog } from '../../../shared/log.ts';
 import { TestClock } from '../../../shared/testClock.ts';
 import { createNotifications, NOTIFICATION_SHOWN_WITHIN_MS } from './notifications.ts';
 
@@ -9,8 +10,9 @@ test('each notification has a click and an answer of its own', async () => {
   const seen: string[] = [];
   const created: EventEmitter[] = [];
   const system = { isSupported: true, refuses: false };
+  const log = recordingLog();
   const notifications = createNotifications({
-    clock,
+    ...{ clock, log },
     supported: () => system.isSupported,
     create({ title }) {
       if (system.refuses) throw new Error('refused');
@@ -32,7 +34,8 @@ test('each notification has a click and an answer of its own', async () => {
   assert.equal(clock.waiting, 0);
 
   system.refuses = true;
-  await assert.rejects(show('four'), { message: 'refused' });
+  assert.equal(await show('four'), false);
+  assert.deepEqual(log.lines, ['warn: A notification was not shown: refused']);
   system.isSupported = false;
   assert.equal(await show('five'), false);
 });

@@ -1,4 +1,6 @@
 import { type Clock, systemClock } from '../../../shared/clock.ts';
+import type { Log } from '../../../shared/log.ts';
+import { messageOf } from '../../../shared/messageOf.ts';
 
 /** A notification of the system. */
 export interface SystemNotification {
@@ -16,14 +18,15 @@ export interface NotificationsOptions {
   create(words: NotificationWords): SystemNotification;
   /** Brings the main window before the person. */
   focusWindow(): void;
+  log: Pick<Log, 'warn'>;
   clock?: Clock;
 }
 
 export interface Notifications {
   supported(): boolean;
   /**
-   * True once the system has shown it; false when it does not, as when the person switched notifications off. A click
-   * brings the window up, and `onClick` follows.
+   * True once the system has shown it; false when it does not, as when the person switched notifications off. Never
+   * rejects. A click brings the window up, and `onClick` follows.
    */
   show(words: NotificationWords, onClick?: () => void): Promise<boolean>;
 }
@@ -33,38 +36,45 @@ export const NOTIFICATION_SHOWN_WITHIN_MS = 5000;
 const MAX_HELD = 64;
 
 export function createNotifications(options: NotificationsOptions): Notifications {
-  const { supported, create, focusWindow, clock = systemClock } = options;
+  const { supported, create, focusWindow, log, clock = systemClock } = options;
   // Held, or a click on one would find nobody. The oldest go: not every system says when one was put away.
   const held = new Set<SystemNotification>();
 
+  const present = (words: NotificationWords, onClick?: () => void) =>
+    new Promise<boolean>(resolve => {
+      const notification = create(words);
+      held.add(notification);
+      const forget = () => void held.delete(notification);
+      if (held.size > MAX_HELD) held.delete(held.values().next().value!);
+
+      const settle = (isShown: boolean) => {
+        stopTimer();
+        resolve(isShown);
+      };
+      const stopTimer = clock.after(NOTIFICATION_SHOWN_WITHIN_MS, () => settle(false));
+      notification.on('show', () => settle(true));
+      notification.on('failed', () => {
+        forget();
+        settle(false);
+      });
+      notification.on('close', forget);
+      notification.on('click', () => {
+        forget();
+        focusWindow();
+        onClick?.();
+      });
+      notification.show();
+    });
+
   return {
     supported,
-    show(words, onClick) {
-      return new Promise(resolve => {
-        if (!supported()) return resolve(false);
-        const notification = create(words);
-        held.add(notification);
-        const forget = () => void held.delete(notification);
-        if (held.size > MAX_HELD) held.delete(held.values().next().value!);
-
-        const settle = (isShown: boolean) => {
-          stopTimer();
-          resolve(isShown);
-        };
-        const stopTimer = clock.after(NOTIFICATION_SHOWN_WITHIN_MS, () => settle(false));
-        notification.on('show', () => settle(true));
-        notification.on('failed', () => {
-          forget();
-          settle(false);
-        });
-        notification.on('close', forget);
-        notification.on('click', () => {
-          forget();
-          focusWindow();
-          onClick?.();
-        });
-        notification.show();
-      });
+    async show(words, onClick) {
+      try {
+        return supported() && (await present(words, onClick));
+      } catch (error) {
+        log.warn(`A notification was not shown: ${messageOf(error)}`);
+        return false;
+      }
     },
   };
 }
