@@ -43,6 +43,8 @@ test('a person lets VeskBrell work beyond this window, and looks at what it does
     await page.click('.Remote-picture');
     await page.waitForText('You’re in control');
     await tabShown('Tickets');
+    await page.click({ role: 'button', name: 'Hand back' });
+    await page.waitForText('Looks for the opening hours');
     await page.click('.Remote-picture');
     await page.waitForText('Downloaded tickets.txt');
     const path = join(desk.folder, 'tickets.txt');

@@ -17,20 +17,6 @@ export const BROWSER_SESSION_EVENT_TYPES = {
 } as const; // assumed
 
 export const BROWSER_SESSION_PLANES = ['cloud', 'desktop'] as const; // assumed
-export const BROWSER_SESSION_STATES = ['starting', 'active', 'idle', 'closing', 'closed'] as const; // assumed
-export const BROWSER_SESSION_COOKIE_POLICIES = ['session', 'persistent'] as const; // assumed
-export const BROWSER_SESSION_CLOSE_REASONS = [
-  'user_closed',
-  'idle',
-  'desktop_offline',
-  'remote_control_off',
-  'limit',
-  'error',
-] as const; // assumed
-export const BROWSER_TAB_SECURITY_STATES = ['secure', 'insecure', 'dangerous', 'internal', 'none'] as const; // assumed
-export const BROWSER_CONTROL_WAITS = ['confirmation', 'sign_in', 'verification', 'sensitive_field'] as const; // assumed
-export const BROWSER_CLOUD_SOURCE_REASONS = ['ok', 'unavailable', 'plan', 'limit', 'policy'] as const; // assumed
-export const BROWSER_REMOTE_REASONS = ['offline', 'remote_control_off', 'unsupported', 'policy'] as const; // assumed
 export const BROWSER_NOTICE_KINDS = ['download', 'popup_blocked', 'page_blocked', 'dialog', 'upload'] as const; // assumed
 export const BROWSER_GROUP_COLORS = ['blue', 'purple', 'pink', 'red', 'orange', 'yellow', 'green', 'cyan'] as const;
 
@@ -53,6 +39,7 @@ export const browserSessionRoutes = routes('bff', {
   input: { methods: ['POST'], path: `${SESSION}/input` },
   tabs: { methods: ['POST'], path: `${SESSION}/tabs` },
   tab: { methods: ['POST', 'DELETE'], path: `${SESSION}/tabs/:tabId` },
+  handBack: { methods: ['POST'], path: `${SESSION}/tabs/:tabId/handback` },
   navigate: { methods: ['POST'], path: `${SESSION}/tabs/:tabId/navigate` },
   file: { methods: ['GET'], path: `${SESSION}/files/:fileId` },
 }); // assumed

@@ -9,23 +9,15 @@ import {
   webAddress,
 } from '../../../core-contracts/browser/forms.ts';
 import {
-  BROWSER_CLOUD_SOURCE_REASONS,
-  BROWSER_CONTROL_WAITS,
   BROWSER_GROUP_COLORS,
   BROWSER_NOTICE_KINDS,
-  BROWSER_REMOTE_REASONS,
-  BROWSER_SESSION_CLOSE_REASONS,
-  BROWSER_SESSION_COOKIE_POLICIES,
   BROWSER_SESSION_EVENT_TYPES,
   BROWSER_SESSION_FILE_ID,
   BROWSER_SESSION_ID,
   BROWSER_SESSION_LIMITS,
   BROWSER_SESSION_NOTICE_ID,
-  BROWSER_SESSION_PLANES,
   BROWSER_SESSION_ROUTES,
-  BROWSER_SESSION_STATES,
   BROWSER_SESSION_TYPE,
-  BROWSER_TAB_SECURITY_STATES,
   type BrowserSessionRoute,
 } from '../../../core-contracts/browser/session.ts';
 import { BROWSER_VIEWER_INPUT_EVENTS, browserViewerInput } from '../../../core-contracts/browser/viewerInput.ts';
@@ -80,7 +72,7 @@ const control = exact({
   runId,
   takenOver: bool,
   label: orNone(pageWords(limits.labelChars)),
-  waiting: orNone(oneOf(BROWSER_CONTROL_WAITS)),
+  waiting: orNone(code),
 });
 const tab = exact({
   tabId,
@@ -91,7 +83,7 @@ const tab = exact({
   canGoForward: bool,
   url: nullable(webAddress),
   title: pageWords(limits.titleChars),
-  security: oneOf(BROWSER_TAB_SECURITY_STATES),
+  security: code,
   blockedCode: nullable(code),
   group: nullable(group),
   openedBy: defaulted<'user' | 'vesk' | 'page' | null>(oneOf(['user', 'vesk', 'page']), () => null),
@@ -103,22 +95,22 @@ const session = to(
   exact({
     type: is(BROWSER_SESSION_TYPE),
     sessionId,
-    plane: oneOf(BROWSER_SESSION_PLANES),
-    state: oneOf(BROWSER_SESSION_STATES),
+    plane: code,
+    state: code,
     groupKey: nullable(text(140, 6)),
     conversationId: nullable(conversationId),
     nodeId: nullable(nodeId),
     tabs: readable(tab),
     activeTabId: nullable(tabId),
     viewport: exact({ width: int(320, 4_096), height: int(240, 4_096) }),
-    cookiePolicy: oneOf(BROWSER_SESSION_COOKIE_POLICIES),
+    cookiePolicy: code,
     urlPolicyTier: is('vesk_driven'),
     audio: is(false),
     createdAt: time,
     lastActivityAt: time,
     idleReclaimAt: nullable(time),
     closedAt: nullable(time),
-    closeReason: nullable(oneOf(BROWSER_SESSION_CLOSE_REASONS)),
+    closeReason: nullable(code),
     limits: exact({ maxFps: int(1, 30), idleReclaimSeconds: seconds, tabsPerSession: int(1, 32) }),
   }),
   ({ type: _, tabs, activeTabId, ...rest }) => ({
@@ -132,14 +124,14 @@ export type BrowserSession = Read<typeof session>;
 const sources = to(
   exact({
     ok: is(true),
-    cloud: exact({ available: bool, reason: oneOf(BROWSER_CLOUD_SOURCE_REASONS) }),
+    cloud: exact({ available: bool, reason: code }),
     desktops: readable(
       exact({
         nodeId,
         name: nullable(pageWords(64)),
         connected: bool,
         available: bool,
-        reason: oneOf(['ok', ...BROWSER_REMOTE_REASONS]),
+        reason: code,
       }),
       { look: 64 },
     ),
@@ -216,7 +208,7 @@ const closed = typeless(
   exact({
     type: is(BROWSER_SESSION_EVENT_TYPES.closed),
     sessionId,
-    reason: oneOf(BROWSER_SESSION_CLOSE_REASONS),
+    reason: code,
   }),
 );
 

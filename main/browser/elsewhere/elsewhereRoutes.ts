@@ -35,6 +35,7 @@ export const normalizeBrowserElsewhereRequest = requestsOf({
     },
     tabs: { POST: exact({ url: optional(webAddress) }) },
     tab: { POST: nothing },
+    handBack: { POST: nothing },
     navigate: {
       POST: exact({ url: optional(webAddress), command: optional(oneOf(['back', 'forward', 'reload', 'stop'])) }),
     },

@@ -3,6 +3,7 @@ import {
   type FormEvent,
   type KeyboardEvent,
   type MouseEvent,
+  memo,
   useEffect,
   useMemo,
   useRef,
@@ -26,12 +27,13 @@ import { Notice } from '../../design/Notice.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
 import type { ViewProps } from '../../page/slots.ts';
-import { useAnswer } from '../../page/useAnswer.ts';
+import { useAnswer, useLookAgain } from '../../page/useAnswer.ts';
 import { api, ask, isRefusal, type Refusal } from '../../state/bridge.ts';
 import { useStore } from '../../state/createStore.ts';
+import { settings } from '../../state/stores.ts';
 import { commonWords } from '../../words/common.ts';
 import { useWords } from '../../words/useWords.ts';
-import { closeTab, navigate, openTab, sendInput, showTab } from './asking.ts';
+import { closeTab, navigate, openTab, readSession, sendInput, showTab } from './asking.ts';
 import { barWords } from './barWords.ts';
 import './Elsewhere.css';
 import { elsewhereWords } from './elsewhereWords.ts';
@@ -56,10 +58,13 @@ export function RemoteBody({ of }: ViewProps) {
   );
 }
 
+const KNOWN_ENDS = ['idle', 'desktop_offline', 'remote_control_off', 'limit'] as const;
+
 function Watched({ session, again }: { session: RemoteSession; again: () => void }) {
   const t = useWords(elsewhereWords);
   const common = useWords(commonWords);
   const { sessionId, notice, downloads, end } = session;
+  const notHandedBack = useStore(watchedBrowser, held => held.notHandedBack);
   if (end === 'refused') {
     const retry = (
       <Button size="small" onClick={again}>
@@ -73,12 +78,14 @@ function Watched({ session, again }: { session: RemoteSession; again: () => void
     );
   }
   if (end !== null) {
-    const words = end === 'user_closed' || end === 'error' ? t.gone : t[end];
-    return <Notice kind={end === 'error' ? 'warning' : 'info'}>{words}</Notice>;
+    const known = KNOWN_ENDS.find(one => one === end);
+    return <Notice kind={end === 'error' ? 'warning' : 'info'}>{known ? t[known] : t.gone}</Notice>;
   }
   return (
     <>
       <Tools session={session} />
+      <Refused refusal={notHandedBack}>{t.notHandedBack}</Refused>
+      <ClosesSoon sessionId={sessionId} />
       {notice && !(notice.kind === 'page_blocked' && activeTab(session)?.blockedCode) && (
         <Notice code={notice.code}>
           {notice.kind === 'download' ? t.download(notice.fileName ?? t.aFile) : t[notice.kind]}
@@ -91,6 +98,21 @@ function Watched({ session, again }: { session: RemoteSession; again: () => void
     </>
   );
 }
+
+const SOON_MS = 120_000;
+const LOOK_EVERY_MS = 5_000;
+
+/** Warns of the end of a browser that nobody uses. It looks when that may first be near, and then whether it still is. */
+const ClosesSoon = memo(({ sessionId }: { sessionId: string }) => {
+  const t = useWords(elsewhereWords);
+  const language = useStore(settings, held => held.language);
+  const session = useAnswer(() => readSession(sessionId), sessionId);
+  const { idleReclaimAt, limits } = session.answer ?? {};
+  const idleMs = idleReclaimAt ? Date.parse(idleReclaimAt) - Date.now() : (limits?.idleReclaimSeconds ?? 600) * 1_000;
+  useLookAgain(session, true, Math.max(LOOK_EVERY_MS, idleMs - SOON_MS));
+  if (!idleReclaimAt || idleMs > SOON_MS) return null;
+  return <Notice>{t.closesAt(new Date(idleReclaimAt).toLocaleTimeString(language, { timeStyle: 'short' }))}</Notice>;
+});
 
 function Download({ fileName, ...of }: { sessionId: string; fileId: string; fileName: string }) {
   const t = useWords(elsewhereWords);

@@ -10,6 +10,7 @@ import { elsewhereWords } from './elsewhereWords.ts';
 import { BROWSER_ELSEWHERE } from './kinds.ts';
 
 const LOOK_EVERY_MS = 4_000;
+const CLOUD_REASONS = ['plan', 'limit', 'policy'] as const;
 
 /** In a blank browser: the others that there are. Nothing where the service has none. */
 export function RemoteChoice({ chat }: { chat: string | null }) {
@@ -23,17 +24,19 @@ export function RemoteChoice({ chat }: { chat: string | null }) {
     return openSession({ plane, nodeId, conversationId: chat });
   });
   const desktops = answer?.desktops.filter(one => one.available) ?? [];
-  const refused = answer?.desktops.filter(one => one.connected && one.reason === 'remote_control_off') ?? [];
-  if (!answer || (!answer.cloud.available && desktops.length === 0)) return null;
+  const refused = answer?.desktops.filter(one => one.connected && !one.available) ?? [];
+  if (!answer) return null;
+  const { cloud } = answer;
+  const why = CLOUD_REASONS.find(one => one === cloud.reason);
   async function open(nodeId: string | null) {
     const session = await opening.run(nodeId);
     if (session) openView(BROWSER_ELSEWHERE, { sessionId: session.sessionId });
   }
   return (
     <div className="RemoteChoice">
-      <p>{t.orWatch}</p>
+      {(cloud.available || desktops.length > 0) && <p>{t.orWatch}</p>}
       <div>
-        {answer.cloud.available && (
+        {cloud.available && (
           <Button size="small" busy={opening.isBusy} onClick={() => void open(null)}>
             {t.inCloud}
           </Button>
@@ -44,8 +47,9 @@ export function RemoteChoice({ chat }: { chat: string | null }) {
           </Button>
         ))}
       </div>
-      {refused.map(({ nodeId, name }) => (
-        <small key={nodeId}>{t.notRemote(name || t.aDesktop)}</small>
+      {!cloud.available && <small>{why ? t[`noCloud_${why}`] : t.noCloud}</small>}
+      {refused.map(({ nodeId, name, reason }) => (
+        <small key={nodeId}>{t[reason === 'remote_control_off' ? 'notRemote' : 'notThere'](name || t.aDesktop)}</small>
       ))}
       <Refused refusal={opening.refusal}>{t.notDone}</Refused>
     </div>

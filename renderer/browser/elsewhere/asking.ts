@@ -68,6 +68,9 @@ export const showTab = (sessionId: string, tabId: string) =>
   ask(sessionPath('tab', { sessionId, tabId }), { method: 'POST', body: {} });
 export const closeTab = (sessionId: string, tabId: string) =>
   ask(sessionPath('tab', { sessionId, tabId }), { method: 'DELETE' });
+/** Lets the assistant go on in a page that the person took over. */
+export const handBack = (sessionId: string, tabId: string) =>
+  askHere(ask(sessionPath('handBack', { sessionId, tabId }), { method: 'POST', body: {} }));
 export const navigate = (
   sessionId: string,
   tabId: string,

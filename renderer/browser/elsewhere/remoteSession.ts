@@ -11,6 +11,8 @@ type Event<K extends BrowserElsewhereNews['kind']> = Extract<BrowserElsewhereNew
 
 export interface RemoteSession {
   readonly sessionId: string;
+  /** Where it runs: in the cloud, or on another computer. */
+  readonly plane: string;
   readonly tabs: readonly BrowserSessionTab[];
   readonly activeTabId: string | null;
   /** The latest of each tab. */
@@ -19,18 +21,18 @@ export interface RemoteSession {
   readonly notice: Event<'notice'> | null;
   /** The latest files that can be saved here. */
   readonly downloads: readonly Event<'notice'>[];
-  /** Why nothing more comes. */
-  readonly end: Event<'closed'>['reason'] | 'refused' | 'gone' | null;
+  /** Why nothing more comes: Core's reason, or `refused` and `gone`. */
+  readonly end: string | null;
 }
 
 const DOWNLOADS = 5;
 
 /** `before`: as it was when the person looked away. */
 export const remoteSessionOf = (
-  { sessionId, tabs, activeTabId, closeReason }: BrowserSession,
+  { sessionId, plane, tabs, activeTabId, closeReason }: BrowserSession,
   before: RemoteSession | null = null,
 ): RemoteSession => ({
-  ...{ sessionId, tabs, activeTabId, end: closeReason },
+  ...{ sessionId, plane, tabs, activeTabId, end: closeReason },
   ...{ frames: new Map(), cursor: null, notice: null },
   downloads: before?.sessionId === sessionId ? before.downloads : [],
 });

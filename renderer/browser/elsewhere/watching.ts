@@ -28,7 +28,7 @@ export async function watchBrowser(ref: unknown): Promise<Refusal | { isGone: bo
   if (session === null) return { isGone: true };
   if (isRefusal(session)) return session.status === 404 ? { isGone: true } : session;
   if (mine === turn) {
-    watchedBrowser.set({ now: remoteSessionOf(session, before) });
+    watchedBrowser.set({ now: remoteSessionOf(session, before), notHandedBack: null });
     await ask(api.browserElsewhere.watch(session.sessionId));
   }
   return { isGone: false };
@@ -38,7 +38,7 @@ export function leaveBrowser() {
   const { now } = watchedBrowser.get();
   if (now === null) return;
   before = { ...now, frames: new Map() };
-  watchedBrowser.set({ now: null });
+  watchedBrowser.set({ now: null, notHandedBack: null });
   void ask(api.browserElsewhere.watch(null));
 }
 // The next page of the window would hear of it, and show nothing.
@@ -53,7 +53,7 @@ signedIn.onIdentity(() => {
 api.browserElsewhere.onEvent(news =>
   watchedBrowser.set(held => {
     const next = held.now && afterNews(held.now, news);
-    return next === held.now ? held : { now: next };
+    return next === held.now ? held : { ...held, now: next };
   }),
 );
 

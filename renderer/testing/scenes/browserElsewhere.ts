@@ -66,15 +66,16 @@ const answersOf: Readonly<Record<string, object>> = {
   },
   [browserSessionRoutes.sessions.path()]: { sessions: [session] },
 };
-export const browsersElsewhere: FakeAnswers = {
+const elsewhereAnswers = (more: Readonly<Record<string, object>> = {}): FakeAnswers => ({
   'browserElsewhere:request': path => {
-    const payload = answersOf[path];
+    const payload = more[path] ?? answersOf[path];
     return payload
       ? { success: true, status: 200, payload: { ok: true, ...payload } }
       : { success: false, status: 404 };
   },
   'browserElsewhere:watch': () => true,
-};
+});
+export const browsersElsewhere = elsewhereAnswers();
 
 const beside = (kind: string, ref: unknown) => ({
   'place.lena': { route: { page: 'chat', conversationId: CHAT }, conversationId: CHAT },
@@ -103,6 +104,20 @@ export const browserElsewhereScenes: Readonly<Record<string, Scene>> = {
     kept: beside('browser-elsewhere', { chat: CHAT }),
     answers: () => browsersElsewhere,
     steps: [{ wait: 2_000 }, frame],
+  },
+  /** Two minutes before it closes, with the page in the person's hand. */
+  'elsewhere-idle': {
+    kept: beside('browser-elsewhere', { chat: CHAT }),
+    answers: () => {
+      const control = { runId: 'run', takenOver: true, label: null, waiting: null };
+      const idleReclaimAt = new Date(Date.now() + 90_000).toISOString();
+      const left = { ...session, idleReclaimAt, tabs: [tab('a', 0, { controlledBy: control })] };
+      return elsewhereAnswers({
+        [browserSessionRoutes.sessions.path()]: { sessions: [left] },
+        [browserSessionRoutes.session.path({ sessionId })]: { session: left },
+      });
+    },
+    steps: [{ wait: 2_000 }, frame, { click: '.HandLine .Button' }, { wait: 300 }],
   },
   'elsewhere-download': {
     kept: beside('browser-elsewhere', { chat: CHAT }),

@@ -224,6 +224,13 @@ export function browserSessionHandlers(core: Core) {
       find(account.userId, values.sessionId)
         ? new Reply(200, TICKETS, { 'content-type': 'application/octet-stream' })
         : notFound('browser_file'),
+    handBack({ account, values }) {
+      const session = find(account.userId, values.sessionId);
+      if (!session || session.desktop) return notFound('tab');
+      session.takenOver = false;
+      show(session);
+      return ok();
+    },
     navigate({ account, values, body: { url, command } }) {
       const session = find(account.userId, values.sessionId);
       const wish = { kind: 'navigate', tabId: values.tabId, action: command ?? 'navigate' };
