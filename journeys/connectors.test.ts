@@ -164,6 +164,15 @@ test('a person takes over what other programs use, and writes, checks, switches 
   assert.equal(await page.evaluate(() => document.documentElement.outerHTML.includes('a-secret-of-mine')), false);
   assert.equal(application.output().includes('a-secret-of-mine'), false);
 
+  // It is a copy, and says so once the program that it came from uses another.
+  writeFileSync(join(home, '.claude.json'), JSON.stringify({ mcpServers: { maps: { ...maps, headers: {} } } }));
+  await page.click(button('Show the connectors'));
+  await page.click(button('Models'));
+  await page.click(button('Connectors and skills 3 waiting for you'));
+  await page.click(button('maps New: choose what it may do'));
+  await page.click(button('Take it over again…'));
+  await page.waitForText('Changed since: take it over again');
+
   await page.click(button('New skill'));
   await page.type('Packing list', field('Name'));
   await page.type('When I travel', field('When to use it'));

@@ -10,6 +10,9 @@ export type McpSideEffectClass = (typeof MCP_SIDE_EFFECT_CLASSES)[number];
 export const MCP_OUTBOUND_DATA_CLASSES = ['none', 'public', 'personal', 'project_files', 'confidential'] as const; // assumed
 export type McpOutboundDataClass = (typeof MCP_OUTBOUND_DATA_CLASSES)[number];
 export const KERNEL_MCP_RISK_PROFILES = ['desktop_input'] as const; // assumed
+/** How the file stands that a connector was imported from, as far as a person should know. */
+export const MCP_SOURCE_CHANGED = 'source_changed';
+export const MCP_SOURCE_MISSING = 'source_missing'; // assumed
 export const MCP_PROPOSAL_STATES = ['pending', 'approved', 'declined', 'expired'] as const; // assumed
 
 export const KERNEL_MCP_REGISTRY_KINDS = ['managed_npm', 'remote_url'] as const; // assumed

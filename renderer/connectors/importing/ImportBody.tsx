@@ -6,7 +6,6 @@ import type {
 } from '../../../core-adapter/mcp/importCandidates.ts';
 import { MCP_IMPORT_SELECTIONS_MAX } from '../../../core-contracts/mcp/kernelBodies.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
-import type { LocalRunnerBindingSummary } from '../../../window-contract/requests/runner/runner.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { Select } from '../../design/Select.tsx';
@@ -21,6 +20,7 @@ import { Install } from '../adding/Install.tsx';
 import { isUnclear, useConnectors } from '../catalog/catalog.ts';
 import { connectorsWords } from '../catalog/connectorsWords.ts';
 import '../one/ConnectorBody.css';
+import { type Folder, fileOf } from '../catalog/fileOf.ts';
 import { KeyField } from '../one/Keys.tsx';
 import { lookAtSignIns, useSignIns } from '../signing/signIns.ts';
 import { type Imported, isNew, lookForImports, takeOver } from './importing.ts';
@@ -142,16 +142,6 @@ function Candidates({ found, onImported }: CandidatesProps) {
       )}
     </>
   );
-}
-
-type Folder = Pick<LocalRunnerBindingSummary, 'rootId' | 'displayPath' | 'projectId'>;
-
-/** Core names a file of a folder by the folder's id, which says nothing to a person. */
-function fileOf(label: string, folders: readonly Folder[]): string {
-  const [, id, file] = /^(local_root_\w+):(.+)$/.exec(label) ?? [];
-  if (id === undefined || file === undefined) return label;
-  const folder = folders.find(({ rootId }) => rootId === id);
-  return folder ? `${folder.displayPath}/${file}` : file;
 }
 
 interface CandidateProps {

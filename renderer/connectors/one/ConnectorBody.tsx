@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { type KernelMcpInstall, readKernelMcpInstallList } from '../../../core-adapter/mcp/managedInstall.ts';
 import { kernelMcpRegistryPaths } from '../../../core-adapter/mcp/paths.ts';
 import type { McpConfigListEntryV1 } from '../../../core-adapter/mcp/serverConfig.ts';
+import { MCP_SOURCE_CHANGED, MCP_SOURCE_MISSING } from '../../../core-contracts/mcp/values.ts';
 import { onOneLine } from '../../../shared/shownText.ts';
 import { Button } from '../../design/Button.tsx';
 import { Notice } from '../../design/Notice.tsx';
@@ -9,6 +10,7 @@ import { Skeleton } from '../../design/Skeleton.tsx';
 import { Switch } from '../../design/Switch.tsx';
 import { Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
+import { openView } from '../../page/openView.ts';
 import { operationAnswer } from '../../page/operation.ts';
 import type { ViewProps } from '../../page/slots.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -36,6 +38,7 @@ import { Facts } from '../catalog/Facts.tsx';
 import { placeOf } from '../catalog/placeOf.ts';
 import { lacksValue, turnOf } from '../catalog/turn.ts';
 import '../catalog/List.css';
+import { fileOf } from '../catalog/fileOf.ts';
 import { iconOf, Tile } from '../catalog/Tile.tsx';
 import { SignIn } from '../signing/SignIn.tsx';
 import { signOutOf } from '../signing/signIns.ts';
@@ -80,12 +83,27 @@ function One({ connector }: { connector: Connector }) {
       {entry?.managedInstall && <Installing install={entry.managedInstall} />}
       {entry && <Keys entry={entry} isMissing={ref => lacksValue(connector, ref)} />}
       {server && entry?.lifecycle !== 'disabled' && !isUnderWay && <Tools server={server} entry={entry} />}
+      {entry && <Source entry={entry} />}
       <Connection connector={connector} />
       {server && <Prompts serverId={serverId} project={projectOf(entry)} />}
       {server && <Log serverId={serverId} project={projectOf(entry)} />}
       {entry && <End entry={entry} name={name} />}
     </div>
   );
+}
+
+/** An imported one is a copy: it doesn't follow the program that it came from. */
+function Source({ entry: { sourceState, importedFromNodeId } }: { entry: McpConfigListEntryV1 }) {
+  const t = useWords(oneWords);
+  const isFromHere = useThisComputer() === importedFromNodeId;
+  if (sourceState === MCP_SOURCE_MISSING) return <Notice>{t.sourceMissing}</Notice>;
+  if (sourceState !== MCP_SOURCE_CHANGED) return null;
+  const again = (
+    <Button size="small" onClick={() => openView('import-connectors')}>
+      {t.takeAgain}
+    </Button>
+  );
+  return <Notice action={isFromHere && again}>{t.sourceChanged}</Notice>;
 }
 
 const LOOK_MS = 2_000;
@@ -154,12 +172,15 @@ function Connection({ connector }: { connector: Connector }) {
   const { protocol, toolLoad } = server ?? {};
   const language = useLanguage();
   const project = projectOf(entry);
-  const folders = useAnswer(async () => (project === null ? [] : api.localRunner.listBindings()), project);
+  const source = entry?.config.origin?.path;
+  const wantsFolders = project !== null || source !== undefined;
+  const folders = useAnswer(async () => (wantsFolders ? api.localRunner.listBindings() : []), wantsFolders);
   const folder = folders.answer?.find(({ projectId }) => projectId === project);
   const unsupported = (entry?.config ?? server)?.unsupportedFields ?? [];
   const rows: [string, string | null | undefined][] = [
     [t.runs, placeOf(connector, common, thisComputer)],
     [t.serves, project && (folder?.displayPath ?? t.oneProject)],
+    [t.takenFrom, source && fileOf(source, folders.answer ?? [])],
     [t.address, entry?.config.url ?? server?.url],
     [t.program, launch && [launch.command, ...launch.args].join(' ')],
     [

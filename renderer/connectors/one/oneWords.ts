@@ -44,6 +44,16 @@ export const oneWords = {
   version: { zh: '版本', en: 'Version' },
   newer: { zh: (version: string) => `有新版本 ${version}`, en: (version: string) => `${version} is available` },
   notSupported: { zh: '不支持', en: 'Not supported' },
+  takenFrom: { zh: '导入自', en: 'Taken over from' },
+  sourceChanged: {
+    zh: '导入它的设置之后有改动。这个连接器仍按原来的设置运行。',
+    en: 'What it was taken over from has changed since. The connector still works as it was.',
+  },
+  sourceMissing: {
+    zh: '导入它的设置已不存在。这个连接器仍按原来的设置运行。',
+    en: 'What it was taken over from is gone. The connector still works as it was.',
+  },
+  takeAgain: { zh: '重新导入…', en: 'Take it over again…' },
   leftOut: { zh: '未导入', en: 'Left out' },
   mayAlso: { zh: '还可以', en: 'It may also' },
   desktop_input: { zh: '操作鼠标和键盘', en: 'Use the mouse and the keyboard' },

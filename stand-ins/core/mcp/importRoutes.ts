@@ -1,10 +1,11 @@
 /** Connectors that other programs of a computer use: what its Runner told of them, and what a person took over. */
 import { mcpConfigurationRoutes } from '../../../core-contracts/mcp/kernelRoutes.ts';
-import { isKernelMcpNpmName } from '../../../core-contracts/mcp/values.ts';
-import type { JsonRecord } from '../../../shared/reading/read.ts';
+import { isKernelMcpNpmName, MCP_SOURCE_CHANGED, MCP_SOURCE_MISSING } from '../../../core-contracts/mcp/values.ts';
+import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
+import type { Account } from '../server/accounts.ts';
 import { ok, serve } from '../server/handlers.ts';
-import { type ConnectorConfig, type ConnectorCredential, configOf } from './connectors.ts';
+import { type Connector, type ConnectorConfig, type ConnectorCredential, configOf } from './connectors.ts';
 import { sha256 } from './offeredTools.ts';
 
 /** What a Runner has scanned last. */
@@ -46,6 +47,23 @@ const idOf = (value: unknown) => sha256(value).slice(0, 32);
 export const serverIdOf = ({ name }: Draft) => name.replace(/[^A-Za-z0-9_.-]+/g, '-');
 export const draftIdOf = (nodeId: string, { source, name }: Draft) => `draft_${idOf([nodeId, source.label, name])}`;
 const candidateIdOf = ({ target }: Credential) => `candidate_${idOf(target)}`;
+const digestOf = (draft: Draft) => sha256([draft.source.label, draft]);
+const stateOf = ({ config: { origin } }: Connector, draft: Draft) =>
+  !isRecord(origin) || origin['sha256'] === digestOf(draft) ? 'same' : MCP_SOURCE_CHANGED;
+
+/** Compares what a person took over from a computer with what its programs use now. Tells how many have changed. */
+export function noteSources({ connectors, importScans }: Core, account: Account, nodeId: string): number {
+  const drafts = importScans.get(nodeId)?.drafts ?? [];
+  const changed = connectors.of(account).flatMap(connector => {
+    if (connector.importedFromNodeId !== nodeId) return [];
+    const draft = drafts.find(one => serverIdOf(one) === connector.config.serverId);
+    const sourceState = draft ? stateOf(connector, draft) : MCP_SOURCE_MISSING;
+    return sourceState === connector.sourceState ? [] : [{ connector, sourceState }];
+  });
+  for (const { connector, sourceState } of changed) connectors.update(connector, { sourceState });
+  return changed.length;
+}
+
 const isShell = ({ command }: Draft) => /(?:^|[/\\])(?:ba|z)?sh$/.test(command ?? '');
 
 /** The configuration, with a reference wherever a credential belongs. */
@@ -63,7 +81,7 @@ function configFor(
   };
   return configOf({
     ...{ serverId: serverIdOf(draft), displayName: name, transport, scope },
-    origin: { format: source.format, path: source.label, sha256: sha256(name) },
+    origin: { format: source.format, path: source.label, sha256: digestOf(draft) },
     executionSite: isInCloud ? { kind: 'cloud_isolated' } : { kind: 'runner', deviceId: nodeId },
     ...(command === null
       ? { url, headerRefs: Object.fromEntries(refsOf('header')) }
@@ -94,7 +112,7 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
           url,
           credentials: credentials.map(one => ({ candidateId: candidateIdOf(one), ...one })),
           ...{ warnings: [], unsupportedFields: [], priority: { role: 'only' } },
-          existing: existing ? { endpointId: existing.endpointId, state: 'same' } : null,
+          existing: existing ? { endpointId: existing.endpointId, state: stateOf(existing, draft) } : null,
           managedInstallOffer: offerOf(draft),
         };
       });
@@ -130,7 +148,7 @@ export function importHandlers({ accounts, connectors, importScans }: Core) {
         const config = configFor(draft, nodeId, { scope, isInCloud, refs });
         if (existing) connectors.remove(existing);
         const { endpointId } = connectors.add(account.userId, config, {
-          ...{ layer: scope.kind, sourceState: 'unchanged', credentials: rows, importedFromNodeId: nodeId },
+          ...{ layer: scope.kind, sourceState: 'same', credentials: rows, importedFromNodeId: nodeId },
         });
         imported.push({ draftId, endpointId, config, replaced: Boolean(existing), credentialTasks });
       }

@@ -12,7 +12,7 @@ import {
 import { isRecord, type JsonRecord, own } from '../../../shared/reading/read.ts';
 import type { Core } from '../core.ts';
 import type { AskedByDevice } from '../device-node/devices.ts';
-import type { ImportScan } from '../mcp/importRoutes.ts';
+import { type ImportScan, noteSources } from '../mcp/importRoutes.ts';
 import { hex } from '../server/accounts.ts';
 import { notFound, ok, Reply, refuse, serve } from '../server/handlers.ts';
 import { nodeIdOf } from './agentRuns.ts';
@@ -45,14 +45,8 @@ export interface FolderRequests {
   items: JsonRecord[];
 }
 
-export function runnerFolderHandlers({
-  importScans,
-  folderRequests,
-  devices,
-  deviceFolders: folders,
-  records,
-  clock,
-}: Core) {
+export function runnerFolderHandlers(core: Core) {
+  const { importScans, folderRequests, devices, deviceFolders: folders, records, clock } = core;
   const settings = records.listed<JsonRecord>('runner-settings');
   const now = () => new Date(clock.now()).toISOString();
 
@@ -159,9 +153,10 @@ export function runnerFolderHandlers({
         return ok({ settings: settingsOf(request) });
       },
     },
-    mcpImportScan({ device, body }) {
-      importScans.put(nodeIdOf(device.deviceId), body as ImportScan);
-      return ok({ stored: (body['drafts'] as unknown[]).length, sourceChanges: 0 });
+    mcpImportScan({ account, device, body }) {
+      const nodeId = nodeIdOf(device.deviceId);
+      importScans.put(nodeId, body as ImportScan);
+      return ok({ stored: (body['drafts'] as unknown[]).length, sourceChanges: noteSources(core, account, nodeId) });
     },
     folderAutoCreates: ({ account }) => ok({ items: folderRequests.get(account.userId)?.items ?? [] }),
   });
