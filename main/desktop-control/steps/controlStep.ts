@@ -165,6 +165,12 @@ export function createControlSteps(options: ControlStepOptions) {
 
     /** What failed may only show that the step was stopped: its own code says more. */
     async function causeOf(error: unknown): Promise<unknown> {
+      try {
+        // Its requests fail too once another account is signed in.
+        stillOurs();
+      } catch (gone) {
+        return gone;
+      }
       // A click of the person brings another app to the front a moment before their hand is noticed.
       if (error instanceof DesktopControlError && FRONT_CHANGED.includes(error.code)) {
         await pause(clock, HAND_NOTICED_WITHIN_MS);
@@ -230,7 +236,10 @@ export function createControlSteps(options: ControlStepOptions) {
           return told;
         },
         checkpoint: stillOurs,
-        beat: () => request('POST', signedDeviceRoutes.controlHeartbeat.path({ taskId: lease.taskId }), lease),
+        async beat() {
+          stillOurs();
+          await request('POST', signedDeviceRoutes.controlHeartbeat.path({ taskId: lease.taskId }), lease);
+        },
         onBeatRefused(error) {
           const status = error instanceof NativeArtifactError ? error.status : 0;
           if (status >= 400 && status < 500 && status !== 429) aborted = 'revoked';

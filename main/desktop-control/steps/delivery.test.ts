@@ -115,6 +115,22 @@ test('a grant that is taken back ends a command that runs, and so does a quit', 
   }
 });
 
+test('what fails once another account is signed in is told to nobody in its name', async t => {
+  const desk = await openControlDesk(t, { executor: { heartbeatMs: 100 } });
+  desk.executor.registerDesktopControlExtension({
+    capability: 'desktop.menu',
+    ...{ available: () => true, executionTimeoutMs: () => 60_000 },
+    async execute() {
+      desk.state.context++;
+      await later(50);
+      throw refusal(404, 'not_found');
+    },
+  });
+  await desk.run({ action: 'desktop.menu' });
+  const told = desk.asked.map(({ path }) => path.split('/').at(-1));
+  assert.deepEqual([...new Set(told)], ['claim']);
+});
+
 test('another app in front by the person’s own click is a take-over, and no failure', async t => {
   const desk = await openControlDesk(t);
   desk.executor.registerDesktopControlExtension({
