@@ -135,7 +135,7 @@ function route(name: string, side: Side, row: Row): Route {
     });
     const query: string[] = [];
     for (const [key, form] of forms) {
-      if (typeof form === 'string') query.push(`${key}=${encodeURIComponent(form)}`);
+      if (typeof form === 'string') query.push(`${key}=${encodeURIComponent(form).replaceAll('%2C', ',')}`);
       else if (values[key] !== undefined || (row.needs && Object.hasOwn(row.needs, key))) {
         query.push(`${key}=${encodeURIComponent(text(key, form))}`);
       }

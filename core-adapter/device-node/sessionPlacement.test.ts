@@ -24,6 +24,8 @@ test('each operation is one request', () => {
       `/api/conversations?placement=device%3A${node}&limit=100&before=${before}`,
     ],
     ['queue.list', { conversationId }, 'GET', '/api/conversations/chat-1/device-queue'],
+    ['queue.list', { conversationId: 'a:b' }, 'GET', '/api/conversations/a:b/device-queue'],
+    ['queue.list', { conversationId: '...' }, 'GET', '/api/conversations/.../device-queue'],
     ['queue.claim', { conversationId, queueId }, 'POST', `/api/conversations/chat-1/device-queue/${queueId}/claim`],
     ['queue.delete', { conversationId, queueId }, 'DELETE', `/api/conversations/chat-1/device-queue/${queueId}`],
     ['view.pin', { conversationId, pinned: false }, 'PATCH', '/api/conversations/chat-1/metadata', { pinned: false }],

@@ -6,7 +6,7 @@ import { conversationRoutes } from '../../core-contracts/conversations/routes.ts
 import { PLACEMENT } from '../../core-contracts/conversations/values.ts';
 import { ID_FORMS } from '../../core-contracts/ids.ts';
 import { cursor } from '../../core-contracts/queryForms.ts';
-import type { Method } from '../../core-contracts/routes.ts';
+import type { AnyRoute, Method } from '../../core-contracts/routes.ts';
 import { messageOf } from '../../shared/messageOf.ts';
 import { isRecord, type JsonRecord, own, type Reader, where } from '../../shared/reading/read.ts';
 import { bool, int, like, oneOf } from '../../shared/reading/values.ts';
@@ -56,6 +56,10 @@ function argumentsOf(args: JsonRecord) {
 
 type Operation = (args: ReturnType<typeof argumentsOf>) => SessionPlacementRequest;
 
+/** The ids stand in it as they are: their forms hold nothing that would have to be escaped. */
+const pathOf = ({ template }: AnyRoute, ids: Readonly<Record<string, string>>): string =>
+  template.replace(/:(\w+)/g, (_, name: string) => ids[name]!);
+
 const { groups, list, deviceQueue, deviceQueueClaim, deviceQueueEntry, metadata, lastSeen, carryOver } =
   conversationRoutes;
 
@@ -66,17 +70,17 @@ const operations = {
     const limit = given('limit', int(1, 100));
     return { method: 'GET', path: list.path({ placement, limit, before: given('before', like(cursor)) }) };
   },
-  'queue.list': ({ conversation }) => ({ method: 'GET', path: deviceQueue.path(conversation()) }),
-  'queue.claim': ({ queued }) => ({ method: 'POST', path: deviceQueueClaim.path(queued()) }),
-  'queue.delete': ({ queued }) => ({ method: 'DELETE', path: deviceQueueEntry.path(queued()) }),
+  'queue.list': ({ conversation }) => ({ method: 'GET', path: pathOf(deviceQueue, conversation()) }),
+  'queue.claim': ({ queued }) => ({ method: 'POST', path: pathOf(deviceQueueClaim, queued()) }),
+  'queue.delete': ({ queued }) => ({ method: 'DELETE', path: pathOf(deviceQueueEntry, queued()) }),
   'view.pin': ({ needed, conversation }) => {
     const pinned = needed('pinned', bool);
-    return { method: 'PATCH', path: metadata.path(conversation()), body: { pinned } };
+    return { method: 'PATCH', path: pathOf(metadata, conversation()), body: { pinned } };
   },
-  'view.seen': ({ conversation }) => ({ method: 'PUT', path: lastSeen.path(conversation()), body: {} }),
+  'view.seen': ({ conversation }) => ({ method: 'PUT', path: pathOf(lastSeen, conversation()), body: {} }),
   'carry.over': ({ needed, conversation }) => {
     const language = needed('language', oneOf(['zh', 'en']));
-    return { method: 'POST', path: carryOver.path(conversation()), body: { language } };
+    return { method: 'POST', path: pathOf(carryOver, conversation()), body: { language } };
   },
 } satisfies Record<string, Operation>;
 
@@ -94,7 +98,7 @@ export function buildSessionPlacementRequest(op: unknown, args?: unknown): Sessi
 
 export interface SessionPlacementOptions {
   /** Empty when nobody is signed in. */
-  token(): string;
+  token(): string | null | undefined;
   /** Of the BFF. */
   baseUrl: string;
   fetchJson(
@@ -127,7 +131,7 @@ export function createSessionPlacementHandler({ token, baseUrl, fetchJson }: Ses
       throw error;
     }
     const userToken = token();
-    if (userToken === '') return refused(401, 'session_placement_auth_required');
+    if (!userToken) return refused(401, 'session_placement_auth_required');
     const { method, path, body } = request;
     try {
       const { ok, status, data } = await fetchJson(baseUrl + path, {

@@ -5,7 +5,8 @@ export interface FoundRow {
   key: string;
   title: string;
   about: string;
-  open(): unknown;
+  /** Missing where it leads nowhere: it is there to be read. */
+  open?(): unknown;
 }
 
 /** What a search found beside the chats themselves; nothing when it found nothing. */
@@ -15,14 +16,25 @@ export function FoundRows({ title, rows }: { title: string; rows: readonly Found
     <section className="FoundRows" aria-label={title}>
       <h2 className="ConversationList-day">{title}</h2>
       <ul>
-        {rows.map(row => (
-          <li key={row.key}>
-            <button type="button" onClick={() => void row.open()}>
-              <span>{onOneLine(row.title)}</span>
-              <small>{onOneLine(row.about)}</small>
-            </button>
-          </li>
-        ))}
+        {rows.map(({ key, title, about, open }) => {
+          const words = (
+            <>
+              <span>{onOneLine(title)}</span>
+              <small>{onOneLine(about)}</small>
+            </>
+          );
+          return (
+            <li key={key}>
+              {open ? (
+                <button type="button" className="FoundRows-row" onClick={() => void open()}>
+                  {words}
+                </button>
+              ) : (
+                <div className="FoundRows-row">{words}</div>
+              )}
+            </li>
+          );
+        })}
       </ul>
     </section>
   );

@@ -11,7 +11,7 @@ async function look(query: string) {
   if (isRefusal(pages) && isRefusal(pictures)) return pages;
   // No picture at all is a refusal as well.
   return {
-    pages: isRefusal(pages) ? [] : (pages.results ?? []),
+    pages: isRefusal(pages) ? null : (pages.results ?? []),
     pictures: isRefusal(pictures) ? [] : (pictures.results ?? []),
   };
 }
@@ -39,14 +39,20 @@ export function WebFound({ query }: { query: string }) {
     );
   }
   const { pages, pictures } = answer;
-  if (pages.length + pictures.length === 0) return <p className="Sidebar-words">{t.noneOnWeb}</p>;
+  if (pages?.length === 0 && pictures.length === 0) return <p className="Sidebar-words">{t.noneOnWeb}</p>;
   return (
     <>
+      {!pages && (
+        <p className="Sidebar-words" role="alert">
+          {t.pagesNotSearched}
+        </p>
+      )}
       <FoundRows
         title={t.onWeb}
-        rows={pages.flatMap(({ title, snippet, url }, at) =>
-          url ? [{ key: `${at} ${url}`, title, about: snippet || hostOf(url), open: openBeside(url) }] : [],
-        )}
+        rows={(pages ?? []).map(({ title, snippet, url }, at) => ({
+          ...{ key: `${at} ${url}`, title, about: snippet || hostOf(url ?? '') },
+          ...(url && { open: openBeside(url) }),
+        }))}
       />
       <FoundRows
         title={t.picturesOnWeb}

@@ -13,6 +13,7 @@ export const frameWords = {
   picturesOnWeb: { zh: '网上的图片', en: 'Pictures on the web' },
   noneOnWeb: { zh: '网上没有找到。', en: 'Nothing was found on the web.' },
   webNotSearched: { zh: '没能在网上搜索，请再试一次。', en: 'The web couldn’t be searched. Please try again.' },
+  pagesNotSearched: { zh: '没能搜索网页，只找到了图片。', en: 'Web pages couldn’t be searched, only pictures.' },
   clearSearch: { zh: '清除搜索', en: 'Clear search' },
   noneFound: {
     zh: (query: string) => `没有标题包含“${query}”的对话`,

@@ -84,6 +84,7 @@ const pane = (...kinds: string[]) => ({
 });
 
 const FOUND_PAGES = [
+  { title: 'lett', snippet: 'The first letters of many words, and a name for people of Latvia that is out of use.' },
   { title: 'Lettuce', url: 'https://example.com/lettuce', snippet: 'An annual plant that is grown for its leaves.' },
   { title: 'Letter', url: 'https://example.com/letter', snippet: '' },
 ];
