@@ -74,19 +74,49 @@ test('a refused change is taken back', async () => {
 
 test('changes of one conversation are asked for one after the other, and the last wish shows', async () => {
   const first = held<{ success: true; session: ConversationSession }>();
-  const { fake, conversations, labels } = await loaded({ 'conversation:updateMetadata': first.answer });
-  const changes = () => fake.asked.filter(([channel]) => channel === 'conversation:updateMetadata').length;
+  const { fake, conversations, labels } = await loaded({
+    'conversation:updateMetadata': first.answer,
+    'sessionPlacement:request': () => ({ ok: true, status: 200, data: {} }),
+  });
+  const changes = () => fake.asked.length - 1;
   const renaming = [conversations.rename('1', 'A'), conversations.rename('1', 'B'), conversations.pin('1', true)];
   await settle();
   assert.equal(changes(), 1);
-  const last = { ...one, label: 'B', pinned: true as const };
-  fake.answers['conversation:updateMetadata'] = () => ({ success: true, session: last });
+  const renamed = { ...one, label: 'B' };
+  fake.answers['conversation:updateMetadata'] = () => ({ success: true, session: renamed });
   first.give({ success: true, session: { ...one, label: 'A' } });
   await settle();
   assert.equal(labels()?.[1], 'B');
   await Promise.all(renaming);
   assert.equal(changes(), 3);
-  assert.deepEqual(conversations.get().list?.[1], last);
+  assert.deepEqual(conversations.get().list?.[1], { ...renamed, pinned: true });
+});
+
+test('a service that keeps no pins leaves them to this window', async () => {
+  const pins = new Map<string, true>();
+  const fake = createFakeApi({ 'conversation:list': () => [one, two] });
+  const conversations = createConversations({
+    ...{ api: fake.api, clock: new TestClock() },
+    ownPins: {
+      of: id => pins.get(id),
+      set: (id, isPinned) => void (isPinned ? pins.set(id, isPinned) : pins.delete(id)),
+    },
+  });
+  await conversations.load();
+  const pinned = () => conversations.get().list?.flatMap(({ id, pinned }) => (pinned ? id : []));
+  const answer = (status: number) => {
+    fake.answers['sessionPlacement:request'] = () => ({ ok: status === 200, status, data: {} });
+  };
+  answer(400);
+  assert.equal(await conversations.pin('1', true), null);
+  await conversations.load();
+  assert.deepEqual(pinned(), ['1']);
+  answer(503);
+  assert.equal((await conversations.pin('1', false))?.status, 503);
+  assert.deepEqual(pinned(), ['1']);
+  answer(200);
+  assert.equal(await conversations.pin('1', false), null);
+  assert.deepEqual([pinned(), pins.size], [[], 0]);
 });
 
 test("nothing of one account's reaches the next one's list", async () => {

@@ -12,6 +12,7 @@ import type { WindowApi } from '../../window-contract/api.ts';
 import type { ConversationSession } from '../../window-contract/requests/chat.ts';
 import { ask, isRefusal, type Refusal } from './bridge.ts';
 import { createStore } from './createStore.ts';
+import type { KeptByConversation } from './keptByConversation.ts';
 
 export type Conversation = ConversationSession;
 /** What the person can change of one. */
@@ -47,8 +48,8 @@ export interface Conversations {
 const FIRST = 100;
 const toSummary = (value: unknown) => projectConversationSummary(value) ?? undefined;
 const readPage = record({ conversations: readable(toSummary), nextCursor: orNull(text(2_048)) }); // assumed
-const readGroups = record({ groups: readable(record({ placement: text(200) })) }); // assumed
-const readCarriedOver = record({ conversation: toSummary }); // assumed
+const readGroups = record({ groups: readable(record({ placement: text(200), name: orNull(text(200)) })) }); // assumed
+const readConversation = record({ conversation: toSummary }); // assumed
 
 const NONE: ReadonlySet<string> = new Set();
 const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE, ended: NONE, hasOlder: false };
@@ -56,10 +57,26 @@ const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
 
-/** The service itself, or a computer. */
+/** Where chats are kept: in the service itself, or on one of the account's computers. */
+export interface ChatGroup {
+  /** `cloud`, or `device:` and the computer's node. */
+  placement: string;
+  name: string | null;
+}
+
 interface ChatPlace {
   placement: string;
   before?: string;
+}
+
+interface PlacePage {
+  ids: string[];
+  /** Where the next page begins, if there is one. */
+  next: string | null;
+  /** Some of them were not listed before. */
+  isNew: boolean;
+  /** False where the service tells no places apart. */
+  isThere: boolean;
 }
 
 export interface ConversationsOptions {
@@ -68,18 +85,21 @@ export interface ConversationsOptions {
   isInSight?: (id: string) => boolean;
   /** Told of every reading of the list whether Core answered. */
   reached?: (didAnswer: boolean) => void;
+  /** The chats that are pinned in this window alone, since the service keeps no pins. */
+  ownPins?: Pick<KeptByConversation<true>, 'of' | 'set'>;
   clock?: Clock;
 }
 
 export function createConversations(options: ConversationsOptions) {
   const { api, reached = () => {}, isInSight = () => false, clock = systemClock } = options;
+  const { ownPins = { of: () => undefined, set() {} } } = options;
   const store = createStore<Conversations>(EMPTY);
   /** As Core last told them. */
   let told = new Map<string, Conversation>();
   /** Those of them that are beyond what Core lists at first: it was asked for them. */
   let older = new Set<string>();
   /** What is still to be read beyond the first, for each place where chats are; null until somebody asks. */
-  let ahead: ChatPlace[] | null = null;
+  let ahead: readonly ChatPlace[] | null = null;
   /** Asked for and not yet answered, in order. */
   const wishes = new Map<string, ConversationChanges[]>();
   const lines = new Map<string, Promise<unknown>>();
@@ -97,6 +117,7 @@ export function createConversations(options: ConversationsOptions) {
   function show() {
     store.set(held => {
       const shown = [...told.values()]
+        .map(one => (ownPins.of(one.id) ? changedBy(one, { pinned: true }) : one))
         .map(one => (wishes.get(one.id) ?? []).reduce(changedBy, one))
         .sort((a, b) => b.updatedAt - a.updatedAt);
       const before = new Map(held.list?.map(one => [one.id, one]));
@@ -110,10 +131,34 @@ export function createConversations(options: ConversationsOptions) {
     });
   }
 
-  async function chatPlaces(): Promise<ChatPlace[] | undefined> {
+  /** A service without such groups keeps all chats itself. */
+  async function readPlaces(): Promise<ChatGroup[] | Refusal> {
     const answer = await ask(api.sessionPlacement.request('groups.get'));
-    if (answer.status === 404) return [{ placement: 'cloud' }];
-    return 'ok' in answer && answer.ok ? readGroups(answer.data)?.groups : undefined;
+    if (answer.status === 404) return [{ placement: 'cloud', name: null }];
+    return ('ok' in answer && answer.ok && readGroups(answer.data)?.groups) || { success: false };
+  }
+
+  /** One page of the chats of a place, which are listed from then on. Null when somebody else is signed in by then. */
+  async function readPlace({ placement, before }: ChatPlace): Promise<PlacePage | Refusal | null> {
+    const [by, since] = [identity, changes];
+    const place = { placement, ...(before !== undefined && { before }) };
+    const answer = await ask(api.sessionPlacement.request('conversations.list', { ...place, limit: FIRST }));
+    if (by !== identity) return null;
+    // This service gives only the first.
+    if (answer.status === 404) return { ids: [], next: null, isNew: false, isThere: false };
+    const page = 'ok' in answer && answer.ok ? readPage(answer.data) : undefined;
+    if (!page) return { success: false };
+    // The first page is the list that is known, and one may have been deleted while the page was on its way.
+    const added = page.conversations.filter(({ id }) => !told.has(id) && (changedAt.get(id) ?? 0) <= since);
+    for (const one of added) {
+      older.add(one.id);
+      told.set(one.id, one);
+    }
+    if (added.length > 0) show();
+    const { nextCursor } = page;
+    // A place that gives the same page for ever has no other.
+    const next = nextCursor === before ? null : nextCursor;
+    return { ids: page.conversations.map(({ id }) => id), next, isNew: added.length > 0, isThere: true };
   }
 
   const changed = (id: string) => changedAt.set(id, ++changes);
@@ -196,14 +241,18 @@ export function createConversations(options: ConversationsOptions) {
   }
 
   /** Core refuses a change that did not know of the one before, so those of a conversation go one after the other. */
-  async function update(id: string, wish: ConversationChanges): Promise<Refusal | null> {
+  async function update(
+    id: string,
+    wish: ConversationChanges,
+    request: () => Promise<Conversation | Refusal>,
+  ): Promise<Refusal | null> {
     const by = identity;
     wishes.set(id, [...(wishes.get(id) ?? []), wish]);
     show();
     const before = lines.get(id);
     const turn = (async () => {
       await before;
-      return by === identity ? ask(api.conversation.updateMetadata(id, wish)) : null;
+      return by === identity ? request() : null;
     })();
     lines.set(id, turn);
     const answer = await turn;
@@ -212,10 +261,26 @@ export function createConversations(options: ConversationsOptions) {
     const left = wishes.get(id)?.filter(one => one !== wish) ?? [];
     if (left.length > 0) wishes.set(id, left);
     else wishes.delete(id);
-    if (!isRefusal(answer) && told.has(id)) told.set(id, answer.session);
+    if (!isRefusal(answer) && told.has(id)) told.set(id, answer);
     changed(id);
     show();
     return isRefusal(answer) ? answer : null;
+  }
+
+  async function askName(id: string, title: string): Promise<Conversation | Refusal> {
+    const answer = await ask(api.conversation.updateMetadata(id, { title }));
+    return isRefusal(answer) ? answer : answer.session;
+  }
+
+  async function askPin(id: string, pinned: boolean): Promise<Conversation | Refusal> {
+    const by = identity;
+    const answer = await ask(api.sessionPlacement.request('view.pin', { conversationId: id, pinned }));
+    const held = told.get(id);
+    if (!('ok' in answer) || by !== identity || !held) return { success: false };
+    const isKeptHere = answer.status === 400 || answer.status === 404;
+    if (!answer.ok && !isKeptHere) return { success: false, status: answer.status };
+    ownPins.set(id, isKeptHere && pinned ? true : undefined);
+    return isKeptHere ? held : (readConversation(answer.data)?.conversation ?? changedBy(held, { pinned }));
   }
 
   /** Core names a conversation after its first exchange, and tells nobody. */
@@ -275,37 +340,24 @@ export function createConversations(options: ConversationsOptions) {
       store.set(EMPTY);
     },
 
+    readPlaces,
+    readPlace,
+
     /** The next ones beyond those that are listed. */
     async loadOlder(): Promise<Refusal | null> {
       const by = identity;
-      let left = ahead ?? (await chatPlaces());
+      const places = ahead ?? (await readPlaces());
       if (by !== identity) return null;
-      if (!left) return { success: false };
+      if (isRefusal(places)) return places;
+      let left: readonly ChatPlace[] = places;
       ahead = left;
-      const since = changes;
       let isNew = false;
       for (let place = left[0]; place && !isNew; place = left[0]) {
-        const answer = await ask(api.sessionPlacement.request('conversations.list', { ...place, limit: FIRST }));
-        if (by !== identity) return null;
-        // This service gives only the first.
-        if (answer.status === 404) {
-          ahead = [];
-          break;
-        }
-        const page = 'ok' in answer && answer.ok ? readPage(answer.data) : undefined;
-        if (!page) return { success: false };
-        // The first page is the list that is known.
-        for (const one of page.conversations) {
-          // It may have been deleted while the page was on its way.
-          if (told.has(one.id) || (changedAt.get(one.id) ?? 0) > since) continue;
-          isNew = true;
-          older.add(one.id);
-          told.set(one.id, one);
-        }
-        const { nextCursor: before } = page;
-        // A place that gives the same page for ever has no other.
-        const hasMore = before !== null && before !== place.before;
-        left = [...(hasMore ? [{ ...place, before }] : []), ...left.slice(1)];
+        const page = await readPlace(place);
+        if (!page || isRefusal(page)) return page;
+        const { next, isThere } = page;
+        ({ isNew } = page);
+        left = isThere ? [...(next === null ? [] : [{ ...place, before: next }]), ...left.slice(1)] : [];
         ahead = left;
       }
       show();
@@ -317,7 +369,7 @@ export function createConversations(options: ConversationsOptions) {
       const by = identity;
       const answer = await ask(api.sessionPlacement.request('carry.over', { conversationId, language }));
       if (by !== identity) return null;
-      const made = 'ok' in answer && answer.ok ? readCarriedOver(answer.data)?.conversation : undefined;
+      const made = 'ok' in answer && answer.ok ? readConversation(answer.data)?.conversation : undefined;
       if (!made) return { success: false };
       keep(made);
       return made;
@@ -344,8 +396,8 @@ export function createConversations(options: ConversationsOptions) {
     /** Somebody looks at it. */
     see,
 
-    rename: (id: string, title: string) => update(id, { title }),
-    pin: (id: string, pinned: boolean) => update(id, { pinned }),
+    rename: (id: string, title: string) => update(id, { title }, () => askName(id, title)),
+    pin: (id: string, pinned: boolean) => update(id, { pinned }, () => askPin(id, pinned)),
 
     /** Null when it is gone. */
     async remove(id: string): Promise<Refusal | null> {

@@ -1,9 +1,11 @@
 /** The window's one set of stores, and what moves between them. */
 import { every, systemClock } from '../../shared/clock.ts';
+import { is } from '../../shared/reading/values.ts';
 import { api, forgetEvents } from './bridge.ts';
 import { createConnection, systemConnection } from './connection.ts';
 import { createConversations } from './conversations.ts';
 import { keptValues } from './kept.ts';
+import { createKeptByConversation } from './keptByConversation.ts';
 import { createRoute } from './route.ts';
 import { createSession, type Session } from './session.ts';
 import { createSettings } from './settings.ts';
@@ -21,8 +23,10 @@ const inSight = () => {
   const { route: now } = route.get();
   return now.page === 'chat' && document.visibilityState === 'visible' ? now.conversationId : null;
 };
+const ownPins = createKeptByConversation({ name: 'pins', read: is(true), kept: keptValues, clock: systemClock });
 export const conversations = createConversations({
   api,
+  ownPins,
   reached: connection.reached,
   isInSight: id => id === inSight(),
 });
@@ -54,6 +58,7 @@ export function startStores(): () => void {
       if (isKnown) forgetEvents();
       isKnown = true;
       conversations.reset();
+      ownPins.enter(accountName(now));
       route.enter(accountName(now));
       if (now.phase === 'signedIn') void conversations.load();
     }),
