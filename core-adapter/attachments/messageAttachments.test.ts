@@ -30,7 +30,7 @@ test('a conversation shows again what was sent', async () => {
     { ...user('6', '[User attached 1 Core-managed file.]', image), role: 'assistant' },
   ];
   let reads = 0;
-  const known = new Map<string, ReadMessageAttachment>();
+  const known = new Map<string, ReadMessageAttachment | null>();
   const hydrate = () =>
     hydrateAssistantMessageAttachmentPresentations({
       ...{ conversationId: 'c', messages, known },
@@ -60,9 +60,9 @@ test('a conversation shows again what was sent', async () => {
     ['[User attached 1 Core-managed file.]', 'a.png'],
   ]);
 
-  // Only what failed is asked for again, and no file's content stays in memory.
+  // Only what may still be there is asked for again, and no file's content stays in memory.
   reads = 0;
   assert.deepEqual(await hydrate(), shown);
-  assert.equal(reads, 3);
+  assert.equal(reads, 2);
   assert.equal(known.get(image.attachmentRef.attachmentId)?.contentBase64, '');
 });

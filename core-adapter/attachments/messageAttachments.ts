@@ -42,8 +42,8 @@ export interface MessageAttachmentsInput<M> {
   read(reference: AssistantAttachmentReferenceV1): Promise<unknown>;
   /** What is known here of an attachment that Core tells nothing of but its content. */
   uploaded?(attachmentId: string): { fileName: string; mimeType: string; byteLength: number } | null;
-  /** What earlier calls have read, by attachment id: attachments never change. */
-  known?: Map<string, ReadMessageAttachment>;
+  /** What earlier calls have read, by attachment id, and null for what is gone: neither ever changes. */
+  known?: Map<string, ReadMessageAttachment | null>;
   sha256?: Digest;
 }
 
@@ -66,7 +66,11 @@ export async function hydrateAssistantMessageAttachmentPresentations<M extends M
   input: MessageAttachmentsInput<M>,
 ): Promise<M[]> {
   const { conversationId, messages, read, known = new Map(), uploaded = () => null, sha256 } = input;
-  const unread = new Map<string, AttachmentPresentation>();
+
+  function presentUnread(reference: AssistantAttachmentReferenceV1): AttachmentPresentation {
+    const shown = presentUploadedAttachmentReference(reference, uploaded(reference.attachmentId));
+    return known.get(reference.attachmentId) === null ? { ...shown, availability: 'unavailable' } : shown;
+  }
 
   const prepared = messages.map(message => {
     const references = referencesOf(message.attachments) ?? [];
@@ -97,8 +101,7 @@ export async function hydrateAssistantMessageAttachmentPresentations<M extends M
         known.set(reference.attachmentId, { attachment, contentBase64: isPart ? contentBase64 : '' });
       } catch (error) {
         const isGone = ATTACHMENT_GONE_CODE.test(attachmentReadErrorCode(error) ?? '');
-        const shown = presentUploadedAttachmentReference(reference, uploaded(reference.attachmentId));
-        unread.set(reference.attachmentId, isGone ? { ...shown, availability: 'unavailable' } : shown);
+        if (isGone) known.set(reference.attachmentId, null);
       }
     }
   }
@@ -114,13 +117,14 @@ export async function hydrateAssistantMessageAttachmentPresentations<M extends M
     const parts = references
       .map(({ attachmentId }) => known.get(attachmentId))
       .filter(found => found?.attachment.kind === MARKDOWN_ATTACHMENT_KIND)
-      .filter(found => found !== undefined);
+      .filter(found => found != null);
     const written = isWritten ? writtenText(text, references.length, parts) : { text, isWhole: false };
-    const files = references.map(({ attachmentId }) => {
+    const files = references.map(reference => {
+      const { attachmentId } = reference;
       const detail = details.get(attachmentId);
       if (detail) return presentAssistantMessageAttachmentDetail(detail);
       const found = known.get(attachmentId);
-      if (!found) return unread.get(attachmentId);
+      if (!found) return presentUnread(reference);
       const part = written.isWhole ? parts.indexOf(found) : -1;
       const place = part < 0 ? {} : { markdownPartIndex: part + 1, markdownPartCount: parts.length };
       return presentAttachmentFact(found.attachment, place);

@@ -16,8 +16,8 @@ export interface HeldConversation {
   /** The streams that follow its runs, by run. */
   readonly streams: Map<string, Promise<AssistantRunState>>;
   readonly updates: ConversationUpdates;
-  /** What was read of its messages' attachments, by id. */
-  readonly attachments: Map<string, ReadMessageAttachment>;
+  /** What was read of its messages' attachments, by id; null for one that is gone. */
+  readonly attachments: Map<string, ReadMessageAttachment | null>;
 }
 
 export type HeldConversations = ReturnType<typeof createHeldConversations>;
