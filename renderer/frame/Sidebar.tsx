@@ -6,6 +6,7 @@ import { IconButton } from '../design/IconButton.tsx';
 import { CloseIcon, NewChatIcon, SearchIcon } from '../design/icons.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { useAction } from '../page/answers.ts';
+import { chatPlaces, showOlderOfPlace, showPlace } from '../page/chatPlaces.ts';
 import { startNewChat } from '../page/newChat.ts';
 import { useOffered, useOffers } from '../page/offered.ts';
 import { leaveSidebar } from '../page/sidebarPlace.ts';
@@ -21,6 +22,7 @@ import { AccountButton } from './AccountButton.tsx';
 import { ConversationList } from './ConversationList.tsx';
 import { titleMatches } from './conversationGroups.ts';
 import { MessagesFound } from './MessagesFound.tsx';
+import { PlaceChoice, ShownPlace } from './PlaceChoice.tsx';
 import { SettingsSide } from './SettingsSide.tsx';
 import { SideHead } from './SideHead.tsx';
 import { SideRow } from './SideRow.tsx';
@@ -67,8 +69,10 @@ function ChatsSide() {
           onKeyDown={onSearchKey}
         />
         {query && <IconButton icon={CloseIcon} label={t.clearSearch} size="small" onClick={() => setQuery('')} />}
+        {isWhole && <PlaceChoice />}
       </div>
       {isWhole && <Places />}
+      <ShownPlace />
       <Found query={query.trim()} scroller={scroller} isComing={!isWhole && !hasFailed} />
     </>
   );
@@ -122,8 +126,9 @@ function WaitsElsewhere() {
 function Older() {
   const t = useWords(frameWords);
   const hasOlder = useStore(conversations, held => held.hasOlder);
-  const { isBusy, refusal, run } = useAction(conversations.loadOlder);
-  if (!hasOlder) return null;
+  const place = useStore(chatPlaces, held => held.shown);
+  const { isBusy, refusal, run } = useAction(place ? showOlderOfPlace : conversations.loadOlder);
+  if (place ? !place.ids || place.next === null : !hasOlder) return null;
   return (
     <div className="Sidebar-words">
       <Button size="small" kind="quiet" busy={isBusy} onClick={() => void run()}>
@@ -147,7 +152,10 @@ function Found({ query, scroller, isComing }: FoundProps) {
   const common = useWords(commonWords);
   const titleOf = useTitleOf();
   const known = useStore(conversations, held => held.list);
-  const list = isComing ? null : known;
+  const place = useStore(chatPlaces, held => held.shown);
+  const isLost = place !== null && place.ids === null && place.hasFailed;
+  const there = place ? known && place.ids && known.filter(({ id }) => place.ids?.has(id)) : known;
+  const list = isComing ? null : there;
   const failure = useStore(conversations, held => held.failure);
 
   const isThere = list !== null;
@@ -169,14 +177,24 @@ function Found({ query, scroller, isComing }: FoundProps) {
           </Button>
         </div>
       )}
-      {!list && !failure && (
+      {isLost && (
+        <div className="Sidebar-words" role="alert">
+          <p>{t.olderNotLoaded}</p>
+          <Button size="small" onClick={() => void showPlace(place.placement)}>
+            {common.retry}
+          </Button>
+        </div>
+      )}
+      {!list && !failure && !isLost && (
         <div className="Sidebar-words">
           <Skeleton lines={6} />
         </div>
       )}
       {found && found.length > 0 && <ConversationList list={found} isSearch={query !== ''} />}
       {query === '' && <Older />}
-      {found?.length === 0 && !failure && <p className="Sidebar-words">{query ? t.noneFound(query) : t.none}</p>}
+      {found?.length === 0 && !failure && (
+        <p className="Sidebar-words">{query ? t.noneFound(query) : place ? t.noneThere : t.none}</p>
+      )}
       {query !== '' && <MessagesFound query={query} />}
       {query !== '' && <WebFound key={query} query={query} />}
     </div>

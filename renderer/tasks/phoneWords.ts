@@ -7,6 +7,10 @@ export const phoneWords = {
   send: { zh: '在这里发送', en: 'Send here' },
   remove: { zh: '删除', en: 'Delete' },
   waits: { zh: '来自其他设备的消息正在排队', en: 'A message from another device is next' },
+  waitsElsewhere: {
+    zh: (text: string) => `等待另一台电脑：“${text}”`,
+    en: (text: string) => `Waits for your other computer: “${text}”`,
+  },
   steer: { zh: '允许从其他设备继续', en: 'Let other devices continue it' },
   steerOff: {
     zh: '这台电脑的远程控制已关闭。请在“设置 → 这台电脑”中打开。',

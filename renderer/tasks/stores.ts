@@ -1,10 +1,12 @@
 /** What comes from elsewhere, bound to the window's own stores. */
 import { chats, sending } from '../chat/state/stores.ts';
 import { asks, ongoingWork } from '../page/asks.ts';
+import { chatPlaces, otherComputers } from '../page/chatPlaces.ts';
 import { api, ask } from '../state/bridge.ts';
 import { conversations, route, session } from '../state/stores.ts';
 import { createCrossChatAsks } from './crossChatAsks.ts';
 import { createPhoneMessages } from './phoneMessages.ts';
+import { createQueuedElsewhere } from './queuedElsewhere.ts';
 import { readThread } from './remoteThreads.ts';
 import { say } from './say.ts';
 import { createSubtasks } from './subtasks.ts';
@@ -17,6 +19,9 @@ const messages = createPhoneMessages({
   show: sending.resume,
   reload: id => void (chats.get().has(id) && chats.load(id)),
 });
+const queuedElsewhere = createQueuedElsewhere({ api, now: ongoingWork, others: otherComputers });
+// Which computers there are is known only after the first chat was opened.
+chatPlaces.subscribe(() => void queuedElsewhere.look());
 api.on('deviceQueue:summary', summary => void messages.showWaiting(summary));
 api.on('deviceQueue:open', ({ conversationId }) => route.openChat(conversationId));
 api.deviceQueue.onReleasable(released => void messages.release(released));
@@ -67,6 +72,7 @@ addEventListener('focus', () => {
   void crossChat.load();
   // A start from another device may have opened it.
   if (viewing) void readThread(viewing);
+  void queuedElsewhere.look();
 });
 api.on('notifications:activate', ({ id, conversationId }) => {
   void ask(api.notifications.markRead(id));
@@ -101,6 +107,7 @@ function look() {
   viewing = chat;
   void ask(api.deviceQueue.setViewing(chat));
   void readThread(chat);
+  queuedElsewhere.view(chat);
   subtasks.view(chat);
 }
 route.subscribe(look);

@@ -1,5 +1,6 @@
 import type { ConversationSession } from '../../../window-contract/requests/chat.ts';
 import type { Language } from '../../state/settings.ts';
+import type { FakeAnswers } from '../fakeApi.ts';
 import { madeUpConversation, madeUpSettings, madeUpState } from '../madeUp.ts';
 import type { Scene } from '../scenes.ts';
 
@@ -89,6 +90,21 @@ const FOUND_PAGES = [
   { title: 'Letter', url: 'https://example.com/letter', snippet: '' },
 ];
 
+const HERE = `device_node_${'a'.repeat(32)}`;
+const places = (): FakeAnswers => ({
+  'localRunner:getStatus': () => ({ device: { nodeId: HERE } }) as never,
+  'sessionPlacement:request': operation => {
+    const groups = [
+      { placement: 'cloud' },
+      { placement: `device:${HERE}` },
+      { placement: `device:device_node_${'b'.repeat(32)}`, name: 'Studio Mac' },
+    ];
+    const conversations = ['c1', 'c6', 'c9'].map(conversationId => ({ conversationId }));
+    const data = operation === 'groups.get' ? { groups } : { conversations, nextCursor: 'c9' };
+    return { ok: true, status: 200, data };
+  },
+});
+
 export const frameScenes: Readonly<Record<string, Scene>> = {
   frame: {
     kept: open,
@@ -127,6 +143,12 @@ export const frameScenes: Readonly<Record<string, Scene>> = {
       ...[{ click: '.Sidebar-search > input' }, { type: 'lett' }, { wait: 500 }],
       { click: '.Sidebar-list .Button[data-kind="quiet"]' },
     ],
+  },
+  'frame-places': { kept: open, answers: places, steps: [{ click: '.Sidebar-search > .IconButton' }] },
+  'frame-place': {
+    kept: open,
+    answers: places,
+    steps: [{ click: '.Sidebar-search > .IconButton' }, { press: 'End' }, { press: 'Enter' }],
   },
   'frame-search-none': { steps: [{ click: '.Sidebar-search > input' }, { type: 'xyz' }] },
   'frame-empty': { answers: () => ({ 'conversation:list': () => [] }) },

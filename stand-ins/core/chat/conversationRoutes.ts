@@ -25,7 +25,7 @@ function tell(conversation: Conversation, queued: boolean) {
   };
 }
 
-export function conversationHandlers({ accounts, artifacts, conversations, deviceQueue, clock }: Core) {
+export function conversationHandlers({ accounts, artifacts, conversations, devices, deviceQueue, clock }: Core) {
   const told = (one: Conversation) => tell(one, deviceQueue.waitingIn(one.conversationId).length > 0);
   const text = (value: unknown) => (typeof value === 'string' && value.trim() ? value.trim() : null);
 
@@ -124,7 +124,10 @@ export function conversationHandlers({ accounts, artifacts, conversations, devic
     },
     groups({ account }) {
       const placements = new Set(conversations.of(account.userId).map(one => one.placement));
-      return ok({ groups: [...new Set(['cloud', ...placements])].map(placement => ({ placement })) });
+      const nameOf = (placement: string) =>
+        devices.ofNode(placement.slice('device:'.length), account.userId)?.told['device_name'] ?? null;
+      const all = [...new Set(['cloud', ...placements])];
+      return ok({ groups: all.map(placement => ({ placement, name: nameOf(placement) })) });
     },
   });
 

@@ -104,6 +104,11 @@ export function openConversations(of: { records: Records; clock: Clock; makeUp(c
       return conversation;
     },
 
+    keepOn(conversationId: string, placement: string) {
+      const found = conversations.get(conversationId);
+      if (found) conversations.put(conversationId, { ...found, placement });
+    },
+
     agentOf: (conversationId: string): string | null => conversations.get(conversationId)?.veskId ?? null,
     ofRun: (runId: string): string | null => runs.get(runId) ?? null,
 

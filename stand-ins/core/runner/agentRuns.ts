@@ -18,11 +18,12 @@ export const nodeIdOf = (deviceId: string): string =>
 
 /** Lets the folder's computer run what stands in backticks in the message. */
 export function dispatchToDevice(
-  { deviceTasks, deviceFolders }: Core,
+  { conversations, deviceTasks, deviceFolders }: Core,
   { runId, conversationId, userText, runTarget }: CreateRequest,
 ): void {
   const workspaceBindingId = isRecord(runTarget) ? own(runTarget, 'workspaceBindingId') : null;
   const folder = deviceFolders.get(String(workspaceBindingId));
+  if (folder) conversations.keepOn(conversationId, `device:${nodeIdOf(folder.deviceId)}`);
   const [argv, ...then] = [...userText.matchAll(/`([^`]+)`/g)].map(([, command]) => ['sh', '-c', command]);
   if (!folder || !argv) return;
   const pause = /\bask me\b/i.test(userText) ? QUESTION : /\bbudget\b/i.test(userText) ? OVER_BUDGET : null;

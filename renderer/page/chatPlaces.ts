@@ -1,0 +1,89 @@
+/** The list may show the chats of one place alone: those in the service, or those of one of the account's computers. */
+import { api, ask, isRefusal } from '../state/bridge.ts';
+import type { ChatGroup } from '../state/conversations.ts';
+import { createStore } from '../state/createStore.ts';
+import { conversations, session } from '../state/stores.ts';
+
+interface ShownPlace {
+  placement: string;
+  /** Null until they were read. */
+  ids: ReadonlySet<string> | null;
+  /** Where its older chats begin, if there are some. */
+  next: string | null;
+  hasFailed: boolean;
+}
+
+interface ChatPlaces {
+  groups: readonly ChatGroup[];
+  /** That of this computer. */
+  here: string | null;
+  /** Null shows all chats. */
+  shown: ShownPlace | null;
+}
+
+const NONE: ChatPlaces = { groups: [], here: null, shown: null };
+export const chatPlaces = createStore<ChatPlaces>(NONE);
+
+export async function lookForPlaces(): Promise<void> {
+  const { identity } = session.get();
+  const groups = await conversations.readPlaces();
+  if (isRefusal(groups) || groups.length < 2) return;
+  const status = await ask(api.localRunner.getStatus());
+  const nodeId = isRefusal(status) ? null : status.device?.nodeId;
+  if (identity !== session.get().identity) return;
+  chatPlaces.set(held => ({ ...held, groups, here: nodeId ? DEVICE + nodeId : null }));
+}
+
+const DEVICE = 'device:';
+
+/** The nodes of the account's computers that keep chats, without this one. */
+export const otherComputers = (): string[] => {
+  const { groups, here } = chatPlaces.get();
+  const others = groups.filter(({ placement }) => placement.startsWith(DEVICE) && placement !== here);
+  return others.map(({ placement }) => placement.slice(DEVICE.length));
+};
+
+/** What was listed when the place was read last: who comes later may be there, too. */
+let known: ReadonlySet<string> = new Set();
+let turn = 0;
+const show = (shown: ShownPlace | null) => chatPlaces.set(held => ({ ...held, shown }));
+
+async function read(held: ShownPlace, before: string | null): Promise<void> {
+  const mine = ++turn;
+  const { placement, ids } = held;
+  known = new Set(conversations.get().list?.map(({ id }) => id));
+  const page = await conversations.readPlace({ placement, ...(before !== null && { before }) });
+  if (mine !== turn || !page) return;
+  if (isRefusal(page)) return show({ ...held, hasFailed: true });
+  known = new Set([...known, ...page.ids]);
+  // Read again, the first page does not say how far the person has gone back.
+  const next = ids && before === null ? held.next : page.next;
+  show({ placement, ids: new Set([...(ids ?? []), ...page.ids]), next, hasFailed: false });
+}
+
+export function showPlace(placement: string): Promise<void> {
+  const shown = { placement, ids: null, next: null, hasFailed: false };
+  show(shown);
+  return read(shown, null);
+}
+
+export function showAllPlaces() {
+  turn++;
+  show(null);
+}
+
+export async function showOlderOfPlace(): Promise<{ success: false } | null> {
+  const { shown } = chatPlaces.get();
+  if (shown?.next) await read(shown, shown.next);
+  return chatPlaces.get().shown?.hasFailed ? { success: false } : null;
+}
+
+conversations.subscribe(() => {
+  const { shown } = chatPlaces.get();
+  const isNew = conversations.get().list?.some(({ id }) => !known.has(id));
+  if (shown?.ids && isNew) void read(shown, null);
+});
+session.onIdentity(() => {
+  turn++;
+  chatPlaces.set(NONE);
+});
