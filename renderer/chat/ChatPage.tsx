@@ -4,7 +4,9 @@ import { EmptyState } from '../design/EmptyState.tsx';
 import { Skeleton } from '../design/Skeleton.tsx';
 import { isAtPane } from '../page/atPane.ts';
 import { chatNames } from '../page/chatNames.ts';
+import { startNewChat } from '../page/newChat.ts';
 import { PageHeader } from '../page/PageHeader.tsx';
+import { useConversation } from '../page/useConversation.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
 import { conversations } from '../state/stores.ts';
@@ -28,7 +30,7 @@ const Transcript = lazy(loadTranscript);
 export default function ChatPage({ conversationId }: { conversationId: string | null }) {
   const t = useWords(frameWords);
   const titleOf = useTitleOf();
-  const conversation = useStore(conversations, ({ list }) => list?.find(one => one.id === conversationId));
+  const conversation = useConversation(conversationId);
   const name = useStore(chatNames, ({ names }) => names.get(conversationId ?? ''));
   const field = useRef<HTMLTextAreaElement>(null);
   const page = useRef<HTMLDivElement>(null);
@@ -84,11 +86,24 @@ type MessagesProps = Parameters<typeof EmptyChat>[0];
 function Messages({ conversationId, field }: MessagesProps) {
   const { t } = useSpeech();
   const common = useWords(commonWords);
+  const frame = useWords(frameWords);
   const chatId = conversationId ?? NEW_CHAT;
   const hasMessages = useStore(chats, all => (all.get(chatId)?.messages.length ?? 0) > 0);
   const isLoaded = useStore(chats, all => all.get(chatId)?.isLoaded ?? false);
   const isLoading = useStore(chats, all => all.get(chatId)?.isLoading ?? false);
   const hasFailed = useStore(chats, all => Boolean(all.get(chatId)?.failure));
+  const isUnknown = useStore(conversations, ({ list }) => list !== null && !list.some(({ id }) => id === chatId));
+  const isGone = useStore(conversations, ({ unlisted }) => unlisted.get(chatId) === null);
+  useEffect(() => {
+    if (conversationId !== null && (isUnknown || hasFailed)) void conversations.lookUp(conversationId);
+  }, [conversationId, isUnknown, hasFailed]);
+  if (hasFailed && isGone) {
+    return (
+      <EmptyState title={t.gone} action={<Button onClick={startNewChat}>{frame.newChat}</Button>}>
+        {t.goneAbout}
+      </EmptyState>
+    );
+  }
   if (hasMessages) {
     return (
       <Suspense fallback={<Coming />}>

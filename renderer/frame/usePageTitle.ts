@@ -1,7 +1,8 @@
 import { useOffers } from '../page/offered.ts';
+import { useConversation } from '../page/useConversation.ts';
 import { useTitleOf } from '../page/useTitleOf.ts';
 import { useStore } from '../state/createStore.ts';
-import { conversations, route } from '../state/stores.ts';
+import { route } from '../state/stores.ts';
 import { frameWords } from '../words/frame.ts';
 import { useText, useWords } from '../words/useWords.ts';
 
@@ -12,9 +13,7 @@ export function usePageTitle(): string {
   const titleOf = useTitleOf();
   const { places } = useOffers();
   const now = useStore(route, held => held.route);
-  const open = useStore(conversations, ({ list }) =>
-    now.page === 'chat' ? list?.find(one => one.id === now.conversationId) : undefined,
-  );
+  const open = useConversation(now.page === 'chat' ? now.conversationId : null);
   if (now.page === 'settings') return t.settings;
   if (now.page === 'place') return say(places.find(({ id }) => id === now.id)?.words ?? '');
   return open ? titleOf(open) : t.newChat;

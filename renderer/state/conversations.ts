@@ -42,6 +42,8 @@ export interface Conversations {
   ended: ReadonlySet<string>;
   /** Core has more than it lists at first. */
   hasOlder: boolean;
+  /** Those that were opened without being listed, such as an old one that was found. Null for one that Core has no more. */
+  unlisted: ReadonlyMap<string, Conversation | null>;
 }
 
 /** So many are listed at first. */
@@ -52,7 +54,10 @@ const readGroups = record({ groups: readable(record({ placement: text(200), name
 const readConversation = record({ conversation: toSummary }); // assumed
 
 const NONE: ReadonlySet<string> = new Set();
-const EMPTY: Conversations = { list: null, failure: null, running: NONE, leaving: NONE, ended: NONE, hasOlder: false };
+const EMPTY: Conversations = {
+  ...{ list: null, failure: null, running: NONE, leaving: NONE, ended: NONE, hasOlder: false },
+  unlisted: new Map(),
+};
 const RETRY_MS = [5_000, 10_000, 20_000, 40_000, 60_000] as const;
 /** Coming back to the window reads the list again, unless it was read this recently. */
 const FRESH_MS = 30_000;
@@ -342,6 +347,14 @@ export function createConversations(options: ConversationsOptions) {
 
     readPlaces,
     readPlace,
+
+    /** Asks what Core has of one that is not listed, or that could not be loaded. */
+    async lookUp(id: string): Promise<void> {
+      const by = identity;
+      const answer = await ask(api.conversation.get(id));
+      if (by !== identity || isRefusal(answer)) return;
+      store.set(held => ({ ...held, unlisted: new Map(held.unlisted).set(id, answer) }));
+    },
 
     /** The next ones beyond those that are listed. */
     async loadOlder(): Promise<Refusal | null> {

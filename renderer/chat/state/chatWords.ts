@@ -65,6 +65,8 @@ export const chatWords = {
     zh: '这条消息无法正常显示，下面是它的纯文本。',
     en: 'This message can’t be displayed properly. Here is its plain text.',
   },
+  gone: { zh: '这个对话已被删除', en: 'This chat was deleted' },
+  goneAbout: { zh: '它已从你所有的设备上删除。', en: 'It is gone from all your devices.' },
   notLoaded: { zh: '对话没有载入', en: 'This chat couldn’t be loaded' },
   notLoadedAbout: {
     zh: '会自动重试。之前的内容都还在。',
