@@ -10,7 +10,7 @@ import { allowDesktop, say, signIn, signOut, wholeAnswer } from './testing/perso
 
 declare const veskBrell: WindowApi;
 
-const { controlComplete, controlFail, taskComplete } = signedDeviceRoutes;
+const { controlComplete, controlFail, taskComplete, taskFail } = signedDeviceRoutes;
 const button = (name: string) => ({ role: 'button', name });
 
 test('each kind of step on the desktop is done, and told to Core and to the person as it was', async () => {
@@ -182,12 +182,16 @@ test('each kind of task for files is done once, and never told as its opposite',
     core.steer(artifactGatewayRoutes.grantedContent, { until: held.promise, times: 1 });
     await electron.answerSaveDialog(place('late.html'));
     await choose('Save as…');
-    await core.requestTo(artifactGatewayRoutes.grantedContent);
+    const fetched = await core.requestTo(artifactGatewayRoutes.grantedContent);
     await electron.answerMessageBox('Sign out');
     await signOut(page);
     await signIn(page, core.people.admin);
     held.resolve();
-    assert.deepEqual(await newest(), ['artifact.native.save_as', 'failed', 'desktop_task_context_changed']);
+    await fetched.end;
+    const { taskId } = give('artifact.native.persist', { grantId: `delivery_grant_${'1'.repeat(32)}` });
+    assert.deepEqual(await newest(), ['artifact.native.persist', 'failed', 'native_artifact_grant_unknown']);
+    const answeredFor = [...core.requests(taskComplete), ...core.requests(taskFail)].map(({ path }) => path);
+    assert.deepEqual(answeredFor, [taskFail.path({ taskId })], 'the next account answers for its own tasks alone');
     assert.equal(existsSync(place('late.html')), false);
   });
 });
