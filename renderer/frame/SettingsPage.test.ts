@@ -70,7 +70,7 @@ test('a payment opens in the browser, and coming back looks for what it changed'
   assert.deepEqual(await page.asked('auth:purchaseCredits'), [['starter']]);
   // A subscription that runs is changed; a second one would be charged beside it.
   await page.click(button('Choose Power (opens in your browser)'));
-  await page.waitForText('You haven’t been charged');
+  await page.waitForText('You haven’t been charged. Payments are being looked after until noon.');
   assert.deepEqual(await page.asked('auth:openBillingPortal'), [['subscription_update']]);
   assert.deepEqual(await page.asked('auth:purchasePlan'), []);
   await page.evaluate(() => dispatchEvent(new Event('focus')));
@@ -148,6 +148,7 @@ test('the year is read day by day with the keyboard', async () => {
   await page.waitForText(lastWeek!);
   await page.press('ArrowRight');
   assert.equal(await said(), today);
+  await page.waitForText('Picture: a harbour at dawn');
   await page.close();
 });
 

@@ -71,6 +71,8 @@ export type PaymentAnswer = IpcAnswer & {
   /** There is no such page now; `reason` is Core's code for why. */
   unavailable?: true;
   reason?: string | null;
+  /** Core's own words for why, where it has some. */
+  note?: string;
 };
 
 /** Which model answers in a chat. */

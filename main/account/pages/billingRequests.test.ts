@@ -69,8 +69,8 @@ test('no other page opens, and nobody is told of a purchase that is none', async
     error: 'Plan checkout is unavailable.',
   });
   core.steer(accountRoutes.billingPortal, { body: { ok: true, portalUrl: null, note: 'Later.' }, times: 1 });
-  const { error, reason } = await ask('auth:openBillingPortal', 'subscription_update');
-  assert.deepEqual([error, reason], ['Later.', 'stripe_portal_failed']);
+  const { error, note, reason } = await ask('auth:openBillingPortal', 'subscription_update');
+  assert.deepEqual([error, note, reason], ['Later.', 'Later.', 'stripe_portal_failed']);
   assert.deepEqual(person.opened, []);
 });
 
@@ -87,6 +87,7 @@ test('a wrong wish is not sent, and a refusal says why', async t => {
     success: false,
     reason: 'plan_invalid',
     error: 'There is no such plan.',
+    note: 'There is no such plan.',
   });
   core.steer(accountRoutes.billingPortal, { status: 500, body: {}, times: 1 });
   const failed = { success: false, reason: null, error: 'Billing portal failed with HTTP 500.' };

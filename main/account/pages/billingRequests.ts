@@ -82,9 +82,8 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     const order = isRecord(answer.data) ? answer.data : {};
     const checkoutUrl = ofPaymentProvider(firstUsable(['checkout_url', 'checkoutUrl', 'url'], words, '')(order));
     if (checkoutUrl === null) {
-      const error =
-        words(own(order, 'note')) ?? 'Credit pack checkout is unavailable: Stripe test mode is not configured.';
-      return { success: false, unavailable: true, error };
+      const otherwise = 'Credit pack checkout is unavailable: Stripe test mode is not configured.';
+      return { success: false, unavailable: true, ...explained(words(own(order, 'note')), otherwise) };
     }
     await openInBrowser(checkoutUrl);
     return { success: true, result: purchaseOf(order, packageId, checkoutUrl) };
@@ -109,7 +108,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     if (!hasSucceeded(answer)) return refusedPage(answer, 'Plan checkout');
     const { checkoutUrl, unavailableReason: reason, note } = parseSubscriptionCheckoutResponse(answer.data);
     if (checkoutUrl === null) {
-      return { success: false, unavailable: true, reason, error: note ?? 'Plan checkout is unavailable.' };
+      return { success: false, unavailable: true, reason, ...explained(note, 'Plan checkout is unavailable.') };
     }
     await openInBrowser(checkoutUrl);
     return { success: true, openedCheckout: true };
@@ -128,7 +127,7 @@ export function createBillingRequests(options: BillingRequestsOptions) {
     if (!hasSucceeded(answer)) return refusedPage(answer, 'Billing portal');
     const { portalUrl, unavailableReason: reason, note } = parseBillingPortalResponse(answer.data);
     if (portalUrl === null) {
-      return { success: false, unavailable: true, reason, error: note ?? 'Billing portal is unavailable.' };
+      return { success: false, unavailable: true, reason, ...explained(note, 'Billing portal is unavailable.') };
     }
     await openInBrowser(portalUrl);
     return { success: true, openedPortal: true };
@@ -167,6 +166,9 @@ function purchaseOf(order: JsonRecord, packageId: string, checkoutUrl: string): 
   };
 }
 
+const explained = (note: string | null | undefined, otherwise: string) =>
+  note ? { error: note, note } : { error: otherwise };
+
 /** Core's code says why there is no page, so it goes along. */
 function refusedPage({ status, data }: JsonAnswer, page: string): PaymentAnswer {
   const nested = isRecord(data) ? own(data, 'error') : null;
@@ -174,6 +176,6 @@ function refusedPage({ status, data }: JsonAnswer, page: string): PaymentAnswer 
   return {
     success: false,
     reason: words(code) ?? null,
-    error: words(message) ?? `${page} failed with HTTP ${status}.`,
+    ...explained(words(message), `${page} failed with HTTP ${status}.`),
   };
 }

@@ -3,6 +3,7 @@ import { Button } from '../../design/Button.tsx';
 import { ExternalIcon } from '../../design/icons.tsx';
 import { Notice } from '../../design/Notice.tsx';
 import { codeOf } from '../../page/Answered.tsx';
+import { saidByCore } from '../../page/saidByCore.ts';
 import { useWords } from '../../words/useWords.ts';
 import { planWords } from './planWords.ts';
 import type { Payment } from './usePayment.ts';
@@ -36,10 +37,10 @@ export function PaymentButton({ payment, name, request, label, about = label }: 
 export function PaymentNotice({ payment: { isOpen, refusal } }: { payment: Payment }) {
   const t = useWords(planWords);
   if (!refusal) return isOpen && <Notice>{t.isOpen}</Notice>;
-  const reason = 'reason' in refusal && typeof refusal.reason === 'string' ? refusal.reason : codeOf(refusal);
+  const { reason, unavailable, note } = refusal;
   return (
-    <Notice kind="warning" code={reason}>
-      {'unavailable' in refusal ? t.unavailable : t.notOpened}
+    <Notice kind="warning" code={reason ?? codeOf(refusal)}>
+      {unavailable ? t.unavailable : t.notOpened} {note ?? saidByCore(refusal)}
     </Notice>
   );
 }

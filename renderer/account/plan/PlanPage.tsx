@@ -89,12 +89,13 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
   const t = useWords(planWords);
   const language = useLanguage();
   const { balance, nextExpiryAt, checkoutAvailable, catalog } = packs;
-  const packages = useAnswer(() => part(api.auth.getCreditPackages(), it => it.packages)).answer ?? [];
+  // Core may list them also while it refuses.
+  const packages = useAnswer(async () => (await api.auth.getCreditPackages()).packages ?? []).answer ?? [];
   const inPlan = catalog.filter(({ credits }) => credits > 0);
   // What is on sale for everybody, where the account's own list is empty.
   const onSale = packages.map(({ id, ...one }) => ({ ...one, packageId: id, validityMonths: null }));
   const offers = checkoutAvailable ? (inPlan.length > 0 ? inPlan : onSale) : [];
-  const popular = new Set(packages.flatMap(one => (one.popular ? [one.id] : [])));
+  const known = new Map(packages.map(one => [one.id, one]));
   return (
     <Card title={t.credits}>
       <Meter
@@ -110,18 +111,22 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
       />
       {offers.map(({ packageId, credits, priceUsd, validityMonths }) => {
         const name = t.pack(credits.toLocaleString(language));
+        const sold = known.get(packageId);
+        const inUsd = priceUsd ?? sold?.priceUsd;
+        // Some packages are priced in Australian dollars alone.
+        const price = inUsd ? usd(inUsd, language) : sold?.priceAud ? priceOf(sold.priceAud, 'AUD', language) : null;
         return (
           <CardRow
             key={packageId}
             label={name}
-            about={[validityMonths && t.validity(validityMonths), popular.has(packageId) && t.popular]
+            about={[validityMonths && t.validity(validityMonths), sold?.popular && t.popular]
               .filter(Boolean)
               .join(' · ')}
           >
             <PaymentButton
               payment={payment}
               name={packageId}
-              label={priceUsd === null ? t.buy : t.buyFor(usd(priceUsd, language))}
+              label={price === null ? t.buy : t.buyFor(price)}
               about={t.buyPack(name)}
               request={() => api.auth.purchaseCredits(packageId)}
             />
@@ -134,9 +139,10 @@ function Credits({ billing: { packs }, payment }: BillingProps) {
   );
 }
 
-export const usd = (amount: number, language: string): string =>
+const priceOf = (amount: number, currency: string, language: string): string =>
   amount.toLocaleString(language, {
     style: 'currency',
-    currency: 'USD',
+    currency,
     minimumFractionDigits: Number.isInteger(amount) ? 0 : 2,
   });
+export const usd = (amount: number, language: string): string => priceOf(amount, 'USD', language);

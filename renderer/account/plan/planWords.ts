@@ -75,9 +75,6 @@ export const planWords = {
   },
 
   charges: { zh: '最近的用量', en: 'Recent charges' },
-  chargedFor: { zh: '用途', en: 'For' },
-  chargedAt: { zh: '时间', en: 'When' },
-  showAll: { zh: (count: number) => `显示全部 ${count} 条`, en: (count: number) => `Show all ${count}` },
   interrupted: { zh: '中断的回答', en: 'Interrupted answer' },
   chat: { zh: '对话', en: 'Chat' },
   agent: { zh: '任务', en: 'Task' },

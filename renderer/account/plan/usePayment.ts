@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react';
 import type { PaymentAnswer } from '../../../window-contract/requests/accountPages.ts';
 import { useAction } from '../../page/answers.ts';
+import type { Refusal } from '../../state/bridge.ts';
+
+type PaymentRefusal = Refusal & Pick<PaymentAnswer, 'unavailable' | 'reason' | 'note'>;
 
 /**
  * Opens pages of the payment provider in the browser. Nobody tells the application what happens there, so `look` is
@@ -19,7 +22,7 @@ export function usePayment(look: () => void) {
     /** Whether the page of this name is being opened. */
     isOpening: (name: string) => opening.isBusy && last === name,
     isOpen,
-    refusal: opening.refusal,
+    refusal: opening.refusal as PaymentRefusal | null,
     open(name: string, request: () => Promise<PaymentAnswer>) {
       setLast(name);
       void opening.run(request);

@@ -7,6 +7,7 @@ import { part } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
 import { api } from '../../state/bridge.ts';
 import { useLanguage, useWords } from '../../words/useWords.ts';
+import { ChargeList } from '../ChargeList.tsx';
 import { Meter, shareOf } from '../Meter.tsx';
 import { Rankings } from './Rankings.tsx';
 import { Timezone } from './Timezone.tsx';
@@ -43,6 +44,7 @@ export function UsagePage() {
           {summary => <Allowance usage={summary} />}
         </Answered>
       </Card>
+      {usage.answer && <Activity entries={usage.answer.activity} />}
     </>
   );
 }
@@ -77,8 +79,11 @@ function Allowance({ usage }: { usage: TokenUsageSummary }) {
     if (limit !== null && remaining !== null) return t.usedOf(figure(used), figure(limit));
     return remaining === null ? t.used(figure(used)) : t.left(figure(remaining));
   };
+  // A Core that tells nothing of the packs still tells what is left of them.
+  const extra = { ...usage.extra, limit: null, remaining: usage.extra.remaining ?? usage.balance };
+  const rows = { ...usage, extra };
   return ROWS.map(([key, label, about]) => {
-    const row = usage[key];
+    const row = rows[key];
     // Without a limit of its own a window says nothing about how much is used.
     const isOpen = (key === 'fiveHour' || key === 'weekly') && row.limit === null;
     return (
@@ -91,4 +96,18 @@ function Allowance({ usage }: { usage: TokenUsageSummary }) {
       />
     );
   });
+}
+
+/** What stands on the account's credits, in Core's words and order. */
+function Activity({ entries }: { entries: TokenUsageSummary['activity'] }) {
+  const t = useWords(usageWords);
+  const language = useLanguage();
+  const charges = entries.map(({ id, description, amount, balanceAfter, createdAt }) => ({
+    id,
+    what: description || t.unnamed,
+    about: t.left(balanceAfter.toLocaleString(language)),
+    at: createdAt,
+    credits: amount,
+  }));
+  return <ChargeList title={t.activity} charges={charges} />;
 }

@@ -46,6 +46,9 @@ export const usageWords = {
   left: { zh: (left: string) => `剩余 ${left}`, en: (left: string) => `${left} left` },
   provided: { zh: '由 VeskBrell 提供', en: 'Provided by VeskBrell' },
 
+  activity: { zh: '额度明细', en: 'Credit activity' },
+  unnamed: { zh: '使用', en: 'Usage' },
+
   timezone: { zh: '时区', en: 'Time zone' },
   timezoneAbout: { zh: '每一天从什么时候开始。', en: 'Determines when each day starts.' },
   thisComputer: { zh: '这台电脑', en: 'This computer' },

@@ -169,7 +169,13 @@ const usageRow = (limit: number | null, used: number, remaining: number | null) 
 });
 const madeUpUsage: TokenUsageSummary = {
   ...{ ok: true, unit: 'tokens', source: 'cloud', updatedAt: ago(0), tier: 'pro' },
-  ...{ balance: 1_250, totalPurchased: 2_000, totalUsed: 48_310, activity: [] },
+  ...{ balance: 1_250, totalPurchased: 2_000, totalUsed: 48_310 },
+  activity: ['Assistant', 'Picture: a harbour at dawn', 'Research', '', 'Assistant', 'Assistant'].map(
+    (description, at) => ({
+      ...{ id: `credit_${at}`, type: 'usage', metadata: {}, description },
+      ...{ amount: -3 * (at + 1) ** 2, balanceAfter: 1_250 + 4 * at ** 2, createdAt: ago(at * 9 * HOUR) },
+    }),
+  ),
   plan: usageRow(null, 48_310, null),
   weekly: usageRow(5_000, 4_620, 380),
   fiveHour: usageRow(1_000, 312, 688),
@@ -283,7 +289,7 @@ const answers = {
   'auth:purchasePlan': () => ({ success: true, openedCheckout: true }),
   'auth:openBillingPortal': () => ({
     ...{ success: false, unavailable: true, reason: 'stripe_portal_failed' },
-    error: 'Billing portal is unavailable.',
+    ...{ error: 'Back at noon.', note: 'Payments are being looked after until noon.' },
   }),
   'modelSelection:getOptions': () => ({
     options: [
@@ -399,10 +405,21 @@ export const settingsScenes: Readonly<Record<string, Scene>> = {
       return { success: true, insights: { ...insights, summary: { ...insights.summary, activeDays: 0 } } };
     },
   }),
+  'settings-usage-activity': at('usage', [{ click: '.ChargeList-more button' }]),
   'settings-plan': at('plan'),
   'settings-plan-open': at('plan', [{ click: '.Card:nth-child(2) .Button' }, { click: '.Card:first-child .Button' }]),
   'settings-plan-none': at('plan', [], {
     'auth:getAccountBilling': () => ({ success: true, accountBilling: nothingToBuy() }),
+  }),
+  'settings-plan-aud': at('plan', [], {
+    'auth:getAccountBilling': () => {
+      const billing = madeUpBilling();
+      return { success: true, accountBilling: { ...billing, packs: { ...billing.packs, catalog: [] } } };
+    },
+    'auth:getCreditPackages': () => ({
+      success: false,
+      packages: [{ id: 'starter', name: 'Starter', credits: 500, priceAud: 8, priceUsd: null, popular: true }],
+    }),
   }),
   'settings-models': at('models'),
   'settings-models-catalog': at('models', [{ click: '.OwnModels-add button' }]),
