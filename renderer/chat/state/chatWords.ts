@@ -299,6 +299,7 @@ export const chatWords = {
   carryOver: { zh: '在新对话中继续', en: 'Carry on in a new chat' },
   notCarriedOver: { zh: '没能开始新的对话，请再试一次。', en: 'The new chat couldn’t be started. Please try again.' },
   nothingNewFor: { zh: (time: string) => `已有 ${time} 没有进展`, en: (time: string) => `Nothing new for ${time}` },
+  toSettings: { zh: '在设置中更改', en: 'Change this in the settings' },
   toConnectors: { zh: '打开连接器和技能', en: 'Open connectors and skills' },
   autoDenied: { zh: '自动模式拒绝了这个操作。', en: 'Denied by automatic mode.' },
   projectUpdate: { zh: '项目更新', en: 'Project update' },

@@ -26,11 +26,22 @@ function programs({ dependency, refusal }: AssistantRunKernelToolCall, { t }: Sp
   ]);
 }
 
+/** The pages of the settings that a refusal may name, and what is decided on each. */
+const SETTINGS_PAGES = new Set(['account', 'browser', 'connectors', 'folders', 'general', 'models', 'permissions']);
+
+/** Where the person can allow what a setting of theirs forbids. */
+function whereAllowed({ refusal }: AssistantRunKernelToolCall, { t }: Speech): LineDetail[] {
+  if (refusal?.code !== 'disabled_by_policy' || refusal.settingsTarget === null) return [];
+  const [page = ''] = refusal.settingsTarget.split(/[._-]/); // assumed
+  return [{ type: 'settings', tab: SETTINGS_PAGES.has(page) ? page : 'permissions', text: t.toSettings }];
+}
+
 export function callFacts(call: AssistantRunKernelToolCall, speech: Speech): LineDetail[] {
   const { remoteControlOffer } = call;
   return [
     ...connections(call, speech),
     ...programs(call, speech),
+    ...whereAllowed(call, speech),
     ...(remoteControlOffer ? [{ type: 'remoteControl' as const, offer: remoteControlOffer }] : []),
   ];
 }

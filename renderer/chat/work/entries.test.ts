@@ -144,10 +144,14 @@ test('what the automatic mode refused says why, and where a connector can be all
   const { live, reply } = await played('/kernel auto');
   const answer = (await fake.api.assistantRun.getKernelToolCalls(live.runId)).payload;
   const entries = workEntries(live, reply.content ?? '', speech, readAssistantRunKernelReadPlane(answer));
-  const [denied, untrusted] = entries.slice(-2).map(({ view }) => (view.type === 'line' ? view.details : []));
+  const [denied, untrusted, off] = entries.slice(-3).map(({ view }) => (view.type === 'line' ? view.details : []));
   assert.deepEqual(denied, [{ type: 'text', text: 'Denied: Delete src/old.ts · Nobody asked for it' }]);
   assert.match(String(untrusted?.[0]?.type === 'text' && untrusted[0].text), /not authorized for this in this project/);
   assert.deepEqual(untrusted?.[1], { type: 'settings', tab: 'connectors', text: 'Open connectors and skills' });
+  assert.deepEqual(off, [
+    { type: 'text', text: 'You have switched off web pages for the assistant.' },
+    { type: 'settings', tab: 'browser', text: 'Change this in the settings' },
+  ]);
 });
 
 test('the line of an incident stands for the steps that it counts, as it ended', async () => {

@@ -134,6 +134,18 @@ export const kernel: Script = function* (turn) {
       arguments: {},
       result: refused('mcp.call', 'kernel.mcp.permission_auto_untrusted'),
     });
+    const userMessage = say('You have switched off web pages for the assistant.', '你已关闭助手访问网页的权限。');
+    yield* call(turn, 'browser.navigate', {
+      title: { en: 'Look the function up', zh: '查找这个函数' },
+      arguments: {},
+      result: {
+        resultOutcome: 'refused',
+        refusal: {
+          ...{ outcome: 'refused', code: 'disabled_by_policy', toolName: 'browser.navigate', userMessage },
+          ...{ policy: 'user', settingsTarget: 'browser.assistant', templateKey: 'kernel.dispatch.disabled_by_policy' },
+        },
+      },
+    });
   }
   yield* reply(
     say(
