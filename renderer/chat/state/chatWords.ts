@@ -253,6 +253,7 @@ export const chatWords = {
     en: (count: number) => (count === 1 ? '1 warning' : `${count} warnings`),
   },
   atLine: { zh: (line: number) => `第 ${line} 行`, en: (line: number) => `line ${line}` },
+  allowedItself: { zh: '已自动允许，没有询问你', en: 'Allowed without asking you' },
   confirmOn: {
     zh: (device: string) => `等待在“${device}”上确认`,
     en: (device: string) => `To be confirmed on ${device}`,

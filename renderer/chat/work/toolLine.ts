@@ -86,7 +86,13 @@ function outcomeDetails(tool: AssistantRunToolActivity, { t, language }: Speech)
   ].flatMap(words => textDetail(words?.[language]));
   const confirm = status === 'awaiting_confirmation' && approval ? t.confirmOn(approval.deviceName) : null;
   const known = texts.length > 0 || tool.command || tool.publicDetail;
-  return [...texts, ...textDetail(confirm), ...textDetail(status === 'failed' && !known ? resultCode : null)];
+  const allowed = tool.device?.autoApproved ? t.allowedItself : null;
+  return [
+    ...texts,
+    ...textDetail(confirm),
+    ...textDetail(allowed),
+    ...textDetail(status === 'failed' && !known ? resultCode : null),
+  ];
 }
 
 /** What the device found in the files that it has just written. */
