@@ -2,8 +2,7 @@ import { useState } from 'react';
 import { type AdminUser, AdminUsersAnswer } from '../../core-contracts/account/adminAnswers.ts';
 import { Button } from '../design/Button.tsx';
 import { Card } from '../design/Card.tsx';
-import { SearchIcon } from '../design/icons.tsx';
-import { TextField } from '../design/TextField.tsx';
+import { SearchField } from '../design/SearchField.tsx';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { useSearch } from '../page/useSearch.ts';
@@ -21,15 +20,7 @@ export function Users() {
   if (open !== null) return <UserPage userId={open} onBack={() => setOpen(null)} />;
   return (
     <>
-      <TextField
-        type="search"
-        label={t.search}
-        hideLabel
-        placeholder={t.search}
-        value={typed}
-        onValue={setTyped}
-        end={<SearchIcon className="Users-search" />}
-      />
+      <SearchField label={t.search} value={typed} onValue={setTyped} />
       <Found key={query} query={query} onOpen={setOpen} />
     </>
   );

@@ -1,6 +1,6 @@
 import { type Read, record } from '../../shared/reading/read.ts';
 import { text } from '../../shared/reading/values.ts';
-import { TextField } from '../design/TextField.tsx';
+import { SearchField } from '../design/SearchField.tsx';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import type { ViewProps } from '../page/slots.ts';
 import { useAnswer } from '../page/useAnswer.ts';
@@ -30,7 +30,7 @@ function Words({ document }: { document: DocumentRef }) {
   if (isGone(read.refusal)) return <Nothing>{say(troubleText(read.refusal))}</Nothing>;
   return (
     <div className="LocalDocument">
-      <TextField type="search" label={t.search} hideLabel placeholder={t.search} value={typed} onValue={setTyped} />
+      <SearchField label={t.search} value={typed} onValue={setTyped} />
       <Answered of={read} lines={8}>
         {({ text: words }) =>
           words.trim() === '' ? (

@@ -8,8 +8,8 @@ import { FormDialog } from '../design/FormDialog.tsx';
 import { IconButton } from '../design/IconButton.tsx';
 import { BookIcon, MoreIcon, PlusIcon, SparkIcon } from '../design/icons.tsx';
 import { Menu, MenuItem } from '../design/Menu.tsx';
+import { SearchField } from '../design/SearchField.tsx';
 import { Select } from '../design/Select.tsx';
-import { TextField } from '../design/TextField.tsx';
 import { Answered, Nothing, Refused } from '../page/Answered.tsx';
 import { useAction } from '../page/answers.ts';
 import { openView } from '../page/openView.ts';
@@ -92,14 +92,7 @@ export function Memories() {
         {list => (
           <>
             {(list.length > 5 || query !== '') && (
-              <TextField
-                type="search"
-                label={t.search}
-                hideLabel
-                placeholder={t.search}
-                value={query}
-                onValue={memories.search}
-              />
+              <SearchField label={t.search} value={query} onValue={memories.search} />
             )}
             {list.length === 0 ? (
               <Nothing>{query.trim() ? t.noneFound : t.noMemories}</Nothing>

@@ -5,8 +5,8 @@ import {
 } from '../../../core-adapter/account/userModels.ts';
 import { Button } from '../../design/Button.tsx';
 import { Dialog } from '../../design/Dialog.tsx';
-import { CheckIcon, SearchIcon } from '../../design/icons.tsx';
-import { TextField } from '../../design/TextField.tsx';
+import { CheckIcon } from '../../design/icons.tsx';
+import { SearchField } from '../../design/SearchField.tsx';
 import { Answered, Nothing, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -34,15 +34,7 @@ export function Catalog({ open, onClose, onAdded }: CatalogProps) {
   const { typed, setTyped, query } = useSearch();
   return (
     <Dialog open={open} onClose={onClose} title={t.catalog} about={t.catalogAbout}>
-      <TextField
-        type="search"
-        label={t.searchCatalog}
-        hideLabel
-        placeholder={t.searchCatalog}
-        value={typed}
-        onValue={setTyped}
-        end={<SearchIcon className="Catalog-search" />}
-      />
+      <SearchField label={t.searchCatalog} value={typed} onValue={setTyped} />
       <div className="Catalog">
         <Found key={query} query={query} onAdded={onAdded} />
       </div>

@@ -15,7 +15,7 @@ import {
 } from '../../../core-adapter/mcp/registry.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, GlobeIcon, TerminalIcon } from '../../design/icons.tsx';
-import { TextField } from '../../design/TextField.tsx';
+import { SearchField } from '../../design/SearchField.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { part, useAction } from '../../page/answers.ts';
 import { useAnswer } from '../../page/useAnswer.ts';
@@ -48,7 +48,7 @@ export function FindBody() {
         <Entry entry={open} facts={facts} onBack={() => setOpen(null)} />
       ) : (
         <>
-          <TextField label={t.search} hideLabel placeholder={t.search} type="search" value={typed} onValue={setTyped} />
+          <SearchField label={t.search} value={typed} onValue={setTyped} />
           <p>
             <small>{t.unaudited}</small>
           </p>

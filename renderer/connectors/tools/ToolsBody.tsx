@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from 'react';
 import type { ToolStoreEntry } from '../../../core-adapter/mcp/toolStore.ts';
 import { Button } from '../../design/Button.tsx';
 import { ArrowLeftIcon, type Icon, PlugIcon, SparkIcon, ToolIcon } from '../../design/icons.tsx';
+import { SearchField } from '../../design/SearchField.tsx';
 import { Switch } from '../../design/Switch.tsx';
-import { TextField } from '../../design/TextField.tsx';
 import { Markdown } from '../../markdown/Markdown.tsx';
 import { Answered, Refused } from '../../page/Answered.tsx';
 import { useAction } from '../../page/answers.ts';
@@ -68,7 +68,7 @@ function Store({ onOpen }: { onOpen(tool: ToolStoreEntry): void }) {
   if (found.refusal?.status === 404) return null;
   return (
     <section>
-      <TextField label={t.search} hideLabel placeholder={t.search} type="search" value={typed} onValue={setTyped} />
+      <SearchField label={t.search} value={typed} onValue={setTyped} />
       <div className="ConnectorBody-line">
         <span>{t.advanced}</span>
         <Switch label={t.advanced} checked={isAdvanced} onChecked={setAdvanced} />
