@@ -1,19 +1,13 @@
 import type { ProjectSummary } from '../../../window-contract/requests/projects.ts';
 import { Button } from '../../design/Button.tsx';
 import { Card, CardRow } from '../../design/Card.tsx';
-import { NewChatIcon } from '../../design/icons.tsx';
-import { Refused } from '../../page/Answered.tsx';
 import { openView } from '../../page/openView.ts';
-import { PlacePage } from '../../page/PlacePage.tsx';
-import { useChatIn } from '../../runner/folders/FolderState.tsx';
-import { folderWords } from '../../runner/folders/folderWords.ts';
-import { route } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { OnNode } from '../elsewhere/Elsewhere.tsx';
 import { elsewhereWords } from '../elsewhere/elsewhereWords.ts';
 import { ProjectChats } from '../parts/ProjectChats.tsx';
+import { ProjectFrame } from '../parts/ProjectFrame.tsx';
 import { ProjectViews } from '../parts/ProjectViews.tsx';
-import { projectsWords } from '../parts/projectsWords.ts';
 import { cloudWords } from './cloudWords.ts';
 import { FolderOfProject } from './FolderOfProject.tsx';
 import { ProjectRules } from './ProjectRules.tsx';
@@ -23,36 +17,18 @@ import { usePlans } from './usePlans.ts';
 /** A project that the service keeps. */
 export function CloudProjectPage({ project }: { project: ProjectSummary }) {
   const t = useWords(cloudWords);
-  const projects = useWords(projectsWords);
-  const folders = useWords(folderWords);
   const there = useWords(elsewhereWords);
   const { id: projectId, label, lifecycle, localFolder } = project;
   const isOnDevice = localFolder?.storageLocation === 'device';
-  const starting = useChatIn(projectId);
   const plans = usePlans(isOnDevice ? null : projectId);
+  const head = (
+    <>
+      {!localFolder?.onThisDevice && <p>{isOnDevice ? there.elsewhere : stateOf(project, t).words}</p>}
+      {!isOnDevice && <ProjectViews of={{ projectId, rootId: null }} />}
+    </>
+  );
   return (
-    <PlacePage
-      title={label}
-      back={() => route.openPlace('projects')}
-      actions={
-        lifecycle !== 'archived' && (
-          <Button
-            kind="primary"
-            size="small"
-            icon={NewChatIcon}
-            busy={starting.isBusy}
-            onClick={() => void starting.run()}
-          >
-            {projects.newChat}
-          </Button>
-        )
-      }
-    >
-      <div className="ProjectPage-head">
-        {!localFolder?.onThisDevice && <p>{isOnDevice ? there.elsewhere : stateOf(project, t).words}</p>}
-        {!isOnDevice && <ProjectViews of={{ projectId, rootId: null }} />}
-      </div>
-      <Refused refusal={starting.refusal}>{folders.notStarted}</Refused>
+    <ProjectFrame title={label} projectId={projectId} isReady={lifecycle !== 'archived'} head={head}>
       <FolderOfProject project={project} />
       {isOnDevice && !localFolder.onThisDevice && <OnNode nodeId={localFolder.deviceNodeId} />}
       {plans.length > 0 && (
@@ -68,6 +44,6 @@ export function CloudProjectPage({ project }: { project: ProjectSummary }) {
       )}
       <ProjectChats projectId={projectId} />
       <ProjectRules projectId={projectId} />
-    </PlacePage>
+    </ProjectFrame>
   );
 }

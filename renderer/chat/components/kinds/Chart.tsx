@@ -1,12 +1,11 @@
 import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { chartData, type UiChartSpec } from '../../../../core-adapter/ui-components/specs/chartSpec.ts';
 import { BoundedMap } from '../../../../shared/boundedMap.ts';
-import { Button } from '../../../design/Button.tsx';
 import { Skeleton } from '../../../design/Skeleton.tsx';
-import { commonWords } from '../../../words/common.ts';
 import { useWords } from '../../../words/useWords.ts';
 import { type ChartMark, type DrawnChart, drawChart } from '../parts/chartWorker.ts';
 import { componentWords } from '../parts/componentWords.ts';
+import { DrawLater } from '../parts/DrawLater.tsx';
 import { RemoteState } from '../parts/RemoteState.tsx';
 import { SERIES } from '../parts/series.ts';
 import { type Colours, useColours } from '../parts/useColours.ts';
@@ -67,8 +66,6 @@ const drawnBefore = new BoundedMap<
 >(20);
 
 export function Chart({ plan, rows, fallback }: ChartProps) {
-  const t = useWords(componentWords);
-  const { retry } = useWords(commonWords);
   const place = useRef<HTMLDivElement>(null);
   const width = useWidth(place);
   const colours = useColours();
@@ -109,14 +106,7 @@ export function Chart({ plan, rows, fallback }: ChartProps) {
       {drawn === null && <Skeleton height={240} />}
       {isDrawn && <ChartPicture chart={drawn} />}
       {(drawn === 'failed' || drawn === 'away') && fallback}
-      {drawn === 'away' && (
-        <p className="Component-note">
-          {t.drawLater}{' '}
-          <Button size="small" kind="quiet" onClick={() => setTries(tries + 1)}>
-            {retry}
-          </Button>
-        </p>
-      )}
+      {drawn === 'away' && <DrawLater again={() => setTries(tries + 1)} />}
     </div>
   );
 }

@@ -1,11 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { UiMermaidSpec } from '../../../../core-adapter/ui-components/specs/mermaidSpec.ts';
 import type { UiSvgSpec } from '../../../../core-adapter/ui-components/specs/svgSpec.ts';
-import { Button } from '../../../design/Button.tsx';
 import { Skeleton } from '../../../design/Skeleton.tsx';
-import { commonWords } from '../../../words/common.ts';
-import { useWords } from '../../../words/useWords.ts';
-import { componentWords } from '../parts/componentWords.ts';
+import { DrawLater } from '../parts/DrawLater.tsx';
 import { drawDiagram } from '../parts/diagrams.ts';
 import { useColours } from '../parts/useColours.ts';
 import { LEAST_SCALE } from '../parts/useWidth.ts';
@@ -38,8 +35,6 @@ export function SvgBody({ spec: { svg }, envelope }: BodyProps<UiSvgSpec>) {
 }
 
 export function MermaidBody({ spec: { source }, envelope, fallback }: BodyProps<UiMermaidSpec>) {
-  const t = useWords(componentWords);
-  const { retry } = useWords(commonWords);
   const colours = useColours();
   const [drawn, setDrawn] = useState<{ svg: string } | 'failed' | 'away' | null>(null);
   const [tries, setTries] = useState(0);
@@ -59,14 +54,7 @@ export function MermaidBody({ spec: { source }, envelope, fallback }: BodyProps<
   return (
     <>
       {fallback}
-      {drawn === 'away' && (
-        <p className="Component-note">
-          {t.drawLater}{' '}
-          <Button size="small" kind="quiet" onClick={() => setTries(tries + 1)}>
-            {retry}
-          </Button>
-        </p>
-      )}
+      {drawn === 'away' && <DrawLater again={() => setTries(tries + 1)} />}
     </>
   );
 }
