@@ -2,7 +2,7 @@ import { Popover } from '@base-ui/react/popover';
 import type { ReactNode } from 'react';
 import type { ProjectTreeEntry } from '../../window-contract/requests/attachments.ts';
 import { Button } from '../design/Button.tsx';
-import { coverRef } from '../design/covers.ts';
+import { PopUp } from '../design/PopUp.tsx';
 import { Answered, Nothing } from '../page/Answered.tsx';
 import { useAnswer } from '../page/useAnswer.ts';
 import { api, ask } from '../state/bridge.ts';
@@ -42,19 +42,15 @@ function Details({ name, words, path, title, children }: DetailsProps) {
   return (
     <Popover.Root>
       <Popover.Trigger className="FolderDetails-more">{words}</Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Positioner className="FolderDetails-place" side="top" align="start" sideOffset={6}>
-          <Popover.Popup ref={coverRef} className="FolderDetails" aria-label={name}>
-            <header>
-              <h3>{title}</h3>
-              <Button size="small" onClick={() => void ask(api.attachment.reveal({ path }))}>
-                {t.show}
-              </Button>
-            </header>
-            {children}
-          </Popover.Popup>
-        </Popover.Positioner>
-      </Popover.Portal>
+      <PopUp className="FolderDetails" label={name}>
+        <header>
+          <h3>{title}</h3>
+          <Button size="small" onClick={() => void ask(api.attachment.reveal({ path }))}>
+            {t.show}
+          </Button>
+        </header>
+        {children}
+      </PopUp>
     </Popover.Root>
   );
 }

@@ -1,8 +1,8 @@
 import { Popover } from '@base-ui/react/popover';
 import { useRef, useState } from 'react';
-import { coverRef } from '../../design/covers.ts';
 import { IconButton } from '../../design/IconButton.tsx';
 import { InfoIcon } from '../../design/icons.tsx';
+import { PopUp } from '../../design/PopUp.tsx';
 import { laterModule, useLaterModule } from '../../state/later.ts';
 import type { ChatMessage } from '../state/chatState.ts';
 import './MessageDetails.css';
@@ -31,21 +31,17 @@ export function MessageDetails({ chatId, message, onReport }: MessageDetailsProp
   return (
     <Popover.Root open={isOpen} onOpenChange={setOpen} onOpenChangeComplete={onSettled}>
       <Popover.Trigger render={<IconButton size="small" icon={InfoIcon} label={t.details} />} />
-      <Popover.Portal>
-        <Popover.Positioner className="MessageDetails-place" side="top" align="start" sideOffset={4}>
-          <Popover.Popup ref={coverRef} className="MessageDetails" aria-label={t.details}>
-            {facts && <facts.MessageFacts chatId={chatId} message={message} />}
-            <Popover.Close
-              className="MessageDetails-report"
-              onClick={() => {
-                wantsToReport.current = true;
-              }}
-            >
-              {t.report}
-            </Popover.Close>
-          </Popover.Popup>
-        </Popover.Positioner>
-      </Popover.Portal>
+      <PopUp className="MessageDetails" label={t.details}>
+        {facts && <facts.MessageFacts chatId={chatId} message={message} />}
+        <Popover.Close
+          className="MessageDetails-report"
+          onClick={() => {
+            wantsToReport.current = true;
+          }}
+        >
+          {t.report}
+        </Popover.Close>
+      </PopUp>
     </Popover.Root>
   );
 }
