@@ -12,7 +12,7 @@ export function ChatMenu({ conversationId }: { conversationId: string }) {
   const actions = useOffered().chatActions.filter(({ isThere }) => isThere?.(conversationId) ?? true);
   if (actions.length === 0) return null;
   return (
-    <Menu align="end" trigger={<IconButton icon={MoreIcon} label={t.chatMenu} />}>
+    <Menu align="end" isSteady trigger={<IconButton icon={MoreIcon} label={t.chatMenu} />}>
       {actions.map(({ id, words, isOn, run }) => (
         <MenuItem key={id} {...(isOn?.(conversationId) && { icon: CheckIcon })} onClick={() => run(conversationId)}>
           {say(words)}

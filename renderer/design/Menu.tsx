@@ -1,5 +1,5 @@
 import { Menu as Base } from '@base-ui/react/menu';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useState } from 'react';
 import { coverRef } from './covers.ts';
 import type { Icon } from './icons.tsx';
 import { Kbd } from './Kbd.tsx';
@@ -14,6 +14,8 @@ export interface MenuProps {
   className?: string;
   /** What gets the focus at its end; true for the button. */
   finalFocus?: () => HTMLElement | true | null;
+  /** While it is open it keeps its entries: one that comes later would move the others under the pointer. */
+  isSteady?: boolean;
 }
 
 /** A menu that belongs to a button. What a right click offers is the system's own: `api.contextMenu.popup`. */
@@ -24,18 +26,24 @@ export const Menu = ({
   align = 'start',
   className = '',
   finalFocus,
+  isSteady = false,
 }: MenuProps) => (
   <Base.Root modal={false}>
     <Base.Trigger render={trigger} />
     <Base.Portal>
       <Base.Positioner className="Menu-place" side={side} align={align} sideOffset={4}>
         <Base.Popup ref={coverRef} className={`Menu ${className}`} finalFocus={finalFocus}>
-          {children}
+          {isSteady ? <Steady>{children}</Steady> : children}
         </Base.Popup>
       </Base.Positioner>
     </Base.Portal>
   </Base.Root>
 );
+
+function Steady({ children }: { children: ReactNode }) {
+  const [first] = useState(children);
+  return first;
+}
 
 export interface MenuItemProps {
   children: ReactNode;

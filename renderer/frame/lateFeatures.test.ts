@@ -53,3 +53,22 @@ test('features that never come are told of, and the chats go on', async () => {
   assert.doesNotMatch(await page.text(), /couldn’t be loaded/);
   await page.close();
 });
+
+test('a menu that is open keeps its entries under the pointer when more of them come', async () => {
+  const come = pages.hold('features');
+  const page = await pages.open({ scene: 'frame', width: 1000 });
+  const entries = async () => {
+    await page.waitFor(() => document.querySelector('.Menu-item') !== null);
+    return page.evaluate(() => [...document.querySelectorAll('.Menu-item')].map(one => one.textContent));
+  };
+  await page.click('.PageHeader [aria-haspopup="menu"]');
+  const first = await entries();
+  come(true);
+  await page.waitForText('Knowledge');
+  assert.deepEqual(await entries(), first);
+  await page.press('Escape');
+  await page.waitFor(() => document.querySelector('.Menu-item') === null);
+  await page.click('.PageHeader [aria-haspopup="menu"]');
+  assert.ok((await entries()).length > first.length);
+  await page.close();
+});

@@ -21,6 +21,7 @@ export function AddButton({ chatId }: { chatId: string }) {
   return (
     <Menu
       side="top"
+      isSteady
       trigger={<IconButton className="Composer-add" icon={PlusIcon} label={t.add} side="top" />}
       finalFocus={() => {
         const writes = isChosen.current;
