@@ -248,3 +248,30 @@ test('what is opened at the end of a chat stays under the pointer, and open when
   assert.deepEqual(moved, [true, 'true']);
   await page.close();
 });
+
+test('what an answer offers stays under the pointer when the files that it changed have been counted', async () => {
+  const page = await pages.open({ scene: 'chat' });
+  await shown(page);
+  await say(page, 'Tidy up my folder');
+  await page.waitFor(() => [...document.querySelectorAll('.Reply')].at(-1)?.getAttribute('aria-busy') === 'false');
+  const [runId, rootId] = ['played-1', 'r'];
+  const rule = { effect: 'allow', match: { kind: 'command', pattern: 'mv' } } as const;
+  await page.answer('localRunner:listAgentRuns', { ok: true, value: [{ runId, state: 'completed' } as never] });
+  await page.answer('localRunner:suggestedRules', { ok: true, value: [{ rootId, rule, kinds: [] }] });
+  await page.answer('localRunner:countChanges', { ok: true, value: [{ runId, files: 3 }] });
+  const tell = (event: string, payload: object) =>
+    page.evaluate((name, told) => fake.emit(name as never, told as never), event, payload);
+  await tell('localRunner:agent', { runId, kind: 'agent.run.finished' });
+  await page.waitForText('Output');
+  const place = () =>
+    page.waitFor(() => {
+      const button = [...document.querySelectorAll('button')].find(one => one.textContent?.startsWith('Always allow'));
+      const { left, top } = button?.getBoundingClientRect() ?? {};
+      return button && [left, top].join();
+    });
+  const before = await place();
+  await tell('localRunner:bindings', [{ rootId }]);
+  await page.waitForText('3 files changed');
+  assert.equal(await place(), before);
+  await page.close();
+});

@@ -9,6 +9,7 @@ import { createStore, useStore } from '../../state/createStore.ts';
 import { session } from '../../state/stores.ts';
 import { useWords } from '../../words/useWords.ts';
 import { rememberWords } from './heldWords.ts';
+import './RememberRules.css';
 
 const { localRunner } = api;
 
@@ -52,11 +53,11 @@ export function RememberRules({ runId }: AnswerPartProps) {
   if (!rules || rules.length === 0) return null;
   const isDeclined = remembering.refusal?.code === 'approval_native_dialog_cancelled';
   return (
-    <>
+    <div className="RememberRules">
       <Button size="small" busy={remembering.isBusy} onClick={() => void remembering.run(rules)}>
         {t.remember(rules.length)}
       </Button>
       <Refused refusal={isDeclined ? null : remembering.refusal}>{t.notRemembered}</Refused>
-    </>
+    </div>
   );
 }
