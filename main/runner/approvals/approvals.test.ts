@@ -68,6 +68,16 @@ test('a question of a folder that is unbound, or of a session that ended, is nev
   assert.equal(await command, 'approval_denied');
 });
 
+test('what the work of an earlier account asks is for nobody else to see or allow', async t => {
+  const { desk, request } = await askingDesk(t);
+  desk.owner.key = 'owner-b';
+  assert.deepEqual(desk.handlers['localRunner:listApprovals'](null), []);
+  const answer = await desk.handlers['localRunner:decideApproval'](null, request.approvalId, { approve: true });
+  assert.deepEqual(answer, { ok: false, code: 'approval_not_found' });
+  desk.owner.key = 'owner-a';
+  assert.equal(desk.handlers['localRunner:listApprovals'](null).length, 1);
+});
+
 test('a wider policy needs the box, and counts for what it said alone', async t => {
   const desk = await boundDesk(t);
   const { rootId } = await desk.bind();

@@ -44,7 +44,7 @@ import { grantOf, type LocalTaskScopeHost, taskScopeOfferBinding } from './taskS
 
 export interface ApprovalsOptions {
   link: Pick<RunnerLink, 'current' | 'onConnected'>;
-  records: Pick<FolderRecords, 'hostRecord'>;
+  records: Pick<FolderRecords, 'hostRecord' | 'isOwn'>;
   reviews: Pick<RunnerBatchReviewService, 'readReview'>;
   scopes: Pick<LocalTaskScopeHost, 'verifyTaskScopeGrant' | 'scopePrompt'>;
   policies: Pick<FolderPolicies, 'setFolderPackageRegistries' | 'getPolicy'>;
@@ -92,6 +92,16 @@ export function createLocalApprovals(options: ApprovalsOptions) {
   /** One-shot references to typed secrets. They never leave this process by another way than the hand-over. */
   const secretTokens = new Map<string, string>();
   const tell = (request: LocalApprovalRequest | null) => emit(LOCAL_RUNNER_EVENT_CHANNELS.approvalRequest, request);
+
+  /** Work of an earlier account may outlive its session: what it asks is for nobody else to see or allow. */
+  function isForPerson({ rootId }: LocalApprovalRequest): boolean {
+    const folder = rootId === null ? null : records.hostRecord(rootId);
+    return folder === null || records.isOwn(folder);
+  }
+  function find(approvalId: unknown): LocalApprovalRequest | null {
+    const request = typeof approvalId === 'string' ? pending.get(approvalId) : undefined;
+    return request && isForPerson(request) ? request : null;
+  }
 
   // The Runner tells again what still waits; what an earlier one asked nobody waits for any more.
   link.onConnected(() => {
@@ -181,7 +191,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
   }
 
   async function decide(approvalId: unknown, choice: ApprovalChoice, senderFrame: string | undefined) {
-    const request = typeof approvalId === 'string' ? pending.get(approvalId) : undefined;
+    const request = find(approvalId);
     if (!request) throw hostError('approval_not_found');
     const connection = requireConnection(link);
     const isWaiting = () => pending.get(request.approvalId) === request && link.current() === connection;
@@ -236,7 +246,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
       if (token) secretTokens.set(request.approvalId, token);
       pending.set(request.approvalId, request);
       afterHistory(() => {
-        if (pending.get(request.approvalId) === request) tell(request);
+        if (pending.get(request.approvalId) === request && isForPerson(request)) tell(request);
       });
     },
     'approval.decided'({ local: payload }) {
@@ -246,8 +256,8 @@ export function createLocalApprovals(options: ApprovalsOptions) {
 
   return {
     rows,
-    list: () => [...pending.values()],
-    find: (approvalId: string) => pending.get(approvalId) ?? null,
+    list: () => [...pending.values()].filter(isForPerson),
+    find,
     hasSecretToken: (approvalId: string) => secretTokens.has(approvalId),
     /** Forgets it: a reference serves once. */
     takeSecretToken(approvalId: string): string | null {
@@ -280,7 +290,7 @@ export function createLocalApprovals(options: ApprovalsOptions) {
 
     /** Answers a question about the network for good. The Runner then settles its card by itself. */
     async rememberPackageRegistries(approvalId: unknown) {
-      const request = typeof approvalId === 'string' ? pending.get(approvalId) : undefined;
+      const request = find(approvalId);
       if (!request) return { ok: false as const, code: 'approval_not_found' };
       const { rootId, suggestedFolderSetting: setting } = request;
       if (setting?.network !== 'package_registries' || rootId === null) {
