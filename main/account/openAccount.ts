@@ -26,6 +26,7 @@ import { ProductContextRefreshGate } from './session/productContextGate.ts';
 import { createRevocationAlert, type RevocationAlertOptions } from './session/revocationAlert.ts';
 import { createAccountSession } from './session/session.ts';
 import { createAccountSessionEnd } from './session/sessionEnd.ts';
+import type { SessionEndReason } from './session/sessionEndSignal.ts';
 import { createSessionRevocation, createSignOut, type SignOutOptions } from './session/signOut.ts';
 import { type AuthCallbackOptions, createAuthCallback } from './sign-in/authCallback.ts';
 import { createBrowserSignIn } from './sign-in/browserSignIn.ts';
@@ -131,8 +132,18 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
   });
   let stopWaking = () => {};
 
+  /** Settles when all that was allowed under the sessions that have ended is gone. */
+  let isHeard: Promise<unknown> = Promise.resolve();
+  function notifySessionEnded(reason: SessionEndReason): Promise<void> {
+    const heard = hub.notifySessionEnded(reason);
+    isHeard = Promise.allSettled([isHeard, heard]);
+    return heard;
+  }
+
   const revocationAlert = createRevocationAlert({ ...platform.notices, language: locale, log });
-  const sessionEnd = createAccountSessionEnd({ ...hub, session, productContext, revocationAlert, log });
+  const sessionEnd = createAccountSessionEnd({
+    ...{ ...hub, session, productContext, revocationAlert, notifySessionEnded, log },
+  });
   setAuthResponseObserver(sessionEnd.handleAuthResponseFailure);
 
   // Looked up at each call: others wrap it.
@@ -155,7 +166,10 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     sessionEnd,
     productContext,
     pendingSignOut,
-    adoption: createSessionAdoption({ ...hub, session, productContext, queueSignOut: pendingSignOut.enqueue }),
+    adoption: createSessionAdoption({
+      ...{ ...hub, session, productContext, notifySessionEnded, queueSignOut: pendingSignOut.enqueue },
+      earlierEndsHeard: () => isHeard,
+    }),
     completeAdminSso: admin.completeAdminSso,
     adminSsoFailed: admin.adminSsoFailed,
     loginStates,
@@ -199,7 +213,9 @@ export function openAccount(platform: AccountPlatform, hub: AccountHub) {
     handleDeepLink: callbacks.handleDeepLink,
     /** Once the main window is there: links that came earlier have waited for it. */
     start(): void {
-      signOut.finishInterrupted();
+      const wasLeaving = signOut.finishInterrupted();
+      // What the session allowed may have outlived that run too. The other services start in this same turn.
+      if (wasLeaving) queueMicrotask(() => void notifySessionEnded('logout'));
       void deviceModel.resolve();
       networkWatch.start();
       stopWaking = platform.onWake(networkWatch.resumed);

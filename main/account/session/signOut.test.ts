@@ -97,7 +97,24 @@ test('whoever quits in the middle of a sign-out does not come back signed in', a
   const next = await accountOnCore(t, { restarts: first });
   assert.deepEqual([next.account.session.token(), next.account.session.user()], ['', null]);
   assert.equal(await next.account.pendingSignOut.flush(), 0);
+  assert.ok(next.done.includes('ended logout'), 'what it allowed may have outlived the process');
   assert.equal(endedWith(), 'auth_token_revoked');
+});
+
+test('nobody is signed in before what the last one allowed has ended', async t => {
+  const { account, core, ends, done, signIn } = await signedIn(t);
+  const heard = Promise.withResolvers<void>();
+  ends.heard = heard.promise;
+  await account.signOut.handleAuthLogout();
+  core.forgetRequests();
+  const next = signIn();
+  await core.requestTo(authRoutes.login);
+  done.splice(0);
+  await new Promise(resolve => setTimeout(resolve, 50));
+  assert.deepEqual([account.session.token(), done], ['', []]);
+  heard.resolve();
+  assert.equal((await next).success, true);
+  assert.equal(done[0], 'ended logout');
 });
 
 test('a sign-in during a sign-out stands, and what the session before allowed still ends', async t => {

@@ -188,12 +188,13 @@ export function createSignOut(options: SignOutOptions) {
     handleAuthSessions: () => authSessionsRequest('sessions', 'GET', 'Could not read your signed-in devices'),
     handleAuthRevokeSession,
     handleAuthLogoutAllSessions,
-    /** The last run ended before a sign-out did: it ends now. */
-    finishInterrupted(): void {
-      if (!session.wasLeaving()) return;
+    /** The last run ended before a sign-out did: it ends now. False when there was none. */
+    finishInterrupted(): boolean {
+      if (!session.wasLeaving()) return false;
       pendingSignOut.enqueue(session.token());
       session.forget();
       log.info('User logged out');
+      return true;
     },
   };
 }

@@ -20,6 +20,8 @@ export interface SessionAdoptionOptions {
   /** Throws only when this computer belongs to another account. */
   registerDesktopDevice(token: string): Promise<void>;
   notifySessionEnded(reason: SessionEndReason): Promise<void>;
+  /** Resolves when all that was allowed under the sessions before has ended. */
+  earlierEndsHeard(): Promise<unknown>;
   /**
    * Has Core end the session of a token, and before the next registration at the latest: until then this computer
    * belongs to its account.
@@ -36,7 +38,8 @@ export interface NewSession {
 export type SessionAdoption = ReturnType<typeof createSessionAdoption>;
 
 export function createSessionAdoption(options: SessionAdoptionOptions) {
-  const { session, productContext, registerDesktopDevice, notifySessionEnded, queueSignOut } = options;
+  const { session, productContext, registerDesktopDevice, notifySessionEnded, earlierEndsHeard, queueSignOut } =
+    options;
 
   /** A token came too late to be stored, but Core has opened a session for it. Gives the error to throw. */
   function discard(token: string): SignInOvertaken {
@@ -51,6 +54,7 @@ export function createSessionAdoption(options: SessionAdoptionOptions) {
     // A session that the person is leaving is over, even when they come back to the same account.
     const switching = previous !== '' && (session.signOutInFlight || !sameAccount(session.user(), user));
     if (switching) await notifySessionEnded('account_switch');
+    else await earlierEndsHeard();
     if (!decision.stands()) throw discard(token);
     if (switching) {
       session.forget();

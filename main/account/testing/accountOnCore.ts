@@ -60,6 +60,8 @@ export async function accountOnCore(
     answers: (_box: MessageBox): Promise<number> => Promise.resolve(1),
   };
   const runs = { success: true, stopped: Promise.resolve() };
+  /** Who hears of the end of a session may take a while. */
+  const ends = { heard: null as Promise<void> | null };
   const views: AccountView[] = [];
   const system = { badge: '', notifications: [] as { title: string; body: string }[], isOnline: true, wake: () => {} };
 
@@ -114,6 +116,7 @@ export async function accountOnCore(
         if (status === 200) disk.secrets.setStoredSecret('desktopDeviceToken', body.deviceToken);
       },
       async notifySessionEnded(reason) {
+        if (ends.heard) await ends.heard;
         done.push(`ended ${reason}`);
       },
       async unregisterDesktopDevice(token) {
@@ -157,6 +160,7 @@ export async function accountOnCore(
     stepUps,
     person,
     runs,
+    ends,
     views,
     system,
     /** The first thing that the window hears and that passes, now or as soon as it comes. */
