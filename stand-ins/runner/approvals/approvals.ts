@@ -93,8 +93,10 @@ function openApprovals(runner: Runner) {
       const offer = sanitizeTaskScopeOffer(question.subject['scopeOffer']);
       return (offer !== null && taskScopesOf(runner).covers(question, offer)) || put(question).answer;
     },
-    endAll(belongs: (question: Question) => boolean) {
-      for (const question of [...waiting.values()].filter(belongs)) end(question.approvalId, false, 'host');
+    endAll(belongs: (question: Question) => boolean): number {
+      const ended = [...waiting.values()].filter(belongs);
+      for (const question of ended) end(question.approvalId, false, 'host');
+      return ended.length;
     },
   };
 }

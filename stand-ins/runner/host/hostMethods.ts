@@ -62,9 +62,5 @@ export const hostMethods: Subject = runner => {
       connection.isSigner = true;
       return {};
     },
-    'identity.sessionEnded'({ reason }) {
-      runner.report({ kind: 'session.ended', payload: { reason } });
-      return { approvals: 0, grants: 0, runs: 0 };
-    },
   };
 };

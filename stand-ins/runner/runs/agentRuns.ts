@@ -3,6 +3,7 @@ import { signedDeviceRoutes } from '../../../core-contracts/device-node/routes.t
 import { DEVICE_LEASE_SECONDS } from '../../../core-contracts/device-node/values.ts';
 import { isRecord, type JsonRecord } from '../../../shared/reading/read.ts';
 import { AGENT_RUN_CAPABILITY } from '../../core/runner/agentRuns.ts';
+import { approvalsOf } from '../approvals/approvals.ts';
 import { fullAccessOf } from '../approvals/fullAccess.ts';
 import { taskScopesOf } from '../approvals/taskScopes.ts';
 import { browse } from '../browser/browse.ts';
@@ -227,7 +228,21 @@ export const agentRuns: Subject = runner => {
   void follow(runner, claim);
 
   const shown = ({ processView: _, toolCalls: __, ...run }: AgentRun) => run;
+  const isUnderWay = ({ state }: AgentRun) => state === 'active' || state === 'paused';
+  function cancel(run: AgentRun, code: string) {
+    runs.put({ ...run, state: 'cancelled', terminal_code: code });
+    waiting.get(run.run_id)?.();
+    commandsOf(runner).running.get(run.run_id)?.stop();
+  }
   return {
+    /** Whoever comes next finds neither the work of this session nor a question of it. */
+    'identity.sessionEnded'({ reason }) {
+      const ended = runs.all().filter(isUnderWay);
+      for (const run of ended) cancel(run, 'agent_task_session_ended');
+      const approvals = approvalsOf(runner).endAll(() => true);
+      runner.report({ kind: 'session.ended', payload: { reason } });
+      return { approvals, grants: 0, runs: ended.length };
+    },
     'agent.list': ({ limit }) => ({
       runs: runs
         .all()
@@ -251,10 +266,8 @@ export const agentRuns: Subject = runner => {
     },
     'agent.cancel'({ runId }) {
       const run = runs.find(runId);
-      if (run.state !== 'active' && run.state !== 'paused') return { cancelled: false };
-      runs.put({ ...run, state: 'cancelled', terminal_code: 'agent_task_cancelled_by_user' });
-      waiting.get(run.run_id)?.();
-      commandsOf(runner).running.get(run.run_id)?.stop();
+      if (!isUnderWay(run)) return { cancelled: false };
+      cancel(run, 'agent_task_cancelled_by_user');
       return { cancelled: true };
     },
   };
