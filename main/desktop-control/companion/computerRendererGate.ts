@@ -3,6 +3,7 @@
 import type { Log } from '../../../shared/log.ts';
 import { type JsonRecord, own } from '../../../shared/reading/read.ts';
 import { cut } from '../../../shared/reading/values.ts';
+import { onOneLine } from '../../../shared/shownText.ts';
 import type { Refusal } from '../../../window-contract/requests/request.ts';
 import type { NativeConfirmOutcome } from '../../shared/native/personAsked.ts';
 import { warningBox } from '../../shared/native/personAsked.ts';
@@ -121,7 +122,7 @@ export class ComputerRendererGate {
     const page = pageOf(event);
     if (page === -1) return refused(COMPUTER_SESSION_REQUIRED, 'No window.');
     if (this.#holdsSession(page)) return start();
-    const told = typeof purpose === 'string' ? cut(purpose.trim(), MAX_PURPOSE) || null : null;
+    const told = typeof purpose === 'string' ? cut(onOneLine(purpose).trim(), MAX_PURPOSE) || null : null;
     const answer = await this.#options.confirmSession({ purpose: told }).catch(() => 'unavailable');
     if (answer === 'cancelled') return refused('computer_session_cancelled', 'Cancelled.');
     if (answer !== 'confirmed') {
